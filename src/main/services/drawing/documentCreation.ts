@@ -1,4 +1,4 @@
-/** New documents: blank, around a picture, or as a copy of another one. They appear whole or not at all. */
+/** Creates documents: blank, from an image, or as a copy. A document becomes visible only when it is complete. */
 
 import { createDefaultMasterPage } from '../../../shared/drawing/defaultMasterPage.ts';
 import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
@@ -140,7 +140,7 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
     return publicDocument({ ...copy, page: activePage, recovered: false });
   }
 
-  /** Writes a document where nobody sees it, with its head at the end, and then puts it in its place. */
+  /** Writes a document to a temporary folder, with its manifest last, and then moves it into place. */
   async function publish<Document extends Pick<NewDocument, 'manifest' | 'masterPage'>>(
     documentId: string,
     write: (made: DrawingStorage, to: Place) => Promise<Document>,
@@ -160,7 +160,7 @@ async function sourcePicture({ sourceDataUrl }: LooseRecord): Promise<StoredPict
   return normalizeDrawingImageBuffer((await decodeSourceDataUrl(sourceDataUrl)).bytes);
 }
 
-/** The picture comes first, under every mark, and in the frame that the marks were drawn in. */
+/** Places the image below all marks, in the frame in which the marks were drawn. */
 function overlayAround({ media }: StoredPicture, drawn: LooseRecord, pageSetup: DrawingPageSetup, input: LooseRecord) {
   const background = drawn.background ?? createPageCoordinateFrame(pageSetup);
   const image = createFramedSourceImageDescriptor(media.id, pageSetup, media, background);

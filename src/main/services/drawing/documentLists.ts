@@ -39,7 +39,7 @@ export function createDrawingDocumentLists(
       .sort(({ updatedAt: first }, { updatedAt: second }) => compareTexts(second ?? '', first ?? ''));
   }
 
-  /** Reads no page: the first one of a document from the server may not have arrived yet. */
+  /** Reads no page, because the first page of a document from the server may not have been downloaded yet. */
   async function listEntryOf(documentId: string): Promise<DrawingDocumentListEntry | null> {
     const { manifest, recovered } = await openHead(documentId);
     if (manifest.fileImportPending) return null;
@@ -62,7 +62,7 @@ export function createDrawingDocumentLists(
     };
   }
 
-  /** Reads the head alone: the library lists many documents at once. */
+  /** Reads only the manifest, because the library lists many documents at once. */
   async function summaryRowOf(documentId: string): Promise<DrawingDocumentSummaryRow | null> {
     const { manifest } = await storage.readManifest(documentId);
     if (!manifest || manifest.unsaved) return null;
@@ -89,7 +89,10 @@ export function createDrawingDocumentLists(
     return { removed };
   }
 
-  /** A document whose newest head is not its current file may hold more than the import: it stays. */
+  /**
+   * Returns false if the newest manifest is not in its current file: the document may then contain more than the
+   * import.
+   */
   async function isStaleImportCopy(documentId: string, now: number): Promise<boolean> {
     if (isImportCopyOfThisRun(documentId)) return false;
     const { manifest, source } = await storage.readManifest(documentId);
@@ -103,7 +106,7 @@ export function createDrawingDocumentLists(
   }
 }
 
-/** A save of one page changes the time of that page only. */
+/** Saving a page changes only the time of that page, so this returns the latest of all times. */
 function lastEditOf({ updatedAt, masterPage, pages }: DrawingManifest): string {
   return [masterPage, ...pages].reduce((last, page) => (page.updatedAt > last ? page.updatedAt : last), updatedAt);
 }
@@ -116,7 +119,7 @@ function isDocumentId(name: string): boolean {
   try {
     return assertDrawingDocumentId(name) === name;
   } catch {
-    return false; // Not a folder of ours.
+    return false; // This is not a folder of the program.
   }
 }
 

@@ -1,6 +1,6 @@
 /**
- * Turns documents of older releases into today's form, in their own folder and under their own id. The new head is
- * written last: until then the old document is there and can be migrated again.
+ * Converts documents of older releases to the current format. Their folder and id stay the same. The new manifest is
+ * written last: until then, the old document exists and can be migrated again.
  */
 import { createDefaultMasterPage } from '../../../shared/drawing/defaultMasterPage.ts';
 import { assertOverlayMediaReferences } from '../../../shared/drawing/drawingDocumentRepository.ts';
@@ -33,7 +33,7 @@ import { validateDecodedImage } from './validateDecodedImage.ts';
 const V3_SCHEMA_VERSION = 3;
 const LEGACY_PAGE_ID = 'page_legacy';
 
-/** One format of old heads: its number, its reader, and where copies of the old files are kept. */
+/** An older format of manifests: its number, its reader, and where copies of the old files are kept. */
 interface OldFormat<Old extends { revision: number; updatedAt: string }> {
   schemaVersion: number;
   read(value: LooseRecord): Old;
@@ -42,7 +42,7 @@ interface OldFormat<Old extends { revision: number; updatedAt: string }> {
 
 const V3: OldFormat<DrawingManifest> = {
   schemaVersion: V3_SCHEMA_VERSION,
-  /** It had no master page yet. */
+  /** This format had no master page. */
   read(value) {
     const updatedAt = value.updatedAt ?? new Date().toISOString();
     const head = { ...value, schemaVersion: DRAWING_MULTI_PAGE_SCHEMA_VERSION, masterPage: { revision: 1, updatedAt } };
@@ -149,7 +149,7 @@ export function createDrawingMultiPageMigration({
     await storage.writeManifest(manifest);
   }
 
-  /** The picture that the old document was drawn on. */
+  /** Returns the image on which the old document was drawn. */
   async function sourcePictureOf({ id, sourceFile }: LegacyDrawingDocument): Promise<StoredPicture> {
     const file = localFiles.join(paths.drawingDocumentDir(id, rootDir), sourceFile ?? '');
     if (!sourceFile || !(await localFiles.exists(file))) throw codedError('drawing_document_legacy_source_missing');
@@ -157,7 +157,7 @@ export function createDrawingMultiPageMigration({
     return { media: await sourceMedia(picture, await validateDecodedImage(picture)), buffer: picture.bytes };
   }
 
-  /** The highest revision, then the latest, then the order current, next, backup. */
+  /** Prefers the highest revision, then the latest time, then the order current, next, backup. */
   async function newestOf<Old extends { revision: number; updatedAt: string }>(
     format: OldFormat<Old>,
     documentId: string,
@@ -192,7 +192,7 @@ export function createDrawingMultiPageMigration({
     try {
       return read(value);
     } catch {
-      return null; // Another generation may be whole.
+      return null; // Another generation may be complete.
     }
   }
 
@@ -211,7 +211,7 @@ export function createDrawingMultiPageMigration({
 
   return {
     migrateLegacy,
-    /** Whether there is a document of an older format that can be read. */
+    /** Returns whether there is a readable document in an older format. */
     async hasOldDocument(documentId: string): Promise<boolean> {
       return Boolean((await newestOf(V3, documentId)) ?? (await newestOf(LEGACY, documentId)));
     },

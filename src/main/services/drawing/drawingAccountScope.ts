@@ -1,4 +1,4 @@
-/** The account and the space that a request for drawing documents belongs to, and the folder of both. */
+/** Determines the account and space to which a request for drawing documents belongs, and their folder. */
 import { createHash } from 'node:crypto';
 import type { DrawingSpace } from '../../../shared/drawing/drawingDocument.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -20,9 +20,9 @@ export interface DrawingAccountScope {
   userId: string;
   generation: number | null;
   space: DrawingDocumentSpace;
-  /** Names the account's folder. */
+  /** The name of the account's folder. */
   storageKey: string;
-  /** Names the account's documents in one space. */
+  /** Identifies the account's documents in one space. */
   repositoryKey: string;
 }
 

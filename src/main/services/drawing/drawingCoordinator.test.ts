@@ -26,7 +26,7 @@ beforeEach(() => {
   account.generation = 1;
   calls = [];
   sync = {};
-  // Notes every call, and does what the test gave it to do.
+  // Records every call and runs the function that the test has set.
   const recorded = new Proxy({} as DrawingServerSync, {
     get:
       (_target, name: keyof DrawingServerSync) =>
@@ -56,7 +56,7 @@ async function create(payload: object = {}): Promise<PublicDrawingDocument> {
 const save = (document: PublicDrawingDocument, window: number | null, changes: object = {}) =>
   documents.saveDocument({ ...personal, ...latest(document), overlayJson: textOverlay('saved'), ...changes }, window);
 
-test('documents belong to one account and one space', async () => {
+test('keeps documents separate by account and space', async () => {
   const team = (boardId: string) => ({ documentSpace: { kind: 'team', boardId } });
   await create({ title: 'Own' });
   await create({ ...team('board_1'), title: 'Team', boardId: 'elsewhere' });
@@ -78,7 +78,7 @@ test('documents belong to one account and one space', async () => {
   }
 });
 
-test('one window edits a document at a time', async () => {
+test('allows one window at a time to edit a document', async () => {
   const document = await create();
   const claim = (window: number, changes: object = {}) =>
     documents.claimEdit({ ...personal, id: document.id, editToken: 'screen', ...changes }, window);
@@ -90,7 +90,7 @@ test('one window edits a document at a time', async () => {
   expect(await claim(WINDOW_A, { onlyIfFree: true })).toEqual(elsewhere);
   expect(documents.editHolderOf({ ...personal, id: document.id })).toBe(WINDOW_A);
 
-  // Another screen of the window takes over, and the first one's release no longer counts.
+  // Another screen of the window takes over, so the release of the first one is ignored.
   await claim(WINDOW_A, { editToken: 'other' });
   await documents.releaseEdit({ editToken: 'screen' }, WINDOW_A);
   expect(await save(document, WINDOW_A)).toMatchObject({ ok: true });
@@ -102,7 +102,7 @@ test('one window edits a document at a time', async () => {
   await vi.waitFor(() => expect(calls.filter((name) => name === 'dropLease')).toHaveLength(2));
 });
 
-test('the server sync hears of a change before it is written, and sends it after the reply', async () => {
+test('notifies the server sync before a change is written, and sends the change after the reply', async () => {
   const document = await create({ boardId: 'board_1' });
   expect(calls).toEqual(['afterLocalCreate']);
   const revisions: number[] = [];
@@ -115,7 +115,7 @@ test('the server sync hears of a change before it is written, and sends it after
   await vi.waitFor(() => expect(calls).toEqual(['afterLocalCreate', 'noteLocalWrite', 'afterLocalSave']));
 });
 
-test('the server sync and the saves of a document wait for each other', async () => {
+test('runs the server sync and the saves of a document one after another', async () => {
   const document = await create();
   const operationPrefix = `${readdirSync(join(rootDir, 'accounts'))[0]}:personal`;
   const release = Promise.withResolvers<void>();
@@ -127,7 +127,7 @@ test('the server sync and the saves of a document wait for each other', async ()
   expect(await saving).toMatchObject({ ok: true });
 });
 
-test('a delete for the trash needs a server copy, and a failed one takes its notice back', async () => {
+test('requires a server copy to move a document to the trash, and withdraws the request if deleting fails', async () => {
   const { id } = await create();
   const remove = (trash: boolean) => documents.deleteDocument({ ...personal, id, trash }, null);
   sync.beforeLocalDelete = async () => false;
@@ -140,7 +140,7 @@ test('a delete for the trash needs a server copy, and a failed one takes its not
   expect(calls.at(-1)).toBe('withdrawLocalDelete');
 });
 
-test('a page that cannot be read is opened after the server sync has restored it', async () => {
+test('opens an unreadable page after the server sync has restored it', async () => {
   const { id, page } = await create();
   const [folder] = readdirSync(rootDir, { recursive: true, encoding: 'utf8' }).filter((name) =>
     name.endsWith('/pages'),
@@ -155,7 +155,7 @@ test('a page that cannot be read is opened after the server sync has restored it
   expect(await load()).toMatchObject({ ok: true, document: { id } });
 });
 
-test('a change of account during a save keeps the save, and nothing is sent', async () => {
+test('completes a save during an account change, and sends nothing', async () => {
   const document = await create();
   sync.noteLocalWrite = async () => {
     account.generation = 2;
@@ -165,7 +165,7 @@ test('a change of account during a save keeps the save, and nothing is sent', as
   expect(calls).not.toContain('afterLocalSave');
 });
 
-test('a preview comes with the document, and a bad one does not spoil the save', async () => {
+test('saves a preview with the document, and ignores an invalid one', async () => {
   const picture = await testPicture('#345', { width: 2000, height: 1000 });
   const previewDataUrl = `data:image/png;base64,${picture.toString('base64')}`;
   const document = await create({ previewDataUrl });
@@ -176,7 +176,7 @@ test('a preview comes with the document, and a bad one does not spoil the save',
   const saved = await save(document, null, { previewDataUrl: 'data:image/gif;base64,AAAA' });
   expect(saved).toMatchObject({ ok: true, previewError: 'drawing_document_source_invalid', document: { revision: 2 } });
 
-  // A preview alone is no edit, and of an older page it is refused.
+  // A preview alone is not an edit. A preview of an older page is refused.
   calls.length = 0;
   const preview = (expectedPageRevision: number) =>
     save(document, null, { operation: 'save-preview', pageId: document.page.id, expectedPageRevision, previewDataUrl });
@@ -188,7 +188,7 @@ test('a preview comes with the document, and a bad one does not spoil the save',
   expect(await preview(1)).toEqual({ ok: false, error: 'drawing_document_page_revision_conflict' });
   expect(calls).not.toContain('noteLocalWrite');
 
-  // An imported page is its own preview.
+  // An imported page is used as its own preview.
   const page = { operation: 'import-pdf-page', sourceBuffer: picture, importBatchId: BATCH, expectedRevision: 2 };
   const imported = await save(document, null, page);
   expect(imported.ok && imported.document.thumbnailUrl).toMatch(/preview\.webp/);

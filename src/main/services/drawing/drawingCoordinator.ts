@@ -1,6 +1,6 @@
 /**
- * The only way into the drawing documents. It finds the account and space of a request, runs the changes of one
- * document one after another, tells the server sync about them, and answers every failure as a code.
+ * The only entry point to the drawing documents. It determines the account and space of a request, runs the changes of
+ * one document one after another, notifies the server sync, and returns every error as a code.
  */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { DrawingDocumentReply } from '../../../shared/channels/drawingDocument.ts';
@@ -30,10 +30,10 @@ import type { CreateDrawingServerSync, DrawingServerSync, ScopedDrawingRepositor
 
 export interface DrawingCoordinatorOptions {
   accounts?: AccountScopeProvider;
-  /** Holds the folders of all accounts. */
+  /** The folder that contains the folders of all accounts. */
   rootDir?: string;
   localFiles?: LocalFileStorage;
-  /** Where a window can load a preview from. */
+  /** Returns the address from which a window can load a preview. */
   fileAddress?: (file: string) => string;
   createServerSync?: CreateDrawingServerSync | null;
   notify?: (status: DrawingServerStatus) => void;
@@ -41,7 +41,7 @@ export interface DrawingCoordinatorOptions {
 
 export type DrawingCoordinator = ReturnType<typeof createDrawingDocumentCoordinator>;
 
-/** The window that asks; null if nobody knows. */
+/** The id of the window that sent the request; null if it is unknown. */
 type Holder = number | null;
 
 const MAX_BOARD_ID_LENGTH = 256;
@@ -54,7 +54,7 @@ export function createDrawingDocumentCoordinator({
   createServerSync = null,
   notify = () => {},
 }: DrawingCoordinatorOptions = {}) {
-  /** One for each account and space, shared by all windows. */
+  /** One repository for each account and space, shared by all windows. */
   const repositories = new Map<string, DrawingRepository>();
   const operations = createKeyedQueue();
   const sync: DrawingServerSync | null =
@@ -63,7 +63,10 @@ export function createDrawingDocumentCoordinator({
     onFree: (key) => inBackground(() => sync?.dropLease(key.slice(key.lastIndexOf(':') + 1))),
   });
 
-  /** Names the account and space anew for every request: a window may still show those of somebody who signed out. */
+  /**
+   * Determines the account and space again for every request, because a window may still show the documents of a user
+   * who has signed out.
+   */
   function capture({ documentSpace, expectedAccountUserId }: LooseRecord): ScopedDrawingRepository {
     const scope = normalizeDrawingAccountScope({ ...accounts.captureAccountScope(), space: documentSpace });
     const expected = textOf(expectedAccountUserId);
@@ -97,7 +100,7 @@ export function createDrawingDocumentCoordinator({
     const documentId = assertDrawingDocumentId(payload.id);
     const result = await inQueue(scoped, documentId, async () => {
       claims.assertNotHeldElsewhere(operationKey(scoped, documentId), holder);
-      // A problem of the server sync must not prevent the local save.
+      // An error in the server sync must not prevent the local save.
       await sync?.noteLocalWrite(scoped, documentId).catch(logFailure);
       return change(scoped.repository);
     });
@@ -106,7 +109,7 @@ export function createDrawingDocumentCoordinator({
     return result;
   }
 
-  /** Outside of the queue. If it fails, the operation says which page is missing. */
+  /** Runs outside the queue. If it fails, the operation itself reports the missing page. */
   async function fetchAllPages(scoped: ScopedDrawingRepository, documentId: unknown): Promise<void> {
     await sync?.fetchAllPages(scoped, assertDrawingDocumentId(documentId)).catch(logFailure);
   }
@@ -126,7 +129,7 @@ export function createDrawingDocumentCoordinator({
       answered('drawing_document_create_failed', async () => {
         const scoped = capture(payload);
         const { repository, scope } = scoped;
-        // The folder of a team's documents is their board.
+        // Documents of a team belong to its board, not to a folder.
         const input = scope?.space.kind === 'team' ? { ...payload, boardId: null } : payload;
         const create = async () => {
           const made = await (payload.cloneDocumentFromId ? repository.cloneDocument(input) : repository.create(input));
@@ -177,7 +180,7 @@ export function createDrawingDocumentCoordinator({
         const documentId = assertDrawingDocumentId(payload.id);
         const read = () => scoped.repository.readOverlayMedia(payload);
         const answer = await inQueue(scoped, documentId, read).catch((error) => {
-          // Windows ask again after a while.
+          // Windows ask again later.
           inBackground(() => sync?.fetchMissingMedia(scoped, documentId));
           throw error;
         });
@@ -219,7 +222,7 @@ export function createDrawingDocumentCoordinator({
           try {
             return { ...(await scoped.repository.remove(documentId)), trashed };
           } catch (error) {
-            // The document is still there: its server copy must not go to the trash later.
+            // The document still exists, so its server copy must not be moved to the trash later.
             if (trashed) await sync?.withdrawLocalDelete(scoped, documentId);
             throw error;
           }
@@ -229,7 +232,7 @@ export function createDrawingDocumentCoordinator({
         return answer;
       }),
 
-    /** For the trash of board items. The document is fetched when somebody opens it. */
+    /** Used by the trash for board items. The document is downloaded when a user opens it. */
     restoreFromTrash: (payload: LooseRecord) =>
       answered('item_restore_failed', async () => {
         const scoped = capture(payload);
@@ -241,7 +244,7 @@ export function createDrawingDocumentCoordinator({
         return {};
       }),
 
-    /** For copies of board items: the server copies what it has, after it got everything. */
+    /** Used for copies of board items. The local edits are sent first, and then the server makes the copy. */
     copyDocument: (payload: LooseRecord) =>
       answered('item_copy_failed', async () => {
         const scoped = capture(payload);
@@ -282,7 +285,10 @@ export function createDrawingDocumentCoordinator({
         return {};
       }),
 
-    /** Works without an account if there is no id: a screen must be able to release its documents after a sign-out. */
+    /**
+     * Works without an account if no id is given, because a screen must be able to release its documents after a
+     * sign-out.
+     */
     releaseEdit: (payload: LooseRecord, holder: Holder) =>
       answered('drawing_document_release_failed', async () => {
         const key = payload.id ? operationKey(capture(payload), assertDrawingDocumentId(payload.id)) : undefined;
@@ -292,15 +298,15 @@ export function createDrawingDocumentCoordinator({
 
     releaseHolder: (holder: number) => claims.releaseHolder(holder),
 
-    /** Before the program ends. */
+    /** Called before the program ends. */
     flush: async () => void (await sync?.flush()),
 
-    /** The window that edits the document, so that it can be brought to the front. */
+    /** Returns the window that edits the document, so that it can be brought to the front. */
     editHolderOf(payload: LooseRecord): Holder {
       try {
         return claims.holderOf(operationKey(capture(payload), assertDrawingDocumentId(payload.id)));
       } catch {
-        return null; // Nobody edits a document that the request cannot name.
+        return null; // The request names no valid document, so no window edits it.
       }
     },
   };
@@ -335,7 +341,7 @@ function assertDone<Fields>(reply: SyncReply<Fields>, fallback: string): asserts
   if (!reply.ok) throw codedError(reply.error || fallback);
 }
 
-/** After the reply, which must not wait for the server. */
+/** Runs the task after the reply, which must not wait for the server. */
 function inBackground(hook: () => unknown): void {
   setImmediate(() => void Promise.try(hook).catch(logFailure));
 }

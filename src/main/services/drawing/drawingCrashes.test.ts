@@ -3,7 +3,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type CrashScenario, interruptAtSteps, seededRandom } from './testCrashes.ts';
 import { crashScenarios, newRoot } from './testDocuments.ts';
 
-/** `node scripts/drawingCrashes.ts` interrupts every step, and several times in a row. */
+/**
+ * Keep this low for the test run. `node scripts/drawingCrashes.ts` interrupts every step, and several times in a row.
+ */
 const INTERRUPTIONS = 2;
 const SEED = 7;
 

@@ -32,7 +32,7 @@ async function createDocument(): Promise<PublicDrawingDocument> {
   return (answer as { document: PublicDrawingDocument }).document;
 }
 
-test('a window that reloads or closes lets go of its documents', async () => {
+test('releases the documents of a window that reloads or closes', async () => {
   const { id } = await createDocument();
   const [first, second] = [createFakeWindow(), createFakeWindow()].map((window, index) =>
     Object.assign(window, { page: Object.assign(window.page, { id: index + 1 }) }),
@@ -49,7 +49,7 @@ test('a window that reloads or closes lets go of its documents', async () => {
   }
 });
 
-test('a picture comes from the request or from a dialog', async () => {
+test('takes an image from the request or from a dialog', async () => {
   const { id } = await createDocument();
   const add = (given: object = {}) => {
     const request = { documentSpace: { kind: 'personal' }, id, expectedRevision: 1, ...given };

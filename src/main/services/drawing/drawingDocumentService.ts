@@ -1,4 +1,4 @@
-/** The windows' way to drawing documents. Every request is answered; none fails. */
+/** The channels for drawing documents. Every request gets an answer; none is rejected. */
 import type { ChannelEvent, Desktop, Page } from '../../../desktop/contract.ts';
 import type { DrawingDocumentCalls } from '../../../shared/channels/drawingDocument.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
@@ -14,7 +14,7 @@ type Platform = Pick<Desktop, 'windows' | 'schemes' | 'dialogs'>;
 type Answers = { [Name in keyof DrawingDocumentCalls]: DrawingDocumentCalls[Name]['answer'] };
 type DocumentChannel = Exclude<keyof DrawingDocumentCalls, `${string}:ai-draft-${string}`>;
 
-/** The store checks what a window sends. */
+/** The repository validates what a window sends. */
 type Operations = {
   [Name in DocumentChannel]: (
     documents: DrawingCoordinator,
@@ -24,7 +24,7 @@ type Operations = {
 };
 
 const PICTURES = [{ name: 'Images', extensions: ['png', 'jpg', 'jpeg', 'webp'] }];
-/** Larger files are no pictures that the store would take; reading one could use up the memory. */
+/** The repository would refuse larger files, and reading one could use up the memory. */
 const MAX_PICTURE_BYTES = 256 * 1024 * 1024;
 
 const NO_DRAFTS = { ok: false, error: 'markup_server_unavailable' } as const;
@@ -96,7 +96,7 @@ export function createDrawingDocumentService(platform: Platform) {
     return drafts;
   }
 
-  /** A window that goes away edits nothing any more. */
+  /** Returns the id of the window, and releases its documents when it closes or reloads. */
   function holderOf(documents: DrawingCoordinator, page: Page): number {
     const { id } = page;
     if (watchedHolders.has(id)) return id;

@@ -1,4 +1,4 @@
-/** The program's one coordinator of drawing documents, for the windows' channels and for other services. */
+/** The program's only coordinator of drawing documents, shared by the windows' channels and other services. */
 import type { Desktop } from '../../../desktop/contract.ts';
 import { withDeadline } from '../../../shared/async/deadline.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
@@ -14,20 +14,20 @@ export type DrawingPlatform = Pick<Desktop, 'windows' | 'schemes'>;
 let platform: DrawingPlatform | null = null;
 let opened: Promise<DrawingCoordinator> | null = null;
 
-/** At the start, before the first request. */
+/** Call this at startup, before the first request. */
 export function bindDrawingPlatform(desktop: DrawingPlatform): void {
   platform = desktop;
 }
 
-/** Nothing of the documents is loaded before the first call. */
+/** Loads the modules with the first call. */
 export function drawingDocuments(): Promise<DrawingCoordinator> {
   opened ??= open();
   return opened;
 }
 
 /**
- * Sends the last edits to the server before the program ends. They are safe on this computer, so a slow server does not
- * hold up the end for long.
+ * Sends the last edits to the server before the program ends. They are already saved on this computer, so a slow server
+ * delays the end only briefly.
  */
 export async function flushDrawingDocuments(): Promise<void> {
   if (!opened) return;

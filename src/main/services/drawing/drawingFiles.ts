@@ -1,14 +1,14 @@
 /**
- * The file steps of drawing documents. After a crash at any of them, a file holds its earlier content or the new one,
- * and a folder is there whole or not at all.
+ * File operations for drawing documents. After a crash at any step, a file has either its old or its new content, and a
+ * folder is either complete or missing.
  */
 import { randomUUID } from 'node:crypto';
 import { createDurableFiles } from '../../utils/durableFiles.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 
-/** Holds folders that are being created or deleted. */
+/** Contains folders that are being created or deleted. */
 const WORK_DIR = '.work';
-/** Tells this run's folders from those that a crash left. */
+/** Distinguishes this run's folders from those that a crash left. */
 const RUN_ID = randomUUID();
 const FOLDER_MODE = 0o700;
 
@@ -18,7 +18,7 @@ export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string
   const { writeNew, flushFolder } = createDurableFiles(localFiles);
   const workDir = localFiles.join(rootDir, WORK_DIR);
 
-  /** Removes what an earlier run left half-made or half-deleted. */
+  /** Removes incomplete folders of earlier runs. */
   async function sweepWork(): Promise<void> {
     if (!(await localFiles.exists(workDir))) return;
     for (const name of await localFiles.readDir(workDir)) {
@@ -34,14 +34,14 @@ export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string
     await flushFolder(parent);
   }
 
-  /** Runs the task with a temporary folder. What it makes there becomes visible with `publishFolder`. */
+  /** Runs the task with a temporary folder. Its files become visible with `publishFolder`. */
   async function withWorkFolder<Result>(task: (folder: string) => Promise<Result>): Promise<Result> {
     const folder = localFiles.join(workDir, `${RUN_ID}_${randomUUID()}`);
     await makeFolder(folder);
     try {
       return await task(folder);
     } finally {
-      // The next start of the program deletes what is left.
+      // The next start of the program deletes the rest.
       await localFiles.removeDir(folder).catch(() => {});
     }
   }
@@ -52,9 +52,7 @@ export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string
     await flushFolder(localFiles.dirname(folder));
   }
 
-  /**
-   * Renames the folder away first, so that a crash never leaves half of it. Returns false if there was no such folder.
-   */
+  /** Renames the folder first, so that a crash never leaves a part of it. Returns false if there was no such folder. */
   async function removeFolder(folder: string): Promise<boolean> {
     if (!(await localFiles.exists(folder))) return false;
     await withWorkFolder(async (work) => {
@@ -64,7 +62,7 @@ export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string
     return true;
   }
 
-  /** Writes and flushes the new content beside the file, and returns its path. The caller renames it. */
+  /** Writes and flushes the new content to a file next to the original, and returns its path. The caller renames it. */
   async function stage(file: string, data: string | Uint8Array): Promise<string> {
     const staging = stagingPath(file);
     await localFiles.removeFile(staging);
@@ -79,8 +77,8 @@ export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string
   }
 
   /**
-   * Both files share their bytes on disk where the file system can do that: they are only ever replaced, never changed
-   * in place. The caller flushes the folder.
+   * Uses a hard link if the file system supports it. That is safe because these files are only ever replaced, never
+   * changed in place. The caller flushes the folder.
    */
   async function copy(from: string, to: string): Promise<void> {
     const staging = stagingPath(to);
@@ -89,7 +87,7 @@ export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string
       await writeNew(staging, await localFiles.readFile(from));
     });
     await localFiles.rename(staging, to);
-    // A rename between two names of one file does nothing and leaves both.
+    // Renaming between two links of the same file does nothing and leaves both.
     await localFiles.removeFile(staging);
   }
 

@@ -5,7 +5,7 @@ import { normalizeDrawingImageBuffer } from './drawingImages.ts';
 const picture = (width: number, height: number) =>
   sharp({ create: { width, height, channels: 3, background: '#a9794b' } });
 
-test('every picture is stored upright and no longer than 4096 pixels', async () => {
+test('stores every image upright and with at most 4096 pixels on its longer side', async () => {
   const turned = await picture(5000, 2500).jpeg().withMetadata({ orientation: 6 }).toBuffer();
   const { media, buffer } = await normalizeDrawingImageBuffer(turned);
   expect(media).toMatchObject({ width: 2048, height: 4096, mimeType: 'image/webp', fileName: `${media.id}.webp` });
@@ -14,7 +14,7 @@ test('every picture is stored upright and no longer than 4096 pixels', async () 
   expect(small.media).toMatchObject({ width: 300, height: 200 });
 });
 
-test('other formats, damaged files and enormous pictures are refused', async () => {
+test('refuses other formats, damaged files and extremely large images', async () => {
   const cut = (await picture(900, 900).png({ compressionLevel: 0 }).toBuffer()).subarray(0, 90_000);
   for (const [bytes, code] of [
     [await picture(30, 20).tiff().toBuffer(), 'drawing_document_source_type_unsupported'],

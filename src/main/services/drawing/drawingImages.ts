@@ -1,4 +1,4 @@
-/** Pictures of drawing documents: one stored form for all of them, named after its own bytes. */
+/** Converts the images of drawing documents to one format and names each file after its content. */
 import type { DrawingOverlayMediaEntry } from '../../../shared/drawing/overlayMedia.ts';
 import { type DecodedPicture, decodeSourceBuffer, MAX_SOURCE_BYTES } from '../../../shared/drawing/sourcePictures.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
@@ -20,7 +20,7 @@ export interface StoredPicture {
   buffer: Uint8Array;
 }
 
-/** Upright, at most 4096 pixels long, as WebP without metadata. */
+/** Returns the image upright, with at most 4096 pixels on its longer side, as WebP without metadata. */
 export async function normalizeDrawingImageBuffer(bytes: Uint8Array | null | undefined): Promise<StoredPicture> {
   if (!bytes?.length) throw codedError('drawing_document_source_empty');
   if (bytes.length > MAX_DRAWING_IMAGE_INPUT_BYTES) throw codedError('drawing_document_source_safety_limit_exceeded');
@@ -44,7 +44,7 @@ export async function sourceMedia(
   return { id, fileName: `${id}.${extension}`, mimeType, extension, width, height };
 }
 
-/** Fails at the first picture whose file is not what the document's list says. */
+/** Throws for the first image whose file does not match the document's list. */
 export async function validateStoredMediaFiles({
   documentId,
   mediaEntries,

@@ -1,5 +1,5 @@
 /**
- * Where the files of a drawing document lie below the folder of its account and space. Every id is checked here, right
+ * Paths of a drawing document's files, below the folder of its account and space. Every id is validated here, right
  * before it becomes part of a path.
  */
 import {
@@ -19,7 +19,7 @@ export function drawingDocumentDir(documentId: string, rootDir: string): string 
 export const drawingDocumentConfigPath = inDocument('document.json');
 export const drawingDocumentNextPath = inDocument('document.next.json');
 export const drawingDocumentBackupPath = inDocument('document.bak.json');
-/** Copies of the files as they were before a migration. Nothing reads them; support can. */
+/** Copies of the files from before a migration. The program never reads them; they are for support. */
 export const drawingDocumentLegacyPath = inDocument('document.v2.json');
 export const drawingDocumentLegacyBackupPath = inDocument('document.v2.bak.json');
 export const drawingDocumentV3Path = inDocument('document.v3.json');

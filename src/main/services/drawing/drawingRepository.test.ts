@@ -27,7 +27,7 @@ const fileOf = (...names: string[]) => join(rootDir, document.id, ...names);
 const filesOf = () => readdirSync(fileOf(), { recursive: true }).map(String).sort();
 
 describe('saving', () => {
-  test('a save needs the latest version, and a refused one changes nothing', async () => {
+  test('requires the latest version for a save, and changes nothing when it refuses one', async () => {
     const saved = await repository.save({ ...latest(document), overlayJson: textOverlay('second') });
     expect(saved).toMatchObject({ revision: 2, pageRevision: 2, boardId: 'board_1', recovered: false });
     const again = (changes: object) => repository.save({ ...latest(saved), ...changes });
@@ -48,7 +48,7 @@ describe('saving', () => {
     expect(textOf(reloaded)).toBe('second');
   });
 
-  test('pages are saved side by side, and the head lists what is on them', async () => {
+  test('saves pages in parallel, and lists their content in the manifest', async () => {
     const two = await repository.createPage({ ...latest(document) });
     const mark = { sornTool: 'review-pin', sornReview: { id: 'r1', number: 3 } };
     for (const [position, page] of two.pages.entries()) {
@@ -63,7 +63,7 @@ describe('saving', () => {
     ]);
   });
 
-  test('a damaged head falls back to the version before it', async () => {
+  test('falls back to the previous version of a damaged manifest', async () => {
     await repository.save({ ...latest(document), title: 'Second' });
     writeFileSync(fileOf('document.json'), 'damaged');
     const recovered = await openForTest(rootDir).load(document.id);
@@ -75,7 +75,7 @@ describe('saving', () => {
 });
 
 describe('pages', () => {
-  test('a deleted page can be restored to its place', async () => {
+  test('restores a deleted page to its place', async () => {
     for (const title of ['Two', 'Three']) document = await repository.createPage({ ...latest(document), title });
     const [first = '', , third = ''] = document.pages.map(({ id }) => id);
     const withoutThird = await repository.deletePage({ ...latest(document), pageId: third });
@@ -91,7 +91,7 @@ describe('pages', () => {
     expect(textOf(document)).toBe('first');
   });
 
-  test('pages are copied, ordered and counted', async () => {
+  test('copies, reorders and counts pages', async () => {
     document = await repository.createPage({ ...latest(document), sourcePageId: document.activePageId });
     expect(titlesOf(document)).toEqual(['Page 1', 'Page 1 Copy']);
     expect(textOf(document)).toBe('first');
@@ -105,7 +105,7 @@ describe('pages', () => {
     ]);
   });
 
-  test('a change of the paper moves everything and leaves no trace of itself', async () => {
+  test('moves all objects when the paper size changes, and leaves no temporary files', async () => {
     document = await repository.createPage({ ...latest(document) });
     writeFileSync(fileOf('pages', `${document.activePageId}.preview.webp`), 'old paper');
     const preset = { pageSetup: { preset: 'a4-portrait' }, activePageId: document.activePageId };
@@ -129,10 +129,10 @@ describe('pages', () => {
   });
 });
 
-describe('pictures', () => {
+describe('images', () => {
   const image = (sornDrawingMediaId: string) => ({ type: 'sorn-drawing-image', sornDrawingMediaId });
 
-  test('a picture is stored once, and a lost file is written again', async () => {
+  test('stores an image once, and writes a lost file again', async () => {
     const bytes = await testPicture('#345');
     const first = await repository.importOverlayMedia(latest(document), bytes);
     expect(first.media).toMatchObject({ mimeType: 'image/webp', width: 60, height: 40 });
@@ -143,7 +143,7 @@ describe('pictures', () => {
     expect(read.buffer).toEqual(Buffer.from(first.buffer));
   });
 
-  test('a copy has every picture that it shows, also inside groups, and none that it does not', async () => {
+  test('copies every image that a document shows, also inside groups, and no others', async () => {
     const shown = await repository.importOverlayMedia(latest(document), await testPicture('#345'));
     const unused = await repository.importOverlayMedia(latest(shown.document), await testPicture('#543'));
     const group = { type: 'group', objects: [image(shown.media.id)] };
@@ -163,7 +163,7 @@ describe('pictures', () => {
     ['a picture of another kind', Buffer.from('GIF89a\x01\0\x01\0\0\0\0;', 'latin1'), 'drawing_document_source_'],
     ['nothing', Buffer.alloc(0), 'drawing_document_source_empty'],
     ['more than a quarter of a gigabyte', Buffer.alloc(256 * 1024 * 1024 + 1), 'drawing_document_source_safety_limit'],
-  ])('an import of %s leaves no half page', async (_case, sourceBuffer, code) => {
+  ])('leaves no incomplete page after an import of %s', async (_case, sourceBuffer, code) => {
     const before = filesOf();
     const page = { ...latest(document), sourceBuffer, importBatchId: BATCH };
     await expect(repository.importRenderedPage(page)).rejects.toThrow(code);
@@ -171,7 +171,7 @@ describe('pictures', () => {
     expect((await repository.load(document.id)).revision).toBe(document.revision);
   });
 
-  test('a cancelled import takes its pages and only its own pictures along', async () => {
+  test('deletes the pages of a canceled import with only their own images', async () => {
     const [shared, own] = [await testPicture('#a11'), await testPicture('#1a1')];
     const kept = await repository.importOverlayMedia(latest(document), shared);
     const group = { type: 'group', objects: [image(kept.media.id)] };
@@ -189,7 +189,7 @@ describe('pictures', () => {
     expect(readdirSync(fileOf('trash', 'pages'))).toEqual([]);
   });
 
-  test('an import that is canceled before its first page leaves none of its pictures', async () => {
+  test('deletes all images of an import that is canceled before its first page', async () => {
     const kept = await repository.importOverlayMedia(latest(document), await testPicture('#a11'));
     document = await repository.save({
       ...latest(kept.document),
@@ -205,12 +205,12 @@ describe('pictures', () => {
       document: { overlayMedia: [kept.media] },
     });
     expect(readdirSync(fileOf('assets'))).toEqual([kept.media.fileName]);
-    // The backup must not bring the pictures back.
+    // The backup must not restore the images.
     writeFileSync(fileOf('document.json'), 'damaged');
     expect((await openForTest(rootDir).load(document.id)).overlayMedia).toEqual([kept.media]);
   });
 
-  test('files that the system puts into folders do not keep a document closed', async () => {
+  test('opens documents whose folders contain files of the operating system', async () => {
     const page = { sourceBuffer: await testPicture('#a11'), importBatchId: BATCH };
     await repository.importRenderedPage({ ...latest(document), ...page });
     writeFileSync(fileOf('imports', '.DS_Store'), '');
@@ -221,7 +221,7 @@ describe('pictures', () => {
 });
 
 describe('documents of older releases', () => {
-  test('a single-page document becomes one page with its picture under the marks', async () => {
+  test('converts a single-page document to one page with its image below the marks', async () => {
     await writeOldDocument(rootDir);
     const old = readFileSync(join(rootDir, 'drawing_old', 'document.json'), 'utf8');
     expect(await repository.hasLocalCopy('drawing_old')).toBe(true);
@@ -237,7 +237,7 @@ describe('documents of older releases', () => {
     expect((await openForTest(rootDir).load('drawing_old')).recovered).toBe(false);
   });
 
-  test('a picture that an interrupted migration left half-written does not stop the next one', async () => {
+  test('repeats a migration that was interrupted while writing an image', async () => {
     await writeOldDocument(rootDir);
     const [media] = (await repository.load('drawing_old')).overlayMedia;
     rmSync(join(rootDir, 'drawing_old'), { recursive: true });
@@ -248,7 +248,7 @@ describe('documents of older releases', () => {
     expect((await openForTest(rootDir).load('drawing_old')).overlayMedia).toEqual([media]);
   });
 
-  test('a document without a master page gets one', async () => {
+  test('adds a missing master page to a document', async () => {
     const path = fileOf('document.json');
     const { masterPage: _removed, ...head } = JSON.parse(readFileSync(path, 'utf8'));
     writeFileSync(path, JSON.stringify({ ...head, schemaVersion: 3, revision: 9 }));
@@ -260,7 +260,7 @@ describe('documents of older releases', () => {
   });
 });
 
-test('lists show what the user has saved, newest first, with current previews', async () => {
+test('lists what the user has saved, newest first, with current previews', async () => {
   await repository.create({ title: 'Draft', unsaved: true });
   const hidden = await repository.create({ title: 'Import', unsaved: true, fileImportPending: true });
   const writePreview = async (color: string) =>
@@ -273,7 +273,7 @@ test('lists show what the user has saved, newest first, with current previews', 
   await writePreview('#543');
   expect((await repository.list())[1]?.thumbnailUrl).not.toBe(plan?.thumbnailUrl);
 
-  // An import of an earlier run that never ended is removed after a day.
+  // An unfinished import of an earlier run is removed after a day.
   const head = join(rootDir, hidden.id, 'document.json');
   const old = { ...JSON.parse(readFileSync(head, 'utf8')), updatedAt: new Date(Date.now() - 90_000_000).toISOString() };
   writeFileSync(head, JSON.stringify(old));
@@ -283,7 +283,7 @@ test('lists show what the user has saved, newest first, with current previews', 
   expect(existsSync(head)).toBe(false);
 });
 
-test('a document whose page was edited moves to the top of the lists', async () => {
+test('moves a document to the top of the lists when one of its pages was edited', async () => {
   await repository.create({ title: 'Section' });
   await repository.savePage({ ...latest(document), pageId: document.activePageId, overlayJson: textOverlay('edited') });
   for (const rows of [await repository.list(), await repository.summaries()]) {
@@ -291,7 +291,7 @@ test('a document whose page was edited moves to the top of the lists', async () 
   }
 });
 
-test('a picture document shows its picture in the frame of its marks', async () => {
+test('shows the image of an image document in the frame of its marks', async () => {
   const frame = { left: 100, top: 50, width: 800, height: 600, scaleX: 2, scaleY: 2 };
   const sourceDataUrl = `data:image/png;base64,${(await testPicture('#345')).toString('base64')}`;
   const around = { kind: 'image-overlay', sourceDataUrl, sourceAssetId: 'asset_1' };

@@ -1,4 +1,4 @@
-/** The drawing documents of one account in one space, put together from the groups of operations. */
+/** The drawing documents of one account in one space. It combines the groups of operations. */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
 import { assertDrawingDocumentId, assertDrawingPageId } from '../../../shared/drawing/drawingIds.ts';
@@ -31,7 +31,7 @@ export function createDrawingMultiPageRepository({
 }: {
   rootDir: string;
   localFiles?: LocalFileStorage;
-  /** Where a window can load a preview from. */
+  /** Returns the address from which a window can load a preview. */
   fileAddress?: (file: string) => string;
 }): DrawingRepository {
   const files = createDrawingFiles(localFiles, rootDir);
@@ -98,7 +98,7 @@ export function createDrawingMultiPageRepository({
             creation.cloneLockedDocument(id, input, options);
           return await task({ storage, cloneDocument });
         } finally {
-          // The task may have written a head that lists other pages.
+          // The task may have written a manifest with other pages.
           journal.recheck(id);
           trash.recheck(id);
         }
@@ -123,7 +123,7 @@ export function createDrawingMultiPageRepository({
     const position = manifest.pages.findIndex(({ id }) => id === pageId);
     const read = pageId && position >= 0 ? await storage.readPage(documentId, pageId, manifest.pageSetup) : null;
     if (!read?.page) throw codedError('drawing_document_page_not_found');
-    // A crash after the write of a page leaves its entry in the head behind.
+    // After a crash between writing a page and writing the manifest, the page's entry in the manifest is outdated.
     const pages = manifest.pages.with(position, pageSummary(read.page, position));
     const opened = { manifest: { ...manifest, pages }, masterPage, page: read.page };
     return { ...opened, recovered: recovered || read.recovered };

@@ -56,10 +56,10 @@ test.each([
   });
 });
 
-test('a head goes with the one master page that it names', async () => {
+test('reads the master page version that the manifest names', async () => {
   await storage.writeMaster(master(1), pageSetup);
   await storage.writeManifest(head(1, { masterPage: { revision: 1 } }));
-  // As after two crashes, each between a save of the master page and that of its head.
+  // Simulates two crashes, each between saving a master page and saving its manifest.
   for (const _crash of [1, 2]) {
     await storage.writeMaster(master(2), pageSetup);
     const state = await storage.readDocumentState('drawing_1');
@@ -69,7 +69,7 @@ test('a head goes with the one master page that it names', async () => {
   expect(await storage.readDocumentState('drawing_1')).toMatchObject({ masterPage: { revision: 2 }, recovered: false });
 });
 
-test('a write leaves the version before it as the backup, and a refused one leaves everything', async () => {
+test('keeps the previous version as backup on a write, and changes nothing when it refuses one', async () => {
   await storage.writeManifest(head(1));
   await storage.writeManifest(head(2));
   expect(readdirSync(folder).sort()).toEqual(['document.bak.json', 'document.json']);
@@ -82,14 +82,14 @@ test('a write leaves the version before it as the backup, and a refused one leav
   expect(readdirSync(folder)).toHaveLength(2);
 });
 
-test('a staged head is dropped by its revision only', async () => {
+test('discards a staged manifest only by its revision', async () => {
   put({ current: head(1), next: head(2) });
   expect(await storage.discardManifestNext('drawing_1', 3)).toBe(false);
   expect(await storage.discardManifestNext('drawing_1', 2)).toBe(true);
   expect((await storage.readManifest('drawing_1')).source).toBe('current');
 });
 
-test('a page is read in the size of its document', async () => {
+test('reads a page in the size of its document', async () => {
   const page = normalizePage({ id: 'page_1', documentId: 'drawing_1' }, { pageSetup });
   await storage.writePage(page, pageSetup);
   const square = normalizePageSetup({ preset: 'square' });
@@ -97,7 +97,7 @@ test('a page is read in the size of its document', async () => {
   expect((await storage.readPage('drawing_1', 'page_1', pageSetup)).page).toEqual(page);
 });
 
-test('a page with a thousand strokes can be saved', async () => {
+test('saves a page with a thousand strokes', async () => {
   const path = Array.from({ length: 60 }, (_, index) => ['Q', index * 1.2345, index * 2.3456, index, index / 3]);
   const objects = Array.from({ length: 1000 }, (_, index) => ({ type: 'path', left: index, path }));
   const page = normalizePage({ id: 'page_1', documentId: 'drawing_1', overlayJson: { objects } }, { pageSetup });
@@ -105,7 +105,7 @@ test('a page with a thousand strokes can be saved', async () => {
   expect((await storage.readPage('drawing_1', 'page_1', pageSetup)).page).toEqual(page);
 });
 
-test('large records are written as JSON writes them', async () => {
+test('writes large records exactly like JSON.stringify', async () => {
   const long = {
     overlayJson: { objects: Array.from({ length: 120 }, (_, index) => ({ text: `${index}\n`, at: [] })) },
   };

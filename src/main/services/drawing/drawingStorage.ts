@@ -1,6 +1,6 @@
 /**
- * Reads and writes the records of drawing documents in three generations. A write goes to the next file, moves the
- * current one to the backup, and takes its place; whatever a crash leaves, the newest whole generation is read.
+ * Reads and writes the records of drawing documents in three generations. A write creates the next file, moves the
+ * current one to the backup, and takes its place. After a crash, the newest complete generation is read.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { checkOverlayInSlices } from '../../../shared/drawing/drawingDocumentRepository.ts';
@@ -28,16 +28,16 @@ export const PAGE_LIMIT = { maxBytes: MAX_PAGE_JSON_BYTES, tooLarge: 'drawing_do
 
 /** In order of preference for equal generations. */
 const SOURCES: readonly GenerationSource[] = ['current', 'next', 'backup'];
-/** The file may be whole: reading an older generation instead would lose what was saved. */
+/** With these errors the file may be intact. Reading an older generation instead would lose saved data. */
 const BUSY_FILE = ['EMFILE', 'ENFILE', 'EBUSY', 'EAGAIN', 'ENOMEM'];
 
 interface RecordKind<Stored extends RecordVersion> {
   files: Readonly<Record<GenerationSource, string>>;
   maxBytes: number;
   tooLarge: string;
-  /** Fails unless the value is a sound record of the wanted document. */
+  /** Throws unless the value is a valid record of the requested document. */
   read(value: unknown): Stored;
-  /** The same file reads differently for another page size. */
+  /** Part of the cache key, because the same file gives another record for another page size. */
   variant: string;
 }
 
@@ -121,7 +121,7 @@ export function createDrawingMultiPageStorage({
       parsed.add(key, bytes, record);
       return record;
     } catch {
-      return null; // Another generation stands in for it.
+      return null; // Another generation is used instead.
     }
   }
 
@@ -142,7 +142,7 @@ export function createDrawingMultiPageStorage({
     const { current, next, backup } = kind.files;
     const folder = localFiles.dirname(current);
     await files.makeFolder(folder);
-    // Not written to the next file in place: after a write that failed late, that file is the newest generation.
+    // Don't write the next file in place: after a write that failed late, that file is the newest generation.
     await stageVerified(kind, next, bytes, record);
     if (await readRecord(kind, current)) await files.copy(current, backup);
     await localFiles.rename(next, current);
@@ -158,7 +158,8 @@ export function createDrawingMultiPageStorage({
     record: Stored,
   ): Promise<void> {
     const staging = await files.stage(file, bytes);
-    // Parsing the text of a large page blocks the event loop, so the bytes are compared and the record is read instead.
+    // Compare the bytes and validate the record instead of parsing the text, which would block the event loop for a
+    // large page.
     const isWritten = (await readBytes(staging))?.equals(bytes);
     const readable = isWritten && (await readValue(kind, record).catch(() => null));
     if (!readable) {
@@ -203,8 +204,8 @@ export function createDrawingMultiPageStorage({
     writeManifest: (manifest) => writeRecord(manifestKind(manifest.id), manifest),
     writePage: (page, pageSetup) => writeRecord(pageKind(page.documentId, page.id, pageSetup), page),
     async writeMaster(masterPage, pageSetup) {
-      // The head names one version of the master page. After a crash that version may be in the backup alone, which
-      // this write is about to replace: without it the document could not be opened any more.
+      // The manifest names one version of the master page. After a crash, that version may exist only in the backup,
+      // which this write is about to replace. Without it, the document could not be opened any more.
       const { documentId } = masterPage;
       const state = await storage.readDocumentState(documentId);
       if (state.manifest && state.masterSource !== 'current') {

@@ -1,9 +1,9 @@
-/** What the generation storage of drawing documents offers; `drawingStorage.ts` does it. */
+/** The interface of the generation storage for drawing documents. `drawingStorage.ts` implements it. */
 import type { DrawingManifest } from '../../../shared/drawing/drawingManifest.ts';
 import type { DrawingMasterPage, DrawingPage } from '../../../shared/drawing/drawingPages.ts';
 import type { DrawingPageSetup } from '../../../shared/drawing/pageSetup.ts';
 
-/** Every record has a current file, a next one while it is being written, and a backup of the version before. */
+/** Every record has a current file, a next file while it is being written, and a backup of the previous version. */
 export type GenerationSource = 'current' | 'next' | 'backup';
 
 export interface DrawingGenerationCandidate<Stored> {
@@ -13,12 +13,12 @@ export interface DrawingGenerationCandidate<Stored> {
 }
 
 interface ReadResult {
-  /** The record was not read from its current file. */
+  /** True if the record was not read from its current file. */
   recovered: boolean;
   source: GenerationSource | null;
 }
 
-/** A head and the one master page that goes with it; both or neither. */
+/** A manifest and the master page version that belongs to it. Either both exist or neither. */
 export type DrawingDocumentState =
   | {
       manifest: DrawingManifest;
@@ -30,8 +30,8 @@ export type DrawingDocumentState =
   | { manifest: null; masterPage: null; recovered: false; manifestSource: null; masterSource: null };
 
 /**
- * Reads the newest valid generation and never repairs one. Writes are durable when they resolve. It takes no lock: call
- * it inside `DrawingRepository.withDocument`.
+ * Reads return the newest valid generation and never repair anything. Writes are durable when they resolve. There is no
+ * lock here: call these functions inside `DrawingRepository.withDocument`.
  */
 export interface DrawingStorage {
   readonly rootDir: string;
@@ -48,14 +48,14 @@ export interface DrawingStorage {
     pageSetup: DrawingPageSetup,
     expectedRevision?: number,
   ): Promise<ReadResult & { masterPage: DrawingMasterPage | null }>;
-  /** Reads the newest head whose master page exists. */
+  /** Reads the newest manifest whose master page exists. */
   readDocumentState(documentId: string): Promise<DrawingDocumentState>;
-  /** A written record is read back only if its revision is higher than every stored one. */
+  /** A written record is used only if its revision is higher than all stored ones. */
   writeManifest(manifest: DrawingManifest): Promise<DrawingManifest>;
   writePage(page: DrawingPage, pageSetup: DrawingPageSetup): Promise<DrawingPage>;
   writeMaster(masterPage: DrawingMasterPage, pageSetup: DrawingPageSetup): Promise<DrawingMasterPage>;
-  /** Writes this head to the backup too, so that no older one lists pages that were deleted permanently. */
+  /** Writes this manifest to the backup too, so that no older one lists pages that were deleted permanently. */
   alignManifestBackup(manifest: DrawingManifest): Promise<void>;
-  /** Deletes a staged head whose write failed. Returns false if none of that revision was staged. */
+  /** Deletes a staged manifest whose write failed. Returns false if no manifest of that revision was staged. */
   discardManifestNext(documentId: string, revision: number): Promise<boolean>;
 }

@@ -1,14 +1,14 @@
-/** Remembers which window, and which screen in it, edits a document. Claims are not stored. */
+/** Remembers which window, and which screen in it, edits a document. The claims are kept in memory only. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 
 interface EditClaim {
-  /** The window's page. */
+  /** The id of the window's page. */
   holderId: number;
-  /** The screen in it; empty if the screen has no name. */
+  /** The screen in the window; empty if the screen has no name. */
   token: string;
 }
 
-/** `onFree`: nobody on this computer edits the document any more. */
+/** `onFree` is called when no window edits the document any more. */
 export function createEditClaims({ onFree }: { onFree: (key: string) => void }) {
   const editHolders = new Map<string, EditClaim>();
 

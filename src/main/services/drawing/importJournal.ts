@@ -1,5 +1,5 @@
 /**
- * Notes for every imported page which files it writes, so that the next load can remove what a crash left half-done.
+ * Records which files each imported page writes, so that the next load can remove the files of an interrupted import.
  */
 
 import {
@@ -23,7 +23,7 @@ export interface DrawingImportJournalEntry {
   documentId: string;
   importBatchId: string;
   pageId: string;
-  /** `newMedia`: the picture came with this page. */
+  /** `newMedia` is true if the image was imported with this page. */
   media: { id: string; fileName: string; newMedia: boolean };
 }
 
@@ -50,7 +50,7 @@ export function createDrawingImportJournal({
     await files.write(file, await jsonBytes(stored));
   }
 
-  /** Call it once the page is listed in the head, or its files are deleted. */
+  /** Call this once the page is listed in the manifest, or once its files are deleted. */
   async function remove({ documentId, importBatchId, pageId }: DrawingImportJournalEntry): Promise<void> {
     await localFiles.removeFile(paths.drawingDocumentImportJournalPath(documentId, importBatchId, pageId, rootDir));
   }
@@ -102,7 +102,7 @@ export function createDrawingImportJournal({
     write,
     remove,
     reconcile,
-    /** Call it after a change of the head from outside. */
+    /** Call this after other code has changed the manifest. */
     recheck: (documentId: string) => void settled.delete(documentId),
   };
 }
@@ -117,7 +117,7 @@ function normalizeEntry(value: unknown): DrawingImportJournalEntry {
     pageId: assertDrawingPageId(pageId),
     media: { id: mediaId, fileName: name, newMedia: newMedia === true },
   };
-  // The file is deleted by this name.
+  // The file is deleted by this name, so it must match the id.
   if (!mediaId || !name.toLowerCase().startsWith(`${mediaId.toLowerCase()}.`)) {
     throw codedError('drawing_document_import_journal_invalid');
   }

@@ -61,7 +61,7 @@ export function createDrawingMultiPageImportOperations(
           if (!(await isInForce(next, page))) throw error;
           recovered = true;
         }
-        // The next load removes an entry that stays.
+        // If this fails, the next load removes the entry.
         await journal.remove(entry).catch(() => {});
         return publicDocument({ ...opened, manifest: next, page, recovered });
       }),
@@ -88,7 +88,7 @@ export function createDrawingMultiPageImportOperations(
         });
         await moveToTrash(documentId, leaving, { importBatchId, media: removed });
         await commitRollback(manifest, next, leaving);
-        // The pages are deleted for the user. If the cleanup fails, the next load finishes it.
+        // For the user, the pages are deleted. If the cleanup fails, the next load completes it.
         const cleanupError = await trash.reconcileManifest(next).then(
           () => null,
           (error) => messageOf(error) || CLEANUP_FAILED,
@@ -107,7 +107,7 @@ export function createDrawingMultiPageImportOperations(
     });
     await commitManifest(storage, head);
     try {
-      // An older head would still list the pictures whose files are deleted.
+      // An older manifest would still list the images whose files are deleted.
       await storage.alignManifestBackup(head);
       for (const { fileName } of removed) {
         await kit.localFiles.removeFile(drawingDocumentAssetPath(head.id, fileName, kit.rootDir));
@@ -118,10 +118,10 @@ export function createDrawingMultiPageImportOperations(
     }
   }
 
-  /** Tells whether a failed import took effect all the same. If not, its files are deleted. */
+  /** Returns whether a failed import took effect anyway. If not, its files are deleted. */
   async function isInForce({ id, revision }: DrawingManifest, page: DrawingPage): Promise<boolean> {
     const { manifest } = await storage.readManifest(id).catch(() => ({ manifest: null }));
-    // The journal entry stays, and the next load decides.
+    // Keep the journal entry, so that the next load decides.
     if (!manifest) return false;
     const isListed = manifest.revision === revision && manifest.pages.some((listed) => listed.id === page.id);
     if (isListed && (await storage.readPage(id, page.id, manifest.pageSetup)).page) return true;
@@ -129,7 +129,7 @@ export function createDrawingMultiPageImportOperations(
     return false;
   }
 
-  /** Pictures that only the deleted pages use. Backups of the other pages count as uses, too. */
+  /** Returns the images that only the deleted pages use. Images in backups of the other pages are still in use. */
   async function unusedMedia(
     { id: documentId, overlayMedia }: DrawingManifest,
     pages: { leaving: DrawingPageSummary[]; remaining: DrawingPageSummary[]; uploadedMediaIds: unknown },
@@ -191,7 +191,7 @@ export function createDrawingMultiPageImportOperations(
       const { manifest, source } = await storage.readManifest(next.id);
       if (manifest?.revision === next.revision && manifest.updatedAt === next.updatedAt) return;
       if (manifest?.revision !== previous.revision || source !== 'current') {
-        // Leave the pages in the trash: the next load restores or deletes them, depending on the head that it reads.
+        // Leave the pages in the trash: the next load restores or deletes them, depending on the manifest.
         throw codedError('drawing_document_commit_state_uncertain');
       }
       await storage.discardManifestNext(next.id, next.revision);
@@ -207,7 +207,7 @@ function requiredBatchId(value: unknown): string {
   return id;
 }
 
-/** The picture as large as the page allows, with its text for selecting. */
+/** Builds a page with the image as large as possible and its selectable text. */
 function importedPage(
   { id: documentId, pageSetup, pages }: DrawingManifest,
   media: DrawingOverlayMediaEntry,

@@ -1,4 +1,4 @@
-/** Pictures on the pages of a document. The document lists them, and their objects name them by id. */
+/** Images on the pages of a document. The document lists them, and objects refer to them by id. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { collectNestedOverlayMediaIds } from '../../../shared/drawing/drawingDocumentRepository.ts';
 import { DRAWING_MASTER_PAGE_ID } from '../../../shared/drawing/drawingPages.ts';
@@ -46,7 +46,7 @@ export function createDrawingMultiPageMediaOperations(kit: RepositoryKit) {
   return {
     ...operations,
 
-    /** Of all stored versions of the pages. */
+    /** Searches all stored versions of the pages. */
     async pageGenerationMediaIds(documentId: string, pageIds: readonly string[]): Promise<Set<string>> {
       const ids = new Set<string>();
       for (const pageId of pageIds) {
@@ -76,7 +76,7 @@ export function assertRoomForMedia(overlayMedia: readonly DrawingOverlayMediaEnt
   if (overlayMedia.length >= MAX_MULTI_PAGE_MEDIA_ITEMS) throw codedError('drawing_document_media_limit_exceeded');
 }
 
-/** Writes the picture's file if it is missing or damaged. */
+/** Writes the image file if it is missing or damaged. */
 export async function keepMediaFile(
   { files, localFiles, rootDir }: { files: DrawingFiles; localFiles: LocalFileStorage; rootDir: string },
   documentId: string,
@@ -87,7 +87,7 @@ export async function keepMediaFile(
   if (!stored?.equals(buffer)) await files.write(file, buffer);
 }
 
-/** The listed pictures that any of the overlays names, those inside groups included. */
+/** Returns the listed images to which any of the overlays refers, including objects inside groups. */
 export function namedMedia(
   overlays: readonly unknown[],
   overlayMedia: readonly DrawingOverlayMediaEntry[],

@@ -1,10 +1,10 @@
-/** Which pictures the stored versions of a page still name. Deleting one that any of them needs would damage it. */
+/** Finds the images to which any stored version of a page refers. Deleting one of them would damage that version. */
 import { collectNestedOverlayMediaIds } from '../../../shared/drawing/drawingDocumentRepository.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 
-/** Reads the files as they are: a generation that no reader would take counts as well. */
+/** Searches the raw files, because invalid generations count as well. */
 export async function mediaIdsOfGenerations(
   localFiles: Pick<LocalFileStorage, 'exists' | 'readJson'>,
   generations: readonly string[],

@@ -1,4 +1,7 @@
-/** Changes of a document's head and of its set of pages. The head is written last: it decides what a crash left. */
+/**
+ * Changes the manifest and the set of pages of a document. The manifest is written last: after a crash, it decides
+ * which pages exist.
+ */
 import {
   assertOverlayMediaReferences,
   normalizeBackground,
@@ -31,7 +34,7 @@ export function createDrawingMultiPagePageOperations(
   { localFiles, open, publicDocument, rootDir, storage, withDocumentLock }: RepositoryKit,
   trash: DrawingPageTrash,
 ): PageOperations {
-  /** Opens the document for a change by a caller that knows its latest version. */
+  /** Opens the document for a change, and throws if the caller does not know its latest version. */
   async function openChecked(documentId: string, pageId: unknown, { expectedRevision }: LooseRecord) {
     const opened = await open(documentId, pageId);
     assertRevisions(['document', expectedRevision, opened.manifest.revision]);
@@ -49,7 +52,7 @@ export function createDrawingMultiPagePageOperations(
         const opened = await openChecked(documentId, input.pageId, input);
         const { title, pageChrome, editorState } = input;
         const now = new Date().toISOString();
-        // A request can end the state of a document that was never saved, and cannot bring it back.
+        // A request can mark a document as saved, but can't make a saved document unsaved again.
         const unsaved = input.unsaved === false ? false : undefined;
         return changeHead(opened, { title, pageChrome, editorState, unsaved, lastOpenedAt: now }, now);
       }),
@@ -70,14 +73,14 @@ export function createDrawingMultiPagePageOperations(
         await checkDrawnContent(input);
         const page = newPage(manifest, source, input);
         assertOverlayMediaReferences(page.overlayJson, manifest.overlayMedia);
-        // Build the head first: a full document must refuse the page before anything is written.
+        // Build the manifest first: a full document must refuse the page before anything is written.
         const next = nextManifest(manifest, { pages: [...manifest.pages, pageSummary(page, manifest.pages.length)] });
         await storage.writePage(page, manifest.pageSetup);
         try {
           const recovered = await commitOrDiscardManifest(storage, next);
           return publicDocument({ ...opened, manifest: next, page, recovered });
         } catch (error) {
-          // No head lists the page, so a leftover file does no harm.
+          // No manifest lists the page, so a leftover file does no harm.
           await localFiles.removeFile(paths.drawingDocumentPagePath(documentId, page.id, rootDir)).catch(() => {});
           throw error;
         }
@@ -145,7 +148,7 @@ export function createDrawingMultiPagePageOperations(
           const pages = inOrder(manifest.pages.toSpliced(position, 0, pageSummary(page, position)));
           const next = nextManifest(manifest, { pages });
           const recovered = await commitOrDiscardManifest(storage, next);
-          // The next load removes the folder if this fails.
+          // If this fails, the next load removes the folder.
           await trash.finalizeRestore(documentId, pageId).catch(() => {});
           return publicDocument({ ...opened, manifest: next, page, recovered });
         } catch (error) {

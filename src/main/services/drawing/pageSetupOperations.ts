@@ -1,4 +1,4 @@
-/** Changes the page size of a whole document and fits everything on its pages to it. */
+/** Changes the page size of a whole document and adjusts the content of all pages. */
 import { assertOverlayMediaReferences } from '../../../shared/drawing/drawingDocumentRepository.ts';
 import {
   type DrawingManifest,
@@ -52,7 +52,7 @@ export function createDrawingMultiPagePageSetupOperations(
       failure = error;
     };
     await transaction.apply(documentId).catch(noteFailure);
-    // The failed write may have taken effect all the same, and a second attempt may succeed.
+    // The failed write may have taken effect, and a second attempt may succeed.
     const outcome =
       (await transaction.reconcile(documentId).catch(noteFailure)) ??
       (await transaction.reconcile(documentId).catch(() => 'none'));

@@ -1,6 +1,6 @@
 /**
- * Changes the size of all pages of a document at once or not at all. The document before and after the change lies in a
- * folder of its own until the change is through, so that the next load can finish it or take it back.
+ * Changes the size of all pages of a document, or of none. Copies of the document before and after the change stay in a
+ * separate folder until the change is complete, so that the next load can complete or undo it.
  */
 
 import { assertDrawingPageId } from '../../../shared/drawing/drawingIds.ts';
@@ -37,7 +37,7 @@ interface PageSetupTransactionJournal {
   createdAt: string;
 }
 
-/** "none": no change was open. */
+/** "none" means that there was no unfinished change. */
 export type PageSetupOutcome = 'none' | 'committed' | 'rolled-back';
 export type PageSetupTransaction = ReturnType<typeof createDrawingPageSetupTransaction>;
 
@@ -55,7 +55,7 @@ export function createDrawingPageSetupTransaction({
   /** Documents that this process has already checked for an unfinished change. */
   const settled = new Set<string>();
 
-  /** Creates empty folders for the copies. Copy all pages first, then call `prepare` with the heads. */
+  /** Creates empty folders for the copies. Copy all pages first, then call `prepare` with the manifests. */
   async function start(documentId: string): Promise<void> {
     settled.delete(documentId);
     const { folder, journal, before, after } = copiesOf(documentId);
@@ -67,11 +67,11 @@ export function createDrawingPageSetupTransaction({
   async function copyPage(before: DrawingPage, after: DrawingPage): Promise<void> {
     const copies = copiesOf(before.documentId);
     await files.writeNew(copies.before.page(before.id), await recordBytes(before, PAGE_LIMIT));
-    // Moved objects have longer numbers, so this can fail.
+    // Moved objects have longer numbers, so the page may exceed the size limit.
     await files.writeNew(copies.after.page(after.id), await recordBytes(after, PAGE_LIMIT));
   }
 
-  /** The change is open as soon as the journal exists. */
+  /** From the moment the journal exists, the next load handles the change. */
   async function prepare(before: DocumentHead, after: DocumentHead): Promise<void> {
     const copies = copiesOf(before.manifest.id);
     for (const [copy, { manifest, masterPage }] of [
@@ -86,19 +86,19 @@ export function createDrawingPageSetupTransaction({
     await files.write(copies.journal, await jsonBytes(journalOf(before, after)));
   }
 
-  /** Puts the document after the change in place. The head comes last: it tells whether the change took effect. */
+  /** Puts the changed document in place. The manifest is written last and shows whether the change took effect. */
   async function apply(documentId: string): Promise<void> {
     const { journal, before, after } = copiesOf(documentId);
     const pageIds = (await readJournal(documentId, journal)).pages.map(({ id }) => id);
     await install(documentId, pageIds, { current: after, backup: before });
   }
 
-  /** Finishes an open change that took effect, and takes any other back. */
+  /** Completes an unfinished change that took effect, and undoes any other. */
   async function reconcile(documentId: string): Promise<PageSetupOutcome> {
     if (settled.has(documentId)) return 'none';
     const copies = copiesOf(documentId);
     const outcome = (await localFiles.exists(copies.journal)) ? await settle(documentId, copies) : 'none';
-    // Renamed away whole: a journal without its copies could never be settled.
+    // The folder is renamed as a whole: a journal without its copies could never be completed or undone.
     await files.removeFolder(copies.folder);
     settled.add(documentId);
     return outcome;
@@ -112,7 +112,7 @@ export function createDrawingPageSetupTransaction({
     await assertCopies(journal, copies);
     const pageIds = journal.pages.map(({ id }) => id);
     if (isCommitMarked || (!isRollbackMarked && (await holds(documentId, targetOf(journal))))) {
-      // A crash from here on must lead to the same decision.
+      // After a crash from here on, the next load must make the same decision.
       await files.write(copies.commitMarker, 'commit');
       await install(documentId, pageIds, { current: copies.after, backup: copies.before });
       await assertHolds(documentId, targetOf(journal));
@@ -146,7 +146,7 @@ export function createDrawingPageSetupTransaction({
     await files.flushFolder(paths.drawingDocumentDir(documentId, rootDir));
   }
 
-  /** Whether the newest version of every file is the wanted one. */
+  /** Returns whether the newest version of every file is the expected one. */
   async function holds(documentId: string, { revision, masterRevision, setup, pages }: DocumentVersion) {
     const { manifest, masterPage } = await storage.readDocumentState(documentId);
     if (manifest?.revision !== revision || masterPage?.revision !== masterRevision) return false;
@@ -161,14 +161,14 @@ export function createDrawingPageSetupTransaction({
     if (!(await holds(documentId, version))) throw codedError('drawing_document_page_setup_recovery_failed');
   }
 
-  /** They show the old page size. */
+  /** Removes the previews, because they show the old page size. */
   async function removePreviews(documentId: string, pageIds: readonly string[]): Promise<void> {
     const previews = [
       paths.drawingDocumentPreviewPath(documentId, rootDir),
       paths.drawingDocumentMasterPreviewPath(documentId, rootDir),
       ...pageIds.map((id) => paths.drawingDocumentPagePreviewPath(documentId, id, rootDir)),
     ];
-    // An old preview is no reason to keep the document closed.
+    // Ignore errors: an old preview must not prevent opening the document.
     await Promise.all(previews.map((file) => localFiles.removeFile(file).catch(() => {})));
   }
 
@@ -187,7 +187,7 @@ export function createDrawingPageSetupTransaction({
     return journal as unknown as PageSetupTransactionJournal;
   }
 
-  /** Checks, before any file of the document is replaced, that both versions are complete and match the journal. */
+  /** Checks that both versions are complete and match the journal, before any file of the document is replaced. */
   async function assertCopies(journal: PageSetupTransactionJournal, copies: TransactionCopies): Promise<void> {
     const { documentId } = journal;
     for (const [copy, version] of [
@@ -262,7 +262,7 @@ function journalOf(before: DocumentHead, after: DocumentHead): PageSetupTransact
     targetMasterRevision: after.masterPage.revision,
     fromSetup: before.manifest.pageSetup,
     toSetup: after.manifest.pageSetup,
-    // The old head may name an older revision of a page than the page itself.
+    // The old manifest may name an older revision than the page itself has.
     pages: after.manifest.pages.map(({ id, revision }) => ({
       id,
       originalRevision: revision - 1,

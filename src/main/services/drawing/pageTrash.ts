@@ -1,6 +1,6 @@
 /**
- * Pages taken out of a document, kept whole in its folder. The head decides where a page belongs: after a crash in the
- * middle of a move, the next load brings the files into line with it.
+ * Deleted pages, stored completely in the document's folder. The manifest decides where a page belongs: after a crash
+ * during a move, the next load moves the files accordingly.
  */
 
 import { assertDrawingPageId } from '../../../shared/drawing/drawingIds.ts';
@@ -17,14 +17,14 @@ import { jsonBytes } from './recordJson.ts';
 export interface DrawingPageTrashInfo {
   documentId: string;
   pageId: string;
-  /** Where the page was. */
+  /** The position of the page in the document. */
   order?: number;
-  /** The page is to be deleted permanently, together with these pictures. */
+  /** True if the page will be deleted permanently, together with these images. */
   hardDelete?: boolean;
   media?: { id: string; fileName: string }[];
 }
 
-/** The record as it is written. The additional fields are never read back. */
+/** The record as it is written. The additional fields are for support and are never read. */
 export interface NewPageTrashInfo extends DrawingPageTrashInfo {
   summary: DrawingPageSummary;
   deletedAt: string;
@@ -46,7 +46,7 @@ export function createDrawingMultiPageTrash({
   files: DrawingFiles;
   storage: DrawingStorage;
 }) {
-  /** Documents whose trash this process has already checked against the head. */
+  /** Documents whose trash this process has already compared with the manifest. */
   const settled = new Set<string>();
 
   async function movePageToTrash(documentId: string, pageId: string, info: NewPageTrashInfo): Promise<void> {
@@ -70,7 +70,7 @@ export function createDrawingMultiPageTrash({
     }
   }
 
-  /** The record stays until `finalizeRestore`, so that a crash before the head is written undoes the restore. */
+  /** The record stays until `finalizeRestore`, so that a crash before the manifest is written undoes the restore. */
   async function restorePageFromTrash(documentId: string, pageId: string): Promise<DrawingPageTrashInfo> {
     settled.delete(documentId);
     const info = await readTrashInfo(documentId, pageId);
@@ -92,7 +92,7 @@ export function createDrawingMultiPageTrash({
     }
   }
 
-  /** Undoes a restore whose head could not be written. */
+  /** Undoes a restore whose manifest could not be written. */
   async function rollbackRestore(documentId: string, pageId: string): Promise<void> {
     for (const { live, trashed } of movesOf(documentId, pageId)) {
       if (!(await localFiles.exists(live))) continue;
@@ -105,7 +105,7 @@ export function createDrawingMultiPageTrash({
     await files.removeFolder(paths.drawingDocumentTrashPageDir(documentId, pageId, rootDir));
   }
 
-  /** Pictures that a trashed page would miss after its restore. */
+  /** Returns the images that a deleted page needs if it is restored. */
   async function referencedMediaIds(
     documentId: string,
     { excludePageIds = [] }: { excludePageIds?: readonly string[] } = {},
@@ -132,7 +132,7 @@ export function createDrawingMultiPageTrash({
     settled.add(manifest.id);
   }
 
-  /** Returns the trash record if the page is to be deleted permanently. */
+  /** Returns the trash record if the page must be deleted permanently. */
   async function reconcilePage({ id: documentId, pages }: DrawingManifest, pageId: string) {
     const folder = paths.drawingDocumentTrashPageDir(documentId, pageId, rootDir);
     if (!(await localFiles.exists(paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir)))) {
@@ -157,7 +157,7 @@ export function createDrawingMultiPageTrash({
     return null;
   }
 
-  /** The new head replaces the backup too: an older one would still list the deleted pages. */
+  /** Writes the new manifest to the backup too, because an older one would still list the deleted pages. */
   async function removeForGood(manifest: DrawingManifest, pages: readonly DrawingPageTrashInfo[]): Promise<void> {
     await storage.writeManifest(manifest);
     await storage.alignManifestBackup(manifest);
@@ -177,7 +177,7 @@ export function createDrawingMultiPageTrash({
     return entries.filter((entry) => entry.isDirectory()).map(({ name }) => assertDrawingPageId(name));
   }
 
-  /** Returns null for a record that is damaged or of another page. */
+  /** Returns null if the record is damaged or belongs to another page. */
   async function readTrashInfo(documentId: string, pageId: string): Promise<DrawingPageTrashInfo | null> {
     const info = await localFiles.readJson(paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir));
     if (!isRecord(info) || info.documentId !== documentId || info.pageId !== pageId) return null;
@@ -220,7 +220,7 @@ export function createDrawingMultiPageTrash({
     finalizeRestore,
     referencedMediaIds,
     reconcileManifest,
-    /** Call it after a change of the head from outside. */
+    /** Call this after other code has changed the manifest. */
     recheck: (documentId: string) => void settled.delete(documentId),
   };
 }

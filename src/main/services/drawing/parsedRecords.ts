@@ -1,8 +1,11 @@
-/** Parsed records by the bytes of their files. Every save reads its document first, and parsing costs far more. */
+/**
+ * Caches parsed records by the bytes of their files. Every save reads its document first, and parsing takes much longer
+ * than comparing bytes.
+ */
 
-/** Of the files whose records are kept. */
+/** The total size of the files whose records are cached. */
 const MAX_BYTES = 64 * 1024 * 1024;
-/** The current file, the backup, and the one that is being written. */
+/** One each for the current file, the backup and the next file. */
 const VERSIONS = 3;
 
 interface Version {
@@ -16,7 +19,7 @@ export interface ParsedRecords {
 }
 
 export function createParsedRecords(maxBytes = MAX_BYTES): ParsedRecords {
-  /** The last key is the one that was used last; of its versions, the last is the newest. */
+  /** Keys are ordered by last use, and the versions of each key by age, the newest last. */
   const records = new Map<string, Version[]>();
   let total = 0;
 

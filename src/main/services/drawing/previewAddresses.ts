@@ -1,6 +1,6 @@
 /**
- * Addresses of preview pictures. Each new picture gets a new address, so that windows do not show the old one. They are
- * cached: every answer holds one for each page, and saves of long documents must stay quick.
+ * Addresses of previews. Each new image gets a new address, so that windows do not show the old one from their cache.
+ * The addresses are cached, because every answer contains one for each page, and saving long documents must stay fast.
  */
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import { drawingDocumentPagePreviewPath, drawingDocumentPagesDir, drawingDocumentPreviewPath } from './drawingPaths.ts';
@@ -19,7 +19,7 @@ export function createPreviewAddresses({
 }) {
   const known = new Map<string, Map<string, string | null>>();
 
-  /** In the order of the ids; null for a page without a preview. */
+  /** Returns one address for each id, or null for a page without a preview. */
   function ofPages(documentId: string, pageIds: readonly string[]): (string | null)[] {
     const addresses = known.get(documentId) ?? new Map<string, string | null>();
     known.set(documentId, addresses);
@@ -48,7 +48,7 @@ export function createPreviewAddresses({
       const documentPreview = drawingDocumentPreviewPath(documentId, rootDir);
       return address ?? (localFiles.existsSync(documentPreview) ? previewFileUrl(documentPreview) : null);
     },
-    /** Call it whenever previews of the document are written, moved or deleted. */
+    /** Call this whenever previews of the document are written, moved or deleted. */
     forget: (documentId: string) => void known.delete(documentId),
   };
 }

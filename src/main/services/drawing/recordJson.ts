@@ -1,4 +1,4 @@
-/** JSON of stored records, made in slices: a page with thousands of strokes would block the event loop. */
+/** Converts stored records to JSON in slices, because a page with thousands of strokes would block the event loop. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
@@ -9,12 +9,12 @@ const SLICE_MS = 8;
 const SLICED_LEVELS = 2;
 const ITEMS_AT_ONCE = 50;
 
-/** How a line begins, or null for JSON without line breaks. */
+/** The indentation at the start of a line, or null for JSON without line breaks. */
 type Indent = string | null;
 
 /**
- * The indented text of a record, or the compact one if only that is within the limit: indentation makes drawn paths three
- * times as long, and a page with many strokes could not be saved.
+ * Returns the record as indented JSON, or as compact JSON if only that is within the limit. Indentation triples the
+ * size of drawn paths, so a page with many strokes could not be saved otherwise.
  */
 export async function recordBytes(record: object, { maxBytes, tooLarge }: { maxBytes: number; tooLarge: string }) {
   const indented = await jsonBytes(record, '');
@@ -24,7 +24,7 @@ export async function recordBytes(record: object, { maxBytes, tooLarge }: { maxB
   return compact;
 }
 
-/** The same bytes as of `JSON.stringify(value, null, 2)`, or without the indentation. Takes plain data only. */
+/** Returns the same bytes as `JSON.stringify(value, null, 2)`, or as without indentation. Accepts plain data only. */
 export async function jsonBytes(value: object, indent: Indent = ''): Promise<Buffer> {
   const chunks: Buffer[] = [];
   let texts: string[] = [];
@@ -44,7 +44,7 @@ function* jsonTexts(value: unknown, indent: Indent, levels: number): Generator<s
   const end = indent === null ? '' : `\n${indent}`;
   if (Array.isArray(value) && value.length > ITEMS_AT_ONCE) {
     for (const [index, items] of slicesOf(value, ITEMS_AT_ONCE).entries()) {
-      // Without the brackets of the slice.
+      // Leave out the brackets of the slice.
       yield (index ? ',' : '[') + jsonText(items, indent).slice(1, -1 - end.length);
     }
     yield `${end}]`;
@@ -65,6 +65,6 @@ function* jsonTexts(value: unknown, indent: Indent, levels: number): Generator<s
 
 function jsonText(value: unknown, indent: Indent): string {
   if (indent === null) return JSON.stringify(value);
-  // A line break in a text is escaped, so every raw one belongs to the layout.
+  // Line breaks inside strings are escaped, so every real one belongs to the layout.
   return JSON.stringify(value, null, 2).replaceAll('\n', `\n${indent}`);
 }

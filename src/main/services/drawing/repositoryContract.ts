@@ -1,4 +1,4 @@
-/** The drawing documents of one account in one space; `drawingRepository.ts` puts it together. */
+/** The interface of the drawing documents of one account in one space. `drawingRepository.ts` implements it. */
 import type {
   DrawingDocumentListEntry,
   DrawingDocumentSummaryRow,
@@ -9,7 +9,7 @@ import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import type { PreviewSource } from './drawingPreviews.ts';
 import type { DrawingStorage } from './drawingStorageContract.ts';
 
-/** Requests come from windows: every operation checks its own fields. Failures carry a snake_case code. */
+/** Requests come from windows, so every operation validates its own fields. Errors have a snake_case code. */
 type Operation<Result = PublicDrawingDocument> = (input: LooseRecord) => Promise<Result>;
 
 export interface DrawingRepository {
@@ -19,7 +19,7 @@ export interface DrawingRepository {
   /** Copies the document `cloneDocumentFromId` of the same account and space. */
   cloneDocument: Operation;
   load(documentId: unknown, options?: { pageId?: unknown }): Promise<PublicDrawingDocument>;
-  /** Both newest first. */
+  /** Both lists are sorted by date, newest first. */
   list(): Promise<DrawingDocumentListEntry[]>;
   summaries(): Promise<DrawingDocumentSummaryRow[]>;
   /** `deleted` is false if there was no such document. */
@@ -46,15 +46,15 @@ export interface DrawingRepository {
     input: LooseRecord,
     bytes: Uint8Array | null,
   ): Promise<{ document: PublicDrawingDocument; media: DrawingOverlayMediaEntry; buffer: Uint8Array }>;
-  /** The picture of a page as a window has drawn it. */
+  /** Saves the image of a page that a window has rendered. */
   writePagePreview(documentId: string, pageId: string, picture: PreviewSource): Promise<void>;
   readOverlayMedia: Operation<{ media: DrawingOverlayMediaEntry; buffer: Uint8Array }>;
 
-  /** False only if no version of the document can be read, older formats and backups included. */
+  /** Returns false only if no version of the document can be read, including older formats and backups. */
   hasLocalCopy(documentId: string): Promise<boolean>;
   /**
-   * Runs a task that reads or writes the files of a document, while nobody else does. A change of the page size that a
-   * crash cut short is settled first, so that it cannot roll back what the task writes. Not re-entrant.
+   * Runs a task that reads or writes the files of a document, with exclusive access. An interrupted change of the page
+   * size is completed or undone first, so that it can't overwrite what the task writes. Not re-entrant.
    */
   withDocument<Result>(documentId: string, task: (document: LockedDrawingDocument) => Promise<Result>): Promise<Result>;
 }
@@ -62,8 +62,8 @@ export interface DrawingRepository {
 export interface LockedDrawingDocument {
   storage: DrawingStorage;
   /**
-   * As `DrawingRepository.cloneDocument`, for a source that this task has locked. `documentId`: the id of the copy, for
-   * a caller that has to recognize it after a crash. A copy with a readable head is complete.
+   * Like `DrawingRepository.cloneDocument`, for a source that this task has locked. `documentId` is the id of the copy,
+   * for callers that must recognize it after a crash. A copy with a readable manifest is complete.
    */
   cloneDocument(input: LooseRecord, options?: { documentId?: string }): Promise<PublicDrawingDocument>;
 }

@@ -1,4 +1,7 @@
-/** What the operations of a drawing repository share: one document at a time, read whole before anything changes. */
+/**
+ * Helpers that the operations of a drawing repository share. They lock one document at a time and read it completely
+ * before anything changes.
+ */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
@@ -11,7 +14,7 @@ import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import type { DrawingFiles } from './drawingFiles.ts';
 import type { DrawingStorage } from './drawingStorageContract.ts';
 
-/** Records are shared with the storage's cache: build new ones, never change these. */
+/** The storage's cache shares these records, so never change them; build new ones. */
 export interface OpenDrawingDocument {
   manifest: DrawingManifest;
   masterPage: DrawingMasterPage;
@@ -25,11 +28,11 @@ export interface RepositoryKit {
   localFiles: LocalFileStorage;
   files: DrawingFiles;
   storage: DrawingStorage;
-  /** Not re-entrant: a task that has the lock calls `open`. It gets the checked id. */
+  /** Not re-entrant: a task that has the lock calls `open`. The task gets the validated id. */
   withDocumentLock<Result>(documentId: unknown, task: (documentId: string) => Promise<Result>): Promise<Result>;
-  /** Settles what a crash left, then reads the newest head with its master page. */
+  /** Completes or undoes interrupted operations, then reads the newest manifest with its master page. */
   openHead(documentId: string): Promise<Omit<OpenDrawingDocument, 'page'>>;
-  /** As `openHead`, with one page: the first if none is named. */
+  /** Like `openHead`, with one page: the first one if no id is given. */
   open(documentId: string, pageId: unknown): Promise<OpenDrawingDocument>;
   publicDocument(document: OpenDrawingDocument): PublicDrawingDocument;
 }
@@ -42,7 +45,7 @@ const REVISION_CODES = {
   master: { missing: 'drawing_document_master_revision_required', other: 'drawing_document_master_revision_conflict' },
 };
 
-/** Refuses a caller that holds an older version: its save would undo newer ones. */
+/** Throws if the caller has an older version, because its save would undo newer changes. */
 export function assertRevisions(...checks: [kind: keyof typeof REVISION_CODES, expected: unknown, stored: number][]) {
   for (const [kind, expected] of checks) {
     if (!Number.isInteger(finiteNumberOf(expected))) throw codedError(REVISION_CODES[kind].missing);
@@ -52,7 +55,7 @@ export function assertRevisions(...checks: [kind: keyof typeof REVISION_CODES, e
   }
 }
 
-/** The next version of a head. What the changes do not name stays. */
+/** Returns the next version of a manifest. Fields that are not in the changes stay the same. */
 export function nextManifest(
   manifest: DrawingManifest,
   changes: LooseRecord,
@@ -61,7 +64,7 @@ export function nextManifest(
   return normalizeManifest(changes, { previous: manifest, incrementRevision: true, now });
 }
 
-/** Returns true if the write failed but took effect all the same, so that the change counts as done. */
+/** Returns true if the write failed but took effect anyway, so that the change counts as done. */
 export async function commitManifest(storage: DrawingStorage, manifest: DrawingManifest): Promise<boolean> {
   return committed(
     () => storage.writeManifest(manifest),
@@ -71,8 +74,8 @@ export async function commitManifest(storage: DrawingStorage, manifest: DrawingM
 }
 
 /**
- * For changes that also move files. If it fails, the old head is still the newest, and the caller moves the files back.
- * Returns true if the write failed but took effect all the same.
+ * For changes that also move files. If it throws, the old manifest is still the newest one, and the caller moves the
+ * files back. Returns true if the write failed but took effect anyway.
  */
 export async function commitOrDiscardManifest(storage: DrawingStorage, manifest: DrawingManifest): Promise<boolean> {
   try {
@@ -85,7 +88,7 @@ export async function commitOrDiscardManifest(storage: DrawingStorage, manifest:
   }
 }
 
-/** As `commitManifest`. */
+/** Like `commitManifest`, for a page. */
 export async function commitPage(
   storage: DrawingStorage,
   page: DrawingPage,
@@ -99,8 +102,8 @@ export async function commitPage(
 }
 
 /**
- * Handles several pages at once, because flushing takes most of the time of a write, and never holds all of them in
- * memory. It waits for every task even if one fails: nothing may write on after its operation has ended.
+ * Processes several pages in parallel, because flushing takes most of the time of a write, but never loads all pages at
+ * once. It waits for every task even if one fails, so that nothing is written after the operation has ended.
  */
 export async function mapPages<Page, Result>(
   pages: readonly Page[],

@@ -39,7 +39,7 @@ export function createDrawingMultiPageSaveOperations({
         );
         const now = new Date().toISOString();
         const page = await nextPage(opened, input, now);
-        // Build the head before writing the page: if its title is refused, the page must stay as it was.
+        // Build the manifest before writing the page: if its title is refused, the page must not change.
         const head = { ...headFields(input), pages: pagesWith(manifest, page), lastOpenedAt: now };
         const next = nextManifest(manifest, head, now);
         const isPageRecovered = await commitPage(storage, page, manifest);
@@ -47,7 +47,7 @@ export function createDrawingMultiPageSaveOperations({
         return publicDocument({ ...opened, manifest: next, page, recovered: isPageRecovered || isHeadRecovered });
       }),
 
-    /** The document keeps its revision, so that windows can save several pages side by side. */
+    /** The document keeps its revision, so that windows can save several pages in parallel. */
     savePage: (input) =>
       withDocumentLock(input.id, async (documentId) => {
         const pageId = assertDrawingPageId(input.pageId);
@@ -61,7 +61,7 @@ export function createDrawingMultiPageSaveOperations({
           await storage.writeManifest(summarized);
           return publicDocument({ ...opened, manifest: summarized, page, recovered });
         } catch (error) {
-          // The page itself is safe, and its next save brings the list of pages up to date.
+          // The page itself is saved, and its next save updates the list of pages.
           const pageSummaryError = messageOf(error) || 'drawing_document_page_summary_save_failed';
           return { ...publicDocument({ ...opened, page, recovered: true }), pageSummaryError };
         }
@@ -84,7 +84,7 @@ export function createDrawingMultiPageSaveOperations({
         );
         assertOverlayMediaReferences(masterPage.overlayJson, manifest.overlayMedia);
         const next = nextManifest(manifest, { ...headFields(input), masterPage: masterSummary(masterPage) }, now);
-        // The head comes last: until then, the old one goes with the old master page, which is kept as a backup.
+        // Write the manifest last: until then, the old manifest uses the old master page, which is kept as a backup.
         await storage.writeMaster(masterPage, manifest.pageSetup);
         const recovered = await commitMasterHead(opened, next);
         return publicDocument({ ...opened, manifest: next, masterPage, recovered });
@@ -97,7 +97,7 @@ export function createDrawingMultiPageSaveOperations({
     } catch (error) {
       const state = await storage.readDocumentState(next.id).catch(() => null);
       if (state?.manifest?.revision !== manifest.revision) throw codedError('drawing_document_commit_state_uncertain');
-      // The old head is in force. The next write of the master page does this as well, should it fail here.
+      // The old manifest is still valid. If this fails, the next write of the master page repeats it.
       await storage.writeMaster(masterPage, manifest.pageSetup).catch(() => {});
       throw error;
     }

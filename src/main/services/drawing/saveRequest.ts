@@ -1,4 +1,4 @@
-/** Finds the operation that a save request asks for, and writes the preview that comes with it. */
+/** Finds the operation for a save request, and writes the preview that the request contains. */
 import type { DrawingDocumentAnswer, DrawingDocumentSaved } from '../../../shared/channels/drawingDocument.ts';
 import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
@@ -8,7 +8,7 @@ import type { DrawingRepository } from './repositoryContract.ts';
 import { assertRevisions } from './repositoryKit.ts';
 
 type Saved = { document: PublicDrawingDocument } & Omit<DrawingDocumentSaved, keyof DrawingDocumentAnswer>;
-/** The operations that answer the document alone. */
+/** The operations whose answer is only the document. */
 type DocumentOperation = {
   [Name in keyof DrawingRepository]: DrawingRepository[Name] extends DrawingRepository['save'] ? Name : never;
 }[keyof DrawingRepository];
@@ -16,7 +16,7 @@ type SaveOperation = (repository: DrawingRepository, payload: LooseRecord) => Pr
 
 const SAVE_PREVIEW = 'save-preview';
 
-/** By the `operation` of a save request. */
+/** Selected by the `operation` field of a save request. */
 const SAVE_OPERATIONS: Readonly<Record<string, SaveOperation>> = {
   '': documentOf('save'),
   'save-page': documentOf('savePage'),
@@ -50,7 +50,7 @@ export function needsAllPages({ operation }: LooseRecord): boolean {
   return NEED_ALL_PAGES.includes(operation);
 }
 
-/** Anything else has to reach the server. */
+/** Returns whether the request saves only a preview. Everything else must be sent to the server. */
 export function savesOnlyPreview({ operation }: LooseRecord): boolean {
   return operation === SAVE_PREVIEW;
 }
@@ -71,7 +71,7 @@ export async function saveRequested(
   };
 }
 
-/** Writes the picture that came with a document, and reads the document again, which then has the new addresses. */
+/** Writes the image that was sent with a document, and reads the document again to get the new preview addresses. */
 export async function attachPreview(
   repository: DrawingRepository,
   document: PublicDrawingDocument,

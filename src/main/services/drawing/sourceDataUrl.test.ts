@@ -3,7 +3,7 @@ import { decodeSourceDataUrl } from './sourceDataUrl.ts';
 
 const PNG = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10, 0]);
 
-test('a data URL is read in any letter case and with line breaks', async () => {
+test('reads a data URL in any letter case and with line breaks', async () => {
   const url = `DATA:IMAGE/PNG;BASE64,${PNG.toString('base64').replace(/(.{5})/g, '$1\r\n')}`;
   expect(await decodeSourceDataUrl(url)).toEqual({ bytes: PNG, mimeType: 'image/png', extension: 'png' });
 });

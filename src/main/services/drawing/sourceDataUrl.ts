@@ -1,4 +1,7 @@
-/** Pictures that windows send as data URLs, decoded in slices: they can hold a quarter of a gigabyte. */
+/**
+ * Decodes images that windows send as data URLs. This is done in slices, because they can contain a quarter of a
+ * gigabyte.
+ */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { hasImageMagicForMime } from '../../../shared/assets/imageSignatures.ts';
 import {
@@ -25,7 +28,7 @@ export async function decodeSourceDataUrl(dataUrl: unknown): Promise<DecodedPict
   return { bytes, mimeType, extension: sourceExtension(mimeType) };
 }
 
-/** Removes line breaks, and refuses padding anywhere but at the end. */
+/** Removes line breaks, and throws if there is padding anywhere except at the end. */
 async function base64Of(text: string): Promise<string> {
   const lines: string[] = [];
   for (let start = 0; start < text.length; start += SLICE_BYTES) {

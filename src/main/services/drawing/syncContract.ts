@@ -1,7 +1,8 @@
 /**
- * How the server sync of drawing documents and the store work together. The coordinator calls `DrawingServerSync`
- * around every local change; the sync reaches local documents only through `ScopedDrawingRepository` and
- * `runExclusive`.  Locks of one document are always taken in this order, and none of them twice: the sync's own queue,
+ * The contract between the server sync of drawing documents and the local repository. The coordinator calls
+ * `DrawingServerSync` around every local change. The sync accesses local documents only through
+ * `ScopedDrawingRepository` and `runExclusive`.
+ * Locks of one document must always be taken in this order, and none of them twice: the sync's own queue,
  * `runExclusive` (the coordinator's queue), `repository.withDocument`.
  */
 import type { DrawingDocumentCalls } from '../../../shared/channels/drawingDocument.ts';
@@ -13,9 +14,9 @@ import type { DrawingRepository } from './repositoryContract.ts';
 
 /** The account and space of one request, as the coordinator captured them. */
 export interface ScopedDrawingRepository {
-  /** `repository.rootDir` holds the document folders of this account and space. */
+  /** `repository.rootDir` contains the document folders of this account and space. */
   repository: DrawingRepository;
-  /** Null only in tests that bring a repository of their own. */
+  /** Null only in tests that provide their own repository. */
   scope: DrawingAccountScope | null;
   operationPrefix: string;
 }
@@ -28,7 +29,7 @@ export interface DrawingServerSyncOptions {
     documentId: string,
     task: () => Promise<Result>,
   ): Promise<Result>;
-  /** Sends a status to every window. Never fails. */
+  /** Sends a status to every window. Never throws. */
   notify(status: DrawingServerStatus): void;
 }
 
@@ -37,26 +38,27 @@ export type CreateDrawingServerSync = (options: DrawingServerSyncOptions) => Dra
 export type SyncReply<Fields = unknown> = ({ ok: true } & Fields) | { ok: false; error?: string };
 
 export interface DrawingServerSync {
-  /** Names this process as the holder of edit leases. */
+  /** Identifies this process as the holder of edit leases. */
   readonly sessionId: string;
 
   /**
-   * Inside `runExclusive`, before every local write. Resolves once the document is durably marked as changed: marked
-   * after the reply, a crash would leave saved edits looking sent. A failure is ignored and never refuses the save.
+   * Called inside `runExclusive`, before every local write. Resolves once the document is persisted as changed: if that
+   * happened only after the reply, a crash would make saved edits look sent. Errors are ignored and never refuse the
+   * save.
    */
   noteLocalWrite(scoped: ScopedDrawingRepository, documentId: string): Promise<void>;
-  /** After a save or a media import, in the background. */
+  /** Called in the background after a save or a media import. */
   afterLocalSave(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
-  /** Before the reply of a create: resolves once the document is durably linked. The push comes later. */
+  /** Called before the reply to a create. Resolves once the link is persisted. The push follows later. */
   afterLocalCreate(scoped: ScopedDrawingRepository, documentId: string, boardId: string | null): Promise<unknown>;
 
-  /** Before a document is loaded. Fails only if there is no local copy and none could be fetched. */
+  /** Called before a document is loaded. Throws only if there is no local copy and none could be downloaded. */
   prepareOpen(scoped: ScopedDrawingRepository, documentId: string, pageId: string | null): Promise<unknown>;
-  /** Before a change that needs every page: a document from the server arrives page by page. */
+  /** Called before a change that needs every page, because a document from the server is downloaded page by page. */
   fetchAllPages(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
-  /** After an opening that failed: fetches the pages again of which no file can be read. */
+  /** Called after a document could not be opened. Downloads the pages again that have no readable file. */
   restoreDamagedPages(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
-  /** Begins to download the pictures that this computer lacks, unless that is happening already. */
+  /** Starts downloading the images that are missing on this computer, unless that is already running. */
   fetchMissingMedia(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
   serverOnlyDocuments(
     scoped: ScopedDrawingRepository,
@@ -64,22 +66,25 @@ export interface DrawingServerSync {
     options: { boardId: string | null },
   ): Promise<ServerOnlyDrawingDocument[]>;
 
-  /** Before a delete into the project trash: sends what the server lacks. */
+  /** Called before a document is moved to the project trash. Sends the changes that the server lacks. */
   prepareTrash(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
-  /** Inside `runExclusive`. True: the deletion is recorded for the server, and the local folder may go. */
+  /**
+   * Called inside `runExclusive`. Returns true if the deletion is recorded for the server, so that the local folder may
+   * be removed.
+   */
   beforeLocalDelete(
     scoped: ScopedDrawingRepository,
     documentId: string,
     options: { onlyIfRestorable: boolean },
   ): Promise<boolean>;
   /**
-   * Inside `runExclusive`, when the local folder could not be removed although `beforeLocalDelete` answered true: takes
-   * the deletion back, or the server copy of a document that still exists would go to the trash.
+   * Called inside `runExclusive` if the local folder could not be removed after `beforeLocalDelete` returned true.
+   * Withdraws the deletion. Otherwise the server copy of a document that still exists would be moved to the trash.
    */
   withdrawLocalDelete(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
   afterLocalDelete(scoped: ScopedDrawingRepository): Promise<unknown>;
 
-  /** Inside `runExclusive`. */
+  /** Called inside `runExclusive`. */
   restoreFromTrash(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply>;
   copyDocument(
     scoped: ScopedDrawingRepository,
@@ -89,11 +94,11 @@ export interface DrawingServerSync {
   linkDocument(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply>;
   serverStatus(scoped: ScopedDrawingRepository, documentId: string): Promise<DrawingServerStatus>;
 
-  /** A window edits the document. */
+  /** Called when a window edits the document. */
   holdLease(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
-  /** No window on this computer edits the document any more. Unsent edits are sent first. */
+  /** Called when no window on this computer edits the document any more. Unsent edits are sent first. */
   dropLease(documentId: string): Promise<unknown>;
-  /** The program is about to end: sends saved edits that are still waiting for others. */
+  /** Called before the program ends. Sends saved edits that are still waiting. */
   flush(): Promise<unknown>;
 }
 
@@ -101,7 +106,7 @@ type DraftOperation<Name extends 'list' | 'claim' | 'release' | 'finish' | 'disc
   payload: unknown,
 ) => Promise<DrawingDocumentCalls[`drawing-document:ai-draft-${Name}`]['answer']>;
 
-/** The AI slide drafts that wait on the server. Every operation answers its channel and never fails. */
+/** The AI slide drafts on the server. Every operation returns an answer for its channel and never throws. */
 export interface MarkupAiDrafts {
   list: DraftOperation<'list'>;
   claim: DraftOperation<'claim'>;

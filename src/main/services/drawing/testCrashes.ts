@@ -1,5 +1,6 @@
 /**
- * For tests: kills the store at a chosen file step, as the end of the process would, and looks at what the disk holds.
+ * For tests: interrupts the repository at a chosen file operation, as if the process had ended, and checks the files on
+ * disk.
  */
 import { cpSync, existsSync, mkdtempSync, readdirSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -14,20 +15,20 @@ import type { DrawingRepository } from './repositoryContract.ts';
 
 export interface CrashScenario {
   name: string;
-  /** Holds the documents; never changed. */
+  /** The folder with the documents. It is never changed. */
   template: string;
-  /** A crash may leave the new page in a document that is otherwise as before. */
+  /** True if a crash may leave the new page in a document that is otherwise unchanged. */
   mayMix?: boolean;
-  /** Changes the documents of a folder once. */
+  /** Changes the documents in a folder once. */
   operate(repository: DrawingRepository): Promise<unknown>;
 }
 
-/** The end of the process, or a step that the system refuses, as on a full disk. */
+/** The end of the process, or an operation that the system refuses, for example because the disk is full. */
 export type Interruption = 'kill' | 'failure';
 
 type Random = () => number;
 
-/** The same numbers for the same seed. */
+/** Returns the same numbers for the same seed. */
 export function seededRandom(seed: number): Random {
   let state = seed;
   return () => {
@@ -37,8 +38,9 @@ export function seededRandom(seed: number): Random {
 }
 
 /**
- * Interrupts the operation at some of its file steps, each time on a fresh copy of the folder, and opens the documents
- * again. They must be as before the operation or as after it; once it had answered that it is done, only as after it.
+ * Interrupts the operation at some of its file operations, each time on a fresh copy of the folder, and opens the
+ * documents again. They must be in the state before or after the operation, and only after it if the operation had
+ * already reported success.
  */
 export async function interruptAtSteps(
   { name, template, operate, mayMix = false }: CrashScenario,
@@ -95,7 +97,7 @@ export async function interruptAtSteps(
 
   async function expectedNext(rootDir: string): Promise<typeof first> {
     const after = withCopy(rootDir, async (copy) => {
-      // There may be nothing left to do, such as a page that is restored already.
+      // This may fail because nothing is left to do, for example if a page is already restored.
       await operate(openForTest(copy)).catch(() => {});
       return contentOf(copy);
     });
@@ -103,7 +105,7 @@ export async function interruptAtSteps(
   }
 }
 
-/** A file layer that never answers again after the crash. What was not flushed by then is damaged. */
+/** Creates a file layer that never answers after the crash. Data that was not flushed before is damaged. */
 export function createCrashingFiles(
   random: Random,
   crashAt = Number.POSITIVE_INFINITY,
@@ -187,7 +189,7 @@ export function createCrashingFiles(
       return Object.assign(handle, {
         close: () => (closeOpenFiles.delete(close) && !isCrashed ? close() : never<void>()),
         writeFile: (data: Uint8Array) => step(() => writeFile(data)),
-        // The test needs no real flush, which takes most of the time.
+        // The test needs no real flush, which would take most of the time.
         sync: () => (isWritten ? step(async () => void unflushed.delete(file)) : read(async () => {})),
       });
     },
@@ -195,7 +197,7 @@ export function createCrashingFiles(
   return { files, crashed, steps: () => steps };
 }
 
-/** Everything that a user would see, one line for each head and page, without the ids that an operation makes up. */
+/** Returns everything that a user would see, with one line for each manifest and page, and without generated ids. */
 async function contentOf(rootDir: string): Promise<string[]> {
   return withCopy(rootDir, async (copy) => {
     const repository = openForTest(copy);
@@ -225,7 +227,7 @@ function pageContentOf({ page }: PublicDrawingDocument): object {
   return { title, canvasBackground, overlayJson, measure, importBatchId, canvasWidth };
 }
 
-/** As after a start of the program. Without real flushes, which would take most of the time. */
+/** Opens the folder like a new start of the program, but without real flushes, which would take most of the time. */
 export function openForTest(rootDir: string): DrawingRepository {
   return createDrawingMultiPageRepository({ rootDir, localFiles: createCrashingFiles(Math.random).files });
 }
@@ -234,7 +236,7 @@ function isSame(first: readonly string[], second: readonly string[]): boolean {
   return first.length === second.length && first.every((line, position) => line === second[position]);
 }
 
-/** A document that opens must take the next save as well. */
+/** Checks that a document that can be opened can also be saved. */
 async function assertWritable(rootDir: string): Promise<void> {
   await withCopy(rootDir, async (copy) => {
     const repository = openForTest(copy);

@@ -1,4 +1,4 @@
-/** For tests: documents with something of everything, and every operation that changes them. */
+/** For tests: documents with every kind of content, and all operations that change them. */
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -23,7 +23,7 @@ export function newRoot(): string {
   return mkdtempSync(join(tmpdir(), 'drawings-'));
 }
 
-/** The revisions that the next change of a document must name. */
+/** Returns the revisions that the next change of a document must contain. */
 export function latest({ id, revision, pageRevision, masterPage }: PublicDrawingDocument) {
   return {
     id,
@@ -33,7 +33,7 @@ export function latest({ id, revision, pageRevision, masterPage }: PublicDrawing
   };
 }
 
-/** Three pages with a placed picture, one page in the trash, and two imported ones. */
+/** Creates three pages with a placed image, one page in the trash, and two imported pages. */
 export async function createRichDocument(rootDir: string) {
   const repository = openForTest(rootDir);
   let document = await repository.create({ title: 'Plan', overlayJson: textOverlay('ground floor') });
@@ -55,7 +55,7 @@ export async function createRichDocument(rootDir: string) {
   return { id: document.id, deletedPageId: deleted.deletedPageId };
 }
 
-/** A single-page document around a picture, as releases before the multi-page form wrote it. */
+/** Writes a single-page document with an image in the format of older releases. */
 export async function writeOldDocument(rootDir: string, id = 'drawing_old'): Promise<void> {
   const folder = join(rootDir, id);
   mkdirSync(folder, { recursive: true });

@@ -8,11 +8,11 @@ const picture = (width: number, height: number) =>
     .png()
     .toBuffer();
 
-test('a sound picture has its size', async () => {
+test('returns the size of an intact image', async () => {
   expect(await validateDecodedImage(decodeSourceBuffer(await picture(30, 20)))).toEqual({ width: 30, height: 20 });
 });
 
-test('damaged and oversized pictures are refused', async () => {
+test('refuses damaged and oversized images', async () => {
   const whole = decodeSourceBuffer(await picture(300, 200));
   const cut = { ...whole, bytes: whole.bytes.subarray(0, 60) };
   await expect(validateDecodedImage(cut)).rejects.toThrow('drawing_document_source_decode_failed');

@@ -1,4 +1,4 @@
-/** Opens a picture whole before a drawing document keeps it: damage may stand anywhere in the file. */
+/** Decodes an image completely before a drawing document stores it, because any part of the file may be damaged. */
 import {
   type DecodedPicture,
   MAX_CANVAS_EDGE,
@@ -10,7 +10,7 @@ import { imageWork, loadImageLibrary } from '../file/assets/images/imageLibrary.
 
 const DECODING = { failOn: 'error', limitInputPixels: MAX_SOURCE_PIXELS } as const;
 
-/** The size of the stored pixels, before any turn that the file asks for. */
+/** Returns the size of the stored pixels, before applying the EXIF orientation. */
 export async function validateDecodedImage({
   bytes,
   mimeType,
@@ -30,7 +30,7 @@ async function decode(bytes: Uint8Array) {
   const openImage = await loadImageLibrary();
   try {
     const header = await openImage(bytes, DECODING).metadata();
-    // Computing them reads every pixel.
+    // Computing the statistics reads every pixel.
     await imageWork.run(() => openImage(bytes, DECODING).stats());
     return header;
   } catch (cause) {

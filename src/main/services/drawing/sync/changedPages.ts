@@ -1,10 +1,10 @@
-/** Which pages a save has to send, and what the server will hold of every page afterwards. */
+/** Determines which pages a save must send, and what the server will have of every page afterwards. */
 import type { LocalContent } from './localContent.ts';
 import { type DrawingServerSyncState, type SyncedPage, syncedHash } from './syncState.ts';
 
 export interface PageChange {
   pageId: string;
-  /** The page's revision on the server that the change starts from; 0 for a page that the server has never had. */
+  /** The page's revision on the server on which the change is based; 0 for a page that the server does not have yet. */
   baseRevision: number;
   deleted?: true;
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { pageHash, stableJson, storable } from './contentHashes.ts';
 
-test('content has one hash, whatever its version, its zoom and the order of its keys', async () => {
+test('gives the same content the same hash, whatever its revision, zoom and key order', async () => {
   const page = { id: 'page_1', overlayJson: { objects: [{ type: 'rect', left: 1.5 }, null], background: null } };
   const same = { overlayJson: { background: null, objects: [{ left: 1.5, type: 'rect' }, undefined] }, id: 'page_1' };
   const hash = await pageHash(page);
@@ -10,7 +10,7 @@ test('content has one hash, whatever its version, its zoom and the order of its 
   expect(await pageHash({ ...page, overlayJson: { objects: [null, { type: 'rect', left: 1.5 }] } })).not.toBe(hash);
 });
 
-test('texts that the database refuses count as what is stored of them', () => {
+test('hashes texts with characters that the database refuses as they will be stored', () => {
   const typed = { text: 'a\0b\ud83d', emoji: '🪑' };
   const { content } = storable(typed);
   expect(content).toEqual({ text: 'ab', emoji: '🪑' });

@@ -1,6 +1,6 @@
 /**
- * Hashes by which the same content is recognized on two computers, whatever their revisions, times and key order. They are
- * compared with stored ones and never sent.
+ * Hashes that recognize the same content on two computers, whatever its revisions, times and key order. They are
+ * compared with stored hashes and never sent.
  */
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -9,10 +9,10 @@ import { cleanJsonText, cleanText } from '../../../../shared/records/cleanText.t
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 
 const SLICE_MS = 8;
-/** A page holds an overlay, that a list, and that the drawn objects. */
+/** A page contains an overlay, which contains a list, which contains the drawn objects. */
 const DRAWN_OBJECTS_DEPTH = 3;
 
-/** What the server gets of a head: when this computer opened the document is nobody else's business. */
+/** Returns the manifest for the server, without the time at which the document was last opened on this computer. */
 export function serverManifest({
   lastOpenedAt: _,
   ...manifest
@@ -20,15 +20,15 @@ export function serverManifest({
   return manifest;
 }
 
-/** Without the pen: a document in which somebody only chose another color must not end in a conflict copy. */
+/** Ignores the selected pen, so that choosing another color does not cause a conflict copy. */
 export function manifestHash(manifest: DrawingManifest): string {
   const { revision, updatedAt, lastOpenedAt, masterPage, unsaved, editorState, pages, ...content } = manifest;
   return hashOf({ ...content, pages: pages.map(withoutVersion) });
 }
 
 /**
- * Of a page or the master page, without its zoom. Thousands of strokes are hashed in slices, so that the program goes on
- * meanwhile.
+ * Hashes a page or the master page without its zoom. Thousands of strokes are hashed in slices, so that the event loop
+ * is not blocked.
  */
 export async function pageHash(body: object): Promise<string> {
   const { viewport, ...content } = withoutVersion(body);
@@ -43,12 +43,12 @@ export async function pageHash(body: object): Promise<string> {
   return hash.digest('hex');
 }
 
-/** Of a whole document: its head and every page by the page's id. */
+/** Hashes a whole document: its manifest, and every page with its id. */
 export function contentHash(manifest: string, pages: ReadonlyMap<string, string>): string {
   return hashOf({ manifest, pages: Object.fromEntries(pages) });
 }
 
-/** The same text for the same content: keys in order, and none for an absent value. */
+/** Returns the same text for the same content: keys are sorted, and undefined values are omitted. */
 export function stableJson(value: unknown): string {
   if (typeof value === 'string') return JSON.stringify(cleanText(value));
   if (typeof value === 'number' && Number.isFinite(value)) return String(value);
@@ -59,7 +59,7 @@ export function stableJson(value: unknown): string {
     .join(',')}}`;
 }
 
-/** The text of `stableJson`, cut between the members of the outer levels. */
+/** Yields the text of `stableJson` in parts, split between the members of the outer levels. */
 function* jsonParts(value: unknown, depth: number): Generator<string> {
   if (depth === 0 || typeof value !== 'object' || value === null) {
     yield stableJson(value);
@@ -86,7 +86,7 @@ function presentKeys(record: LooseRecord): string[] {
     .sort();
 }
 
-/** The content as the server can keep it, and its length as JSON. */
+/** Returns the content as the server can store it, and its length as JSON. */
 export function storable<Content>(content: Content): { content: Content; chars: number } {
   const json = JSON.stringify(content);
   const clean = cleanJsonText(json);

@@ -1,4 +1,7 @@
-/** Kills the program at the file steps of a sync. The next start must open the document and finish the work, once. */
+/**
+ * Kills the program at the file steps of a sync. The next start must open the document and complete the work exactly
+ * once.
+ */
 import { cpSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../../../../desktop/testFolders.ts';
@@ -26,7 +29,7 @@ beforeEach(async () => {
 });
 afterEach(() => vi.useRealTimers());
 
-/** Runs the work again and again, killed at one file step after another, and each time starts in the same folder. */
+/** Repeats the work, killed at one file step after another, and each time starts in the same folder. */
 async function killAtSteps(
   template: string,
   work: (computer: TestComputer) => Promise<unknown>,
@@ -45,7 +48,7 @@ async function killAtSteps(
   }
 }
 
-test('a conflict copy is made once, however often the program ends on the way', async () => {
+test('makes a conflict copy once, however often the program is killed meanwhile', async () => {
   await first.write(id, 'newer');
   await first.push(id);
   await second.write(id, 'mine');
@@ -61,11 +64,11 @@ test('a conflict copy is made once, however often the program ends on the way', 
     expect(added.map(([, { manifest }]) => manifest.title)).toEqual([COPY]);
     for (const [key] of added) server.documents.delete(key);
   };
-  // The copying itself takes most of the steps.
+  // Copying takes most of the steps.
   await killAtSteps(second.rootDir, open, check, 4);
 });
 
-test('server content that was half written is no local edit', async () => {
+test('does not treat partly written server content as a local edit', async () => {
   await first.write(id, 'newer');
   const [, page] = (await first.repository.load(id)).pages;
   await first.write(id, 'newer as well', page?.id);
@@ -78,7 +81,7 @@ test('server content that was half written is no local edit', async () => {
   });
 });
 
-test('an edit reaches the server once', async () => {
+test('sends an edit to the server once', async () => {
   await second.write(id, 'mine');
   const revision = server.documents.get(id)?.revision ?? 0;
   const stored = structuredClone(server.documents.get(id));

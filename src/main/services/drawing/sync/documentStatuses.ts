@@ -1,4 +1,4 @@
-/** The last known server state of each document, which every window is told of. */
+/** Remembers the last known server state of each document, and sends every change to all windows. */
 import type { DrawingServerState, DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import { errorCode } from './syncCodes.ts';
 import type { DrawingServerSyncState } from './syncState.ts';
@@ -25,7 +25,7 @@ export function createDocumentStatuses(notify: (status: DrawingServerStatus) => 
     isShown: (documentId: string, ...states: DrawingServerState[]) =>
       states.some((state) => state === statuses.get(documentId)?.state),
     forget: (documentId: string) => void statuses.delete(documentId),
-    /** Goes with every later status of the document, until `forgetConflict`. */
+    /** These fields are added to every later status of the document, until `forgetConflict`. */
     setConflict: (documentId: string, copy: { id: string; title: string }) =>
       void conflicts.set(documentId, { conflictCopyId: copy.id, conflictCopyTitle: copy.title }),
     conflictOf: (documentId: string) => conflicts.get(documentId),

@@ -26,7 +26,7 @@ const textsOnServer = () =>
     return [manifest.title, JSON.stringify(page?.body).match(/"text":"([^"]*)"/)?.[1]];
   });
 
-test('a document reaches the second computer, its first page at once and the others after that', async () => {
+test('transfers a document to the second computer, its first page at once and the others afterwards', async () => {
   const id = await first.create();
   const pages: string[] = [];
   for (let page = 2; page <= 22; page += 1) pages.push(await first.addPage(id, `page ${page}`));
@@ -41,13 +41,13 @@ test('a document reaches the second computer, its first page at once and the oth
   await second.open(id, last);
   expect(await second.textOf(id, last)).toBe('page 22');
   await until(() => second.textOf(id, pages[19]).catch(() => null));
-  // Nothing is sent back.
+  // Check that nothing is sent back.
   const calls = server.calls.length;
   expect(await second.push(id)).toMatchObject({ ok: true, unchanged: true });
   expect(server.calls).toHaveLength(calls);
 });
 
-test('a document that is still arriving is complete before it is copied', async () => {
+test('completes a partly downloaded document before copying it', async () => {
   const id = await first.create();
   for (let page = 2; page <= 4; page += 1) await first.addPage(id, `page ${page}`);
   await first.push(id);
@@ -56,7 +56,7 @@ test('a document that is still arriving is complete before it is copied', async 
   expect((await second.repository.cloneDocument({ cloneDocumentFromId: id })).pages).toHaveLength(4);
 });
 
-test('a run of saves is sent once, with the changed page alone', async () => {
+test('sends several saves in a row once, with only the changed page', async () => {
   const id = await first.create();
   await first.addPage(id, 'other');
   await first.push(id);
@@ -73,7 +73,7 @@ test('a run of saves is sent once, with the changed page alone', async () => {
   expect(textsOnServer()).toEqual([['Plan', 'abc']]);
 });
 
-test('a page whose files are all damaged comes from the server again, and does not hold up the next edits', async () => {
+test('downloads a page again if all its files are damaged, without delaying the next edits', async () => {
   const id = await first.create();
   const other = await first.addPage(id, 'other');
   await first.push(id);
@@ -93,7 +93,7 @@ test('a page whose files are all damaged comes from the server again, and does n
   expect(textsOnServer()).toEqual([['Plan', 'edited']]);
 });
 
-test('a page that somebody else has changed loses its old preview', async () => {
+test('removes the preview of a page that another user has changed', async () => {
   const id = await first.create();
   const other = await first.addPage(id, 'other');
   await first.push(id);
@@ -109,7 +109,7 @@ test('a page that somebody else has changed loses its old preview', async () => 
   expect(previews).toEqual([false, true]);
 });
 
-test('edits on two computers end in a conflict copy, which also reaches the server', async () => {
+test('creates a conflict copy after edits on two computers, and sends it to the server', async () => {
   const id = await first.create();
   await first.push(id);
   await second.open(id);
@@ -127,7 +127,7 @@ test('edits on two computers end in a conflict copy, which also reaches the serv
   ]);
 });
 
-test('the same edit on two computers is no conflict', async () => {
+test('treats the same edit on two computers as no conflict', async () => {
   const id = await first.create();
   await first.push(id);
   await second.open(id);
@@ -144,7 +144,7 @@ test('the same edit on two computers is no conflict', async () => {
 });
 
 test.each(['rpc_markup_document_save', 'rpc_markup_document_create'])(
-  'when the answer of %s is lost, later edits go on from there',
+  'continues from its own version when the answer of %s is lost',
   async (procedure) => {
     const id = await first.create();
     if (procedure.endsWith('save')) {
@@ -163,7 +163,7 @@ test.each(['rpc_markup_document_save', 'rpc_markup_document_create'])(
   },
 );
 
-test('a large new document goes in parts, each of which others can open', async () => {
+test('sends a large new document in parts, each of which others can open', async () => {
   const id = await first.create('Plan', 'x'.repeat(900_000));
   const pages: string[] = [];
   for (const name of ['a', 'b', 'c', 'd']) pages.push(await first.addPage(id, name.repeat(900_000)));
@@ -184,13 +184,13 @@ test('a large new document goes in parts, each of which others can open', async 
   expect(Math.max(...sizes)).toBeLessThan(3_500_000);
 });
 
-test('an open document is left alone; its window is asked once to open it again', async () => {
+test('does not change an open document, but asks its window once to open it again', async () => {
   const id = await first.create();
   await first.push(id);
   await second.open(id);
   await second.sync.holdLease(second.scoped, id);
   expect(second.statuses.at(-1)).toMatchObject({ state: 'synced' });
-  // The lease was lost for a while, and somebody else has saved.
+  // The lease was lost for a while, and another user has saved.
   const stored = server.documents.get(id);
   if (stored) stored.lease = null;
   await first.write(id, 'newer');
@@ -203,7 +203,7 @@ test('an open document is left alone; its window is asked once to open it again'
   expect(await second.documents()).toEqual({ Plan: 'newer', [COPY]: 'mine' });
 });
 
-test('a second editor learns who holds the document, and gets it afterwards', async () => {
+test('tells a second editor who holds the document, and unlocks it afterwards', async () => {
   const id = await first.create();
   await first.push(id);
   await first.sync.holdLease(first.scoped, id);
@@ -213,7 +213,7 @@ test('a second editor learns who holds the document, and gets it afterwards', as
   const holder = { displayName: null, email: 'designer@example.com' };
   expect(guest.statuses.at(-1)).toEqual({ documentId: id, state: 'locked', holder });
   await first.write(id, 'last words');
-  // The window closes while its last save still waits.
+  // The window closes before its last save has been sent.
   await first.sync.dropLease(id);
   await vi.advanceTimersByTimeAsync(5_000);
   await until(() => guest.statuses.at(-1)?.reload);
@@ -221,7 +221,7 @@ test('a second editor learns who holds the document, and gets it afterwards', as
   expect(await guest.textOf(id)).toBe('last words');
 });
 
-test('nobody is locked out of a document by a lease of their own', async () => {
+test('does not lock users out of a document by their own lease', async () => {
   const id = await first.create();
   await first.push(id);
   server.fault('edit_acquire', 'drop-answer');
@@ -232,7 +232,7 @@ test('nobody is locked out of a document by a lease of their own', async () => {
 });
 
 test.each(['open', 'just closed'])(
-  'the last edits of a document that is %s leave before the program ends',
+  'sends the last edits of a document that is %s before the program ends',
   async (state) => {
     const id = await first.create();
     await first.push(id);
@@ -244,7 +244,7 @@ test.each(['open', 'just closed'])(
   },
 );
 
-test('a document that may be edited again sends its edits at once', async () => {
+test('sends edits at once when a document may be edited again', async () => {
   const id = await first.create();
   await vi.advanceTimersByTimeAsync(1_500);
   await until(() => first.statuses.at(-1)?.state === 'synced');
@@ -258,7 +258,7 @@ test('a document that may be edited again sends its edits at once', async () => 
   await until(() => textsOnServer()[0]?.[1] === 'allowed');
 });
 
-test('without a connection work goes on here, and is sent with the next renewal', async () => {
+test('saves locally without a connection, and sends the edits with the next renewal', async () => {
   const id = await first.create();
   await first.push(id);
   await first.sync.holdLease(first.scoped, id);
@@ -276,7 +276,7 @@ test('without a connection work goes on here, and is sent with the next renewal'
   expect(textsOnServer()).toEqual([['Plan', 'offline']]);
 });
 
-test('a server that never answers holds up one opening only, and not for long', async () => {
+test('delays only one opening when the server never answers, and not for long', async () => {
   const id = await first.create();
   await first.push(id);
   server.fault('rpc_', 'silence', Infinity);
@@ -295,7 +295,7 @@ test.each([
   ['markup_document_not_found', 'local'],
   ['markup_something_final', 'error'],
   ['board_not_found', 'offline'],
-])('a save refused with %s leaves the document %s, with its edits', async (error, state) => {
+])('keeps the edits when a save is refused with %s, and sets the status to %s', async (error, state) => {
   const id = await first.create();
   await first.push(id);
   await first.write(id, 'kept');
@@ -305,7 +305,7 @@ test.each([
   expect(await first.textOf(id)).toBe('kept');
 });
 
-test('an answer for an account that has changed meanwhile writes nothing', async () => {
+test('writes nothing when the account has changed before the answer arrives', async () => {
   const id = await first.create();
   await first.push(id);
   server.fault('pages_read', () => {

@@ -1,6 +1,6 @@
 /**
- * The server copy of drawing documents. A save is always complete on this computer first; the server copy follows, and counts
- * as soon as it exists. README.md tells how the parts work together.
+ * Synchronizes drawing documents with the server. A save is always completed on this computer first and then sent to
+ * the server. README.md describes how the modules work together.
  */
 import { randomUUID } from 'node:crypto';
 import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
@@ -67,7 +67,7 @@ export function createDrawingServerSync({
     return reply.finally(() => pushes.delete(reply));
   }
 
-  /** Edits that were still waiting when the program ended, and pictures that could not be sent then. */
+  /** Sends edits and images that an earlier run of the program could not send. */
   async function pushUnsynced(scoped: ScopedDrawingRepository, localIds: ReadonlySet<string>): Promise<void> {
     for (const id of localIds) {
       if (lease.isKnown(id) || schedule.isWaiting(id) || schedule.isHeldBack(id)) continue;
@@ -90,7 +90,7 @@ export function createDrawingServerSync({
     return reply;
   }
 
-  /** Answers why the document cannot have a server copy. */
+  /** Returns the reason if the document cannot have a server copy. */
   async function linkLocal(scoped: ScopedDrawingRepository, documentId: string): Promise<string | null> {
     const manifest = await parts
       .locked(scoped, documentId, async ({ storage }) => (await storage.readDocumentState(documentId)).manifest)
@@ -169,7 +169,7 @@ export function createDrawingServerSync({
     dropLease: lease.dropLease,
     async flush() {
       await schedule.flush();
-      // A document that was closed a moment ago is no longer in the schedule.
+      // The schedule no longer contains a document that was closed a moment ago.
       await Promise.all(pushes);
     },
   };

@@ -1,6 +1,6 @@
 /**
- * Holds the edit lease of every document that a window on this computer edits. The lease never blocks local work: without
- * it, saves stay on this computer until it is held again.
+ * Holds the edit lease of every document that a window on this computer edits. The lease never blocks local work:
+ * without it, edits are only saved locally until the lease is available again.
  */
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
@@ -22,7 +22,10 @@ export interface LeaseNeighbours {
   schedule: PushSchedule;
   push: (scoped: ScopedDrawingRepository, documentId: string) => Promise<unknown>;
   unlink: (scoped: ScopedDrawingRepository, documentId: string, code: string) => Promise<SyncReply>;
-  /** Whether the server is ahead only by a save of ours, whose answer was lost. The state then says so. */
+  /**
+   * Returns whether the server is ahead only because of our own save whose answer was lost. If so, this also updates
+   * the state.
+   */
   recognizeOwnSave: (context: CallContext, documentId: string) => Promise<boolean>;
 }
 
@@ -45,7 +48,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     await tryHold(documentId);
   }
 
-  /** Makes an attempt at the lease unless one is under way. */
+  /** Tries to acquire the lease, unless an attempt is already running. */
   async function tryHold(documentId: string): Promise<void> {
     const entry = entries.get(documentId);
     if (!entry?.wanted || !entry.scoped || entry.holding) return;
@@ -62,7 +65,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
 
   async function holdOnce(documentId: string, entry: LeaseEntry, scoped: ScopedDrawingRepository): Promise<void> {
     const state = await states.read(scoped.repository.rootDir, documentId);
-    // Until the server copy exists there is no lease. The answer to its creation brings one.
+    // There is no lease until the server copy exists. The answer to its creation contains one.
     if (!state?.linked || state.serverRevision === null) return;
     if (entry.token) return startRenewal(documentId, entry);
 
@@ -88,7 +91,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     }
   }
 
-  /** Runs after a push that is under way: it may have raised the revision that the lease was granted with. */
+  /** Waits for a running push first, because it may have increased the revision for which the lease was granted. */
   async function goOnWithLease(
     documentId: string,
     entry: LeaseEntry,
@@ -177,7 +180,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     statuses.set(documentId, { state: isTransient(code) ? 'offline' : 'error', error: code });
   }
 
-  /** The link and the local edits stay; they are sent once the server allows it again. */
+  /** The document stays linked and keeps its local edits, which are sent once the server allows it again. */
   function markReadonly(documentId: string): void {
     schedule.holdBack(documentId, 0, RETRY_MAX_MS);
     statuses.set(documentId, { state: 'readonly' });
@@ -185,7 +188,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     if (entry?.wanted) startPolling(documentId, entry, READONLY_STATUS_POLL_MS);
   }
 
-  /** Asks the windows once for each revision to open the document again. */
+  /** Asks the windows to open the document again, once for each revision. */
   function markStale(
     documentId: string,
     revision: LeaseEntry['staleRevision'],
@@ -206,7 +209,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     return unlink(scoped, documentId, DOCUMENT_NOT_FOUND);
   }
 
-  /** No window edits the document any more: a push that is waiting is sent now, then the others may edit. */
+  /** Call this when no window edits the document any more. Waiting edits are sent first; then other users may edit. */
   async function dropLease(documentId: string): Promise<void> {
     const wasWaiting = schedule.cancel(documentId);
     const entry = entries.get(documentId);
@@ -214,13 +217,13 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
       entry.wanted = false;
       stopTimer(entry);
       if (wasWaiting && entry.scoped) await push(entry.scoped, documentId);
-      // A window may have claimed the document again meanwhile.
+      // A window may have opened the document for editing again meanwhile.
       if (entries.get(documentId) === entry) await pushLease.giveBack(documentId);
     }
     if (!isWanted(documentId)) forgetStatus(documentId);
   }
 
-  /** The document is being deleted. Nothing is sent: the deletion takes the lease itself, or the lease expires. */
+  /** Call this when the document is being deleted. Nothing is sent: the deletion ends the lease, or it expires. */
   function abandonLease(documentId: string): void {
     schedule.cancel(documentId);
     entries.forget(documentId);
@@ -245,15 +248,17 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     isWanted,
     isKnown: (documentId: string) => entries.get(documentId) !== undefined,
     holdsToken: (documentId: string) => Boolean(entries.get(documentId)?.token),
-    /** A window edits the newest version under the lease, so nobody else can change the document. */
+    /**
+     * Returns whether a window edits the newest version with the lease, so that nobody else can change the document.
+     */
     isEditorInCharge(documentId: string): boolean {
       const entry = entries.get(documentId);
-      // Until an attempt at the lease is over, the server may turn out to be ahead.
+      // While an attempt is running, the server may still turn out to be ahead.
       return Boolean(entry?.wanted && entry.token && !entry.holding && !entry.stale);
     },
     isStale: (documentId: string) => entries.get(documentId)?.stale === true,
     isStaleForEditor: (documentId: string) => isWanted(documentId) && entries.get(documentId)?.stale === true,
-    /** The document was opened again. */
+    /** Call this when the document has been opened again. */
     clearStale(documentId: string): void {
       const entry = entries.get(documentId);
       if (entry) Object.assign(entry, { stale: false, staleRevision: null });

@@ -1,6 +1,6 @@
 /**
- * Completes a document that was fetched only as far as it had to be shown: the other pages and the pictures follow in the
- * background, or right before somebody opens them.
+ * Completes a document of which only the first pages were downloaded. The other pages and the images follow in the
+ * background, or right before a user opens them.
  */
 import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingManifest } from '../../../../shared/drawing/drawingManifest.ts';
@@ -28,12 +28,12 @@ export type DocumentFill = ReturnType<typeof createDocumentFill>;
 export function createDocumentFill({ parts, lease, media, pull }: DocumentFillParts) {
   const { calls, states, statuses, files } = parts;
   const filling = new Set<string>();
-  /** Documents whose pictures are all here: turning their pages should not look for files. */
+  /** Documents whose images are all on this computer, so that changing pages need not check the files. */
   const complete = new Set<string>();
 
   /**
-   * Fetches pages that the document lacks, 20 at most. Runs in the document's server queue. False: the server has moved on,
-   * and the window has to open the document again.
+   * Downloads up to 20 missing pages. Runs in the document's server queue. Returns false if the server has a newer
+   * version, so that the window must open the document again.
    */
   async function fillPages(
     scoped: ScopedDrawingRepository,
@@ -58,8 +58,8 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
   }
 
   /**
-   * Notes pages whose files are all damaged as not fetched yet, so that they come from the server again. Answers whether
-   * there are any. What was never sent cannot come back.
+   * Marks pages whose files are all damaged as not downloaded, so that they are downloaded again. Returns whether there
+   * are any. Edits that were never sent are lost.
    */
   async function markDamagedPages(scoped: ScopedDrawingRepository, documentId: string): Promise<boolean> {
     const { missing } = await parts.locked(scoped, documentId, ({ storage }) =>
@@ -75,7 +75,7 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
     return hasDamaged;
   }
 
-  /** Null when one of them is no longer what the document's head was fetched with. */
+  /** Returns null if a page has changed since the document's manifest was downloaded. */
   async function readUnmovedPages(
     context: CallContext,
     documentId: string,
@@ -93,7 +93,10 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
     }
   }
 
-  /** A page that the user has deleted meanwhile is only noted, so that the next push deletes it on the server. */
+  /**
+   * If the user has deleted a page meanwhile, only its revision is stored, so that the next push deletes it on the
+   * server.
+   */
   async function keepPages(
     context: CallContext,
     documentId: string,
@@ -119,7 +122,7 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
     });
   }
 
-  /** Fetches the pictures of one page (null: the first), or of the whole document. */
+  /** Downloads the images of one page (null means the first), or of the whole document. */
   async function fillMedia(
     scoped: ScopedDrawingRepository,
     documentId: string,
@@ -163,7 +166,10 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
     return parts.locked(scoped, documentId, async ({ storage }) => (await storage.readManifest(documentId)).manifest);
   }
 
-  /** Between two batches of pages, a page that somebody opens gets its turn. Answers as `fillPages`. */
+  /**
+   * Pauses between two batches of pages, so that a page that a user opens is downloaded first. Returns the same as
+   * `fillPages`.
+   */
   async function fillAllPages(scoped: ScopedDrawingRepository, documentId: string): Promise<boolean> {
     const hasPending = async () => {
       const state = await states.read(scoped.repository.rootDir, documentId);
@@ -188,7 +194,9 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
       if (await markDamagedPages(scoped, documentId)) await fillAllPages(scoped, documentId);
     },
 
-    /** `hasNews`: the server's content has just come, and may name pictures that this computer lacks. */
+    /**
+     * Set `hasNews` after new server content has arrived, because it may refer to images that are not on this computer.
+     */
     fillLater(scoped: ScopedDrawingRepository, documentId: string, { hasNews = false } = {}): void {
       const key = keyOf(scoped, documentId);
       if (hasNews) complete.delete(key);
@@ -204,7 +212,7 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
   };
 }
 
-/** Two accounts on this computer may share a document. */
+/** Includes the account, because two accounts on this computer may share a document. */
 function keyOf({ operationPrefix }: ScopedDrawingRepository, documentId: string): string {
   return `${operationPrefix}:${documentId}`;
 }

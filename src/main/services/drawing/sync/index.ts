@@ -1,3 +1,3 @@
-/** The server's half of drawing documents. */
+/** The server synchronization of drawing documents. */
 export { createDrawingServerSync } from './drawingServerSync.ts';
 export { createMarkupAiDrafts } from './markupAiDrafts.ts';

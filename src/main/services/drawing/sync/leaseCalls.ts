@@ -1,4 +1,7 @@
-/** The server's edit lease of one document: one program at a time holds it, and every write names it. */
+/**
+ * Calls for the server's edit lease of a document. Only one program can hold it at a time, and every write must include
+ * it.
+ */
 import type { DrawingLockHolder } from '../../../../shared/drawing/serverStatus.ts';
 import { finiteNumberOf, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { cutText } from '../../../../shared/records/texts.ts';
@@ -39,7 +42,7 @@ export function createLeaseCalls({ calls, sessionId }: { calls: ServerCalls; ses
     status: (context: CallContext, documentId: string) =>
       calls.rpc(context, 'rpc_markup_edit_status', { p_document_id: documentId }),
 
-    /** A lease that cannot be given back expires by itself. */
+    /** Ignores errors: a lease that cannot be released expires. */
     async release(context: CallContext, documentId: string, token: string): Promise<void> {
       await calls.rpc(context, 'rpc_markup_edit_release', proof(documentId, token)).catch(() => {});
     },
@@ -54,7 +57,7 @@ export function revisionOf({ revision }: LooseRecord): number | null {
   return finiteNumberOf(revision);
 }
 
-/** Null when the server names nobody. */
+/** Returns null if the server does not say who holds the lease. */
 export function holderCard({ holderDisplayName, holderEmail }: LooseRecord): DrawingLockHolder | null {
   const displayName = shownText(holderDisplayName, 120);
   const email = shownText(holderEmail, 254);

@@ -1,19 +1,22 @@
-/** What is known of the edit lease of each document, in the memory of this process. */
+/** What this process knows about the edit lease of each document. */
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 
 export interface LeaseEntry {
-  /** A window on this computer edits the document. */
+  /** True if a window on this computer edits the document. */
   wanted: boolean;
   token: string | null;
   scoped: ScopedDrawingRepository | null;
-  /** The server copy is ahead of the open document. Pushes wait until the window opens it again. */
+  /**
+   * True if the server has a newer version than the open document. Pushes wait until the window opens the document
+   * again.
+   */
   stale: boolean;
-  /** What the windows were last asked to reload for. */
+  /** The revision for which windows were last asked to reload. */
   staleRevision: number | string | null;
-  /** An attempt at the lease is under way. */
+  /** True while an attempt to acquire the lease is running. */
   holding: boolean;
   polling: boolean;
-  /** Renews the lease, or asks whether it is free again. */
+  /** Renews the lease, or checks whether it is free again. */
   timer: { task: LeaseTask; ms: number; handle: NodeJS.Timeout } | null;
 }
 
@@ -37,12 +40,14 @@ export function createLeaseEntries() {
       entries.delete(documentId);
     },
     isWanted: (documentId: string) => entries.get(documentId)?.wanted === true,
-    /** Answers that come for another entry, or when nobody edits any more, are too late. */
+    /**
+     * Returns false if the entry was replaced or nobody edits the document any more, so that a late answer is ignored.
+     */
     isCurrent: (documentId: string, entry: LeaseEntry) => entry.wanted && entries.get(documentId) === entry,
   };
 }
 
-/** Each entry has one timer at most. */
+/** Replaces the timer of the entry, which has at most one. */
 export function startTimer(documentId: string, entry: LeaseEntry, task: LeaseTask, ms: number): void {
   if (entry.timer?.task === task && entry.timer.ms === ms) return;
   stopTimer(entry);

@@ -1,16 +1,16 @@
-/** Compares the local content of a document with what both sides last agreed on, and with the server's content. */
+/** Compares a document's local content with the last synchronized version and with the server's content. */
 import type { LocalContent } from './localContent.ts';
 import type { ServerContent } from './serverContent.ts';
 import { type DrawingServerSyncState, syncedHash } from './syncState.ts';
 
 export interface LocalChanges {
-  /** Pages that are not as both sides last agreed, deleted ones too. */
+  /** Pages that differ from the last synchronized version, including deleted ones. */
   pages: ReadonlySet<string>;
-  /** Some of it exists on this computer only: neither on the server nor in a conflict copy. */
+  /** True if some changes exist only on this computer: neither on the server nor in a conflict copy. */
   unsaved: boolean;
 }
 
-/** `copy`: the conflict copy of a replacement that a crash cut short, if it is complete. */
+/** `copy` is the conflict copy of an interrupted replacement, if the copy is complete. */
 export function localChanges(
   local: LocalContent,
   state: DrawingServerSyncState,
@@ -34,7 +34,7 @@ export function localChanges(
 
 export type ReplacementCopy = NonNullable<NonNullable<DrawingServerSyncState['replacing']>['copy']>;
 
-/** Pages that were not read have not moved on the server. */
+/** Compares only the pages that were read; the others have not changed on the server. */
 export function isSameContent(local: LocalContent, server: ServerContent): boolean {
   return (
     local.manifestHash === server.manifestHash &&

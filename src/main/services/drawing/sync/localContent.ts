@@ -1,6 +1,6 @@
 /**
- * The content of a local document as hashes, for comparing it with the server's. A page is read and hashed again only after
- * its files have changed, so that a save costs the same in a document of 5 pages and in one of 500.
+ * Hashes the content of a local document, to compare it with the server's. A page is hashed again only after its files
+ * have changed, so that a save takes the same time in a document with 5 pages and in one with 500.
  */
 import type { DrawingManifest } from '../../../../shared/drawing/drawingManifest.ts';
 import {
@@ -18,21 +18,21 @@ export interface LocalContent {
   manifest: DrawingManifest;
   manifestHash: string;
   masterPage: DrawingMasterPage;
-  /** Content hashes by page id: the master page first, then the head's pages in order. */
+  /** Content hashes by page id: the master page first, then the pages in the order of the manifest. */
   pages: ReadonlyMap<string, string>;
-  /** Pages of the head without a readable file. */
+  /** Pages in the manifest without a readable file. */
   missing: ReadonlySet<string>;
-  /** How many local writes came before. */
+  /** The number of local writes when the content was read. A later count shows that it is outdated. */
   writes: number;
 }
 
-/** The backup changes only together with the current file. */
+/** The backup is not in the list, because it changes only together with the current file. */
 const PAGE_FILES = [drawingDocumentPagePath, drawingDocumentPageNextPath];
 
 export function createLocalContentReader(files: LocalFileStorage, writesOf: (documentId: string) => number) {
   const known = new Map<string, Map<string, { files: string; hash: string }>>();
 
-  /** Call it while nobody else writes the document. */
+  /** Call this only while nothing else writes the document. */
   return async function readLocalContent(storage: DrawingStorage, documentId: string): Promise<LocalContent> {
     const writes = writesOf(documentId);
     const { manifest, masterPage } = await storage.readDocumentState(documentId);
@@ -63,7 +63,7 @@ export function createLocalContentReader(files: LocalFileStorage, writesOf: (doc
       const status = await files.stat(pathOf(id, pageId, rootDir)).catch(() => null);
       return status && [status.ino, status.size, status.mtimeMs, status.ctimeMs];
     });
-    // A page takes its size from the document, so its content also changes with that.
+    // A page takes its size from the document, so changing that size also changes the page's content.
     return JSON.stringify([pageSetup.width, pageSetup.height, await Promise.all(states)]);
   }
 

@@ -14,7 +14,7 @@ function draftsWith(answer: unknown, isCurrent = vi.fn(() => true)) {
   return { rpc, drafts: createMarkupAiDrafts({ getContext: async () => context, sessions, sessionId: 'session' }) };
 }
 
-test('the list keeps sound rows only', async () => {
+test('lists only valid rows', async () => {
   const row = { id: DRAFT, title: 'Concept', clientName: 'Sketcher', pageCount: 3, createdAt: 'now', busy: true };
   const { drafts, rpc } = draftsWith({
     data: {
@@ -56,12 +56,12 @@ test.each([
   ['a refusal with an empty code', {}, { data: { error: '' } }, 'markup_ai_draft_claim_failed'],
   ['a broken connection', {}, { error: { message: 'fetch failed' } }, 'network_unavailable'],
   ['a damaged target', {}, { data: { success: true, documentId: 5 } }, 'invalid_request'],
-])('a claim with %s is refused', async (_name, payload, answer, error) => {
+])('refuses a claim with %s', async (_name, payload, answer, error) => {
   const { drafts } = draftsWith(answer);
   expect(await drafts.claim({ expectedAccountUserId: 'me', draftId: DRAFT, ...payload })).toEqual({ ok: false, error });
 });
 
-test('an answer counts only in time, and for the account that asked', async () => {
+test('accepts an answer only before the deadline and for the account that sent the request', async () => {
   const isCurrent = vi.fn().mockReturnValueOnce(true).mockReturnValue(false);
   const { drafts } = draftsWith({ data: { success: true } }, isCurrent);
   const payload = { expectedAccountUserId: 'me', draftId: DRAFT };

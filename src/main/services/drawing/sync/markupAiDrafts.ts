@@ -1,4 +1,4 @@
-/** The AI slide drafts that wait on the server for a board. Nothing of them is kept on this computer. */
+/** The AI slide drafts that are stored on the server until a board uses them. This computer stores none of them. */
 import { randomUUID } from 'node:crypto';
 import type { MarkupAiDraftSummary } from '../../../../shared/drawing/slideDraft/draftSummary.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -20,7 +20,7 @@ export function createMarkupAiDrafts({
   sessions,
   sessionId = randomUUID(),
 }: ServerCallOptions & { sessionId?: string } = {}): MarkupAiDrafts & { sessionId: string } {
-  /** A claim on a draft belongs to the session that made it. */
+  /** Adds the session id, because a claimed draft belongs to the session that claimed it. */
   async function call(payload: LooseRecord, procedure: string, parameters: LooseRecord): Promise<LooseRecord> {
     const expectedUserId = textOf(payload.expectedAccountUserId);
     if (!expectedUserId) throw codedError(ACCOUNT_CHANGED);
@@ -32,7 +32,7 @@ export function createMarkupAiDrafts({
     assertAccountCurrent();
     const named = { ...parameters, p_session_id: sessionId };
     const answer = await callProcedure(account.client, procedure, named, assertAccountCurrent);
-    // An empty text becomes the operation's own code.
+    // An empty message is replaced by the operation's own error code.
     if (answer.success !== true) throw new Error(answer.error === '' ? '' : serverError(answer));
     return answer;
   }
@@ -92,7 +92,7 @@ function checkedId(value: unknown, form: RegExp): string {
 
 function summaryOf(row: LooseRecord): MarkupAiDraftSummary[] {
   const { id, title, clientName, pageCount, createdAt, busy } = row;
-  // A damaged target must not turn the draft of one page into a document of its own.
+  // Skip drafts with a damaged target. Otherwise the draft for one page would become a separate document.
   if (!matches(id, DRAFT_ID) || hasDamagedTarget(row)) return [];
   return [
     {

@@ -1,4 +1,7 @@
-/** Before a document opens: brings it up to the server's newest content, or fetches it if only the server has it. */
+/**
+ * Prepares a document for opening: updates it to the server's newest version, or downloads it if it exists only on the
+ * server.
+ */
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -13,7 +16,9 @@ import { isEligible, type SyncParts } from './syncParts.ts';
 import { isPending, isSynced } from './syncState.ts';
 
 const MEDIA_WAIT_MS = 5_000;
-/** After a call that took too long. Every turn of a page would wait as long again. */
+/**
+ * After a timeout, the server is not asked again for this long. Otherwise every page change would wait as long again.
+ */
 const SILENCE_MS = 30_000;
 
 export interface OpenParts {
@@ -25,11 +30,11 @@ export interface OpenParts {
 
 export interface OpenReply {
   ok: true;
-  /** The document has no server copy. */
+  /** True if the document has no server copy. */
   skipped?: true;
-  /** Server content was written to local files. */
+  /** True if server content was written to local files. */
   pulled?: true;
-  /** The server did not answer: the local copy opens as it is. */
+  /** True if the server did not answer, so that the local copy is opened unchanged. */
   offline?: true;
 }
 
@@ -37,7 +42,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
   const { calls, states, statuses } = parts;
   let silentUntil = 0;
 
-  /** Fails only for a document without a local copy. */
+  /** Throws only if there is no local copy. */
   async function prepareOpen(
     scoped: ScopedDrawingRepository,
     documentId: string,
@@ -49,7 +54,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     if (await isLocal()) {
       const state = await readState(scoped, id);
       if (!isSynced(state)) return { ok: true, skipped: true };
-      // Don't wait in the queue: a push that is sending pictures would hold up every turn of a page.
+      // Don't wait in the queue: a push that is sending images would delay every page change.
       if (lease.isEditorInCharge(id) && !(pageId && isPending(state.pages[pageId]))) {
         await completeShown(scoped, id, pageId);
         return { ok: true };
@@ -81,7 +86,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     const isHere = async () => !pageId || !isPending((await readState(scoped, documentId))?.pages[pageId]);
     if (Date.now() < silentUntil && (await isHere())) return { ok: true, offline: true };
     try {
-      // Nobody else can have changed a document whose lease is held here.
+      // If this computer holds the lease, nobody else can have changed the document.
       const mayHaveMoved = !lease.holdsToken(documentId) || lease.isStale(documentId);
       const found = mayHaveMoved ? await catchUp(scoped, documentId) : 'current';
       if (found === 'gone') return { ok: true, skipped: true };
@@ -115,7 +120,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     const isBehind = isServerAhead(revisionOf(answer), state) || lease.isStale(documentId);
     if (isBehind) await pull.syncFromServer(context, documentId, { reload: false });
     lease.clearStale(documentId);
-    // An editor learns it from the attempt at the lease. This answer may name the editor's own lease.
+    // Editors learn this when they acquire the lease. For them, this answer may refer to their own lease.
     if (answer.locked === true && !lease.isWanted(documentId) && !lease.holdsToken(documentId)) {
       statuses.set(documentId, { state: 'locked', holder: holderCard(answer) });
     }
@@ -127,7 +132,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     fill.fillLater(scoped, documentId);
   }
 
-  /** A missing picture, or a slow one, does not keep the document closed: it follows in the background. */
+  /** Missing or slow images do not delay the opening: they follow in the background. */
   async function fetchMediaOf(scoped: ScopedDrawingRepository, documentId: string, page: string | null): Promise<void> {
     const deadline = { ms: MEDIA_WAIT_MS, code: SERVER_TIMEOUT };
     await withDeadline(() => fill.fillMedia(scoped, documentId, { page }), deadline).catch(() => {});

@@ -1,4 +1,7 @@
-/** Reads what a push has to send. A document with many new pages goes in parts, each of which is a whole document. */
+/**
+ * Collects the changes for a push. A document with many new pages is sent in parts, and the document is valid after
+ * each of them.
+ */
 import type { DrawingManifest } from '../../../../shared/drawing/drawingManifest.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { DrawingStorage } from '../drawingStorageContract.ts';
@@ -7,20 +10,22 @@ import { contentHash, manifestHash, storable } from './contentHashes.ts';
 import { type LocalContent, readLocalBody } from './localContent.ts';
 import { type DrawingServerSyncState, type SyncedPage, syncedHash } from './syncState.ts';
 
-/** One request of all pages of an imported plan would hold up the program, and take longer than a call may. */
+/**
+ * Sending all pages of an imported plan in one request would block the event loop and exceed the time limit of a call.
+ */
 const PART_CHARS = 2_000_000;
 
 export interface OutgoingChanges {
-  /** As the server will have it. */
+  /** The manifest as the server will store it. */
   manifest: DrawingManifest;
   manifestHash: string;
   contentHash: string;
   pages: readonly (PageChange & { body?: unknown })[];
-  /** What to remember of every page afterwards. */
+  /** The sync state to store for every page afterwards. */
   entries: Readonly<Record<string, SyncedPage>>;
-  /** More pages follow in the next part. */
+  /** True if more pages follow in the next part. */
   isPart: boolean;
-  /** How many local writes came before. */
+  /** The number of local writes when the content was read. */
   writes: number;
 }
 
@@ -37,7 +42,7 @@ export async function readOutgoingChanges(
   let size = 0;
   for (const change of manifest.unsaved ? [] : changes) {
     const { pageId } = change;
-    // Pages that the server has already must go together with the head that they belong to.
+    // Pages that are already on the server must be sent together with their manifest.
     if (size > PART_CHARS && pages.length > 1 && syncedHash(state.pages[pageId]) === null) {
       later.add(pageId);
     } else if (change.deleted) {

@@ -1,4 +1,4 @@
-/** Brings the local copy of a document up to the server's. */
+/** Updates the local copy of a document to the server's version. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 import { isSameContent, localChanges, type ReplacementCopy } from './localChanges.ts';
@@ -17,17 +17,17 @@ import { errorCode } from './syncCodes.ts';
 import type { SyncParts } from './syncParts.ts';
 import { type DrawingServerSyncState, syncedHash } from './syncState.ts';
 
-/** Local saves that land meanwhile make a pull begin anew, but not for ever. */
+/** If local saves happen during a pull, it starts again, but only this many times. */
 const LOCAL_CHANGED_ATTEMPTS = 3;
 
 export interface PullParts {
   parts: SyncParts;
   schedule: PushSchedule;
-  /** Fetches in the background what a pull leaves out. */
+  /** Downloads in the background what a pull leaves out. */
   fillLater: (scoped: ScopedDrawingRepository, documentId: string) => void;
 }
 
-/** `reload`: windows that show the document have to open it again. */
+/** `reload` asks windows that show the document to open it again. */
 export interface PullOptions {
   reload: boolean;
 }
@@ -45,7 +45,7 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
   const { readServerContent, readPages } = createServerContentReader(calls);
   const replaceLocalContent = createLocalReplacement(parts);
 
-  /** Of a document that this computer has. Runs in the document's server queue. */
+  /** Updates a document that exists on this computer. Runs in the document's server queue. */
   async function syncFromServer(context: CallContext, documentId: string, options: PullOptions): Promise<PullReply> {
     for (let attempt = 1; ; attempt += 1) {
       try {
@@ -73,10 +73,13 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
     return showReplaced(context, documentId, copy, options);
   }
 
-  /** A document that only the server has: its head, its master page and the pages to show first. The rest follows. */
+  /**
+   * Downloads a document that exists only on the server: its manifest, its master page and the pages to show first. The
+   * rest follows in the background.
+   */
   async function firstPull(context: CallContext, documentId: string, pageId: string | null): Promise<PullReply> {
     const server = await readServerContent(context, documentId, ({ manifest }, id) => {
-      // Lists show the first page, and leave a document out that lacks it.
+      // Lists show the first page, and omit documents without it.
       return id === 'master' || id === manifest.pages[0]?.id || id === pageId;
     });
     const replacement = { local: null, server, keepEdits: false, earlierCopy: null };
@@ -122,8 +125,8 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
   }
 
   /**
-   * When the server has what this computer has, or what this computer has sent, no local file changes. Null: it has something
-   * else.
+   * If the server has the same content as this computer, or content that this computer has sent, this updates only the
+   * sync state and no local file. Returns null if the server has different content.
    */
   async function adoptServer(
     context: CallContext,
@@ -148,8 +151,8 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
   }
 
   /**
-   * The server is ahead. If that is the work of a save of ours whose answer was lost, the document goes on from there, and
-   * what was edited since is no conflict.
+   * Checks whether the server is ahead because of our own save whose answer was lost. If so, the document continues
+   * from that version, and later edits are no conflict.
    */
   async function recognizeOwnSave(context: CallContext, documentId: string): Promise<boolean> {
     const state = await states.read(context.scoped.repository.rootDir, documentId);

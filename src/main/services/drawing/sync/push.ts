@@ -1,6 +1,6 @@
 /**
- * Sends what changed on this computer to the server copy. A failure never loses work: the document stays marked as changed
- * until the server has confirmed all of it.
+ * Sends local changes to the server copy. An error never loses work: the document stays marked as changed until the
+ * server has confirmed everything.
  */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -20,22 +20,25 @@ import { EDIT_LEASE_LOST, errorCode, PAGE_NOT_FOUND } from './syncCodes.ts';
 import type { SyncParts } from './syncParts.ts';
 import type { DrawingServerSyncState, SyncedPage } from './syncState.ts';
 
-/** A create with one of these leaves the document on this computer only. */
+/** If a create fails with one of these codes, the document stays on this computer only. */
 const CREATE_REFUSALS = [
   'markup_edit_forbidden',
   'board_not_found',
   'markup_document_exists',
   'markup_board_document_limit',
 ];
-/** Of saves without an answer: the oldest can only matter if none of the later ones arrived. */
+/**
+ * The maximum number of remembered saves without an answer. An older one matters only if none of the later ones
+ * arrived.
+ */
 const MAX_UNANSWERED = 5;
 
 export type PushReply = SyncReply<{
   revision?: number;
   created?: true;
-  /** Nothing had to be sent. */
+  /** True if nothing had to be sent. */
   unchanged?: true;
-  /** The user has never saved the document. */
+  /** True if the user has never saved the document. */
   skipped?: true;
   pulled?: true;
 }>;
@@ -52,7 +55,7 @@ export interface PushParts {
 export function createPush({ parts, lease, media, pull, fill, outcome }: PushParts) {
   const { calls, states, statuses } = parts;
 
-  /** Runs in the document's server queue. Never fails. */
+  /** Runs in the document's server queue. Never throws. */
   async function push(scoped: ScopedDrawingRepository, documentId: string): Promise<PushReply> {
     try {
       const state = await completeState(scoped, documentId);
@@ -60,7 +63,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
       const changes = await readChanges(scoped, documentId, state).catch(errorCode);
       const hasDamaged = changes === PAGE_NOT_FOUND && (await fill.markDamagedPages(scoped, documentId));
       if (hasDamaged) return await push(scoped, documentId);
-      // What cannot be read now may be read after the next save.
+      // Unreadable content may become readable with the next save.
       if (typeof changes === 'string') return { ok: false, error: changes };
       const reply = await send(scoped, documentId, state, changes);
       return reply.ok && changes.isPart ? await push(scoped, documentId) : reply;
@@ -71,7 +74,10 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     }
   }
 
-  /** With all pages on this computer: one that was never fetched must not be sent as deleted. Or why not to push. */
+  /**
+   * Returns the state with all pages on this computer, because a page that was never downloaded must not be sent as
+   * deleted. Otherwise returns why the document can't be pushed.
+   */
   async function completeState(
     scoped: ScopedDrawingRepository,
     documentId: string,
@@ -88,7 +94,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     }
   }
 
-  /** While nobody saves: the pages must belong to the head. */
+  /** Reads under the document's lock, because the pages must match the manifest. */
   function readChanges(
     scoped: ScopedDrawingRepository,
     documentId: string,
@@ -117,14 +123,15 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
       return { ok: true, unchanged: true };
     }
 
-    // Windows allow edits in any other state, and this attempt may be refused as well.
+    // In all other states, windows allow edits. Don't change these two states yet, because this attempt may be refused
+    // as well.
     if (!statuses.isShown(documentId, 'locked', 'readonly')) statuses.set(documentId, { state: 'syncing' });
     const context = await calls.contextFor(scoped);
     if (state.serverRevision === null) return create(context, documentId, state, { changes, plan, known });
 
     const held = await lease.leaseToken(context, documentId);
     if (held.kind !== 'granted') return lease.leaseRefused(scoped, documentId, held);
-    // Before the pictures: this computer's list must not take away those that somebody else has added.
+    // Check this before sending images: our list must not remove images that another user has added.
     if (isServerAhead(held.revision, state)) return serverMovedOn(context, documentId, held.revision);
     const mediaState = hasSameMedia ? {} : await media.syncMedia(context, documentId, held.token, plan);
     if (hasSameContent) {
@@ -155,7 +162,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     return { ok: true, revision };
   }
 
-  /** A lease that was lost on the way is taken again once. */
+  /** If the lease was lost during the push, it is acquired again once. */
   async function save(
     context: CallContext,
     documentId: string,
@@ -171,7 +178,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     return again.kind === 'granted' ? saveWith(again.token) : answer;
   }
 
-  /** The first push. Its answer brings the lease. */
+  /** The first push of a document. The answer contains a lease. */
   async function create(
     context: CallContext,
     documentId: string,
@@ -213,7 +220,10 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     return { ok: true, revision: created.serverRevision, created: true };
   }
 
-  /** An earlier create reached the server, and only its answer was lost; or the document came back from the trash. */
+  /**
+   * Handles a document that already exists on the server: the answer to an earlier create was lost, or the document was
+   * restored from the trash.
+   */
   async function meetExisting(context: CallContext, documentId: string): Promise<PushReply> {
     await states.updateLinked(context.scoped.repository.rootDir, documentId, () => ({
       serverRevision: 0,
@@ -224,7 +234,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     return serverMovedOn(context, documentId, 0);
   }
 
-  /** So that a save whose answer is lost is recognized on the server later. */
+  /** Records the save, so that it can be recognized on the server later if its answer is lost. */
   async function noteAttempt(
     scoped: ScopedDrawingRepository,
     documentId: string,
@@ -238,7 +248,8 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
   async function serverMovedOn(context: CallContext, documentId: string, revision: number | null): Promise<PushReply> {
     if (await pull.recognizeOwnSave(context, documentId)) return push(context.scoped, documentId);
     if (!lease.isWanted(documentId)) return pull.syncFromServer(context, documentId, { reload: true });
-    // An open document keeps its local files. Its window opens it again, and the edits become a conflict copy.
+    // Don't change the local files of an open document. Its window opens it again, and the edits become a conflict
+    // copy.
     lease.markStale(documentId, revision, { state: 'syncing' });
     return { ok: false, error: 'markup_server_reload_required' };
   }
@@ -246,7 +257,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
   return push;
 }
 
-/** With the revisions that the server gave to the saved pages. */
+/** Returns the pages with the revisions that the server has assigned to them. */
 function confirmedPages(
   entries: Readonly<Record<string, SyncedPage>>,
   answer: LooseRecord,

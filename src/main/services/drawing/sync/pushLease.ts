@@ -1,4 +1,4 @@
-/** The edit lease as a push uses it: the one that an open document holds, or one for this push alone. */
+/** Provides the edit lease for a push: the one of an open document, or a temporary one. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import type { LeaseAnswer, LeaseCalls, RefusedLease } from './leaseCalls.ts';
@@ -13,7 +13,7 @@ export interface PushLeaseParts {
   entries: LeaseEntries;
   server: LeaseCalls;
   startRenewal(documentId: string, entry: LeaseEntry): void;
-  /** Until the lease is free again. */
+  /** Checks regularly until the lease is free again. */
   startPolling(documentId: string, entry: LeaseEntry): void;
 }
 
@@ -27,7 +27,7 @@ export function createPushLease({ parts, schedule, entries, server, startRenewal
     if (entry.wanted) startRenewal(documentId, entry);
   }
 
-  /** The others should not wait for a document that nobody edits here. */
+  /** Releases the lease, so that other users need not wait for a document that nobody edits here. */
   async function giveBack(documentId: string): Promise<void> {
     const entry = entries.get(documentId);
     if (!entry || entry.wanted) return;
@@ -49,13 +49,13 @@ export function createPushLease({ parts, schedule, entries, server, startRenewal
       return answer;
     },
 
-    /** The server no longer accepts it. A renewal or the next push takes a new lease. */
+    /** Call this when the server no longer accepts the lease. A renewal or the next push acquires a new one. */
     forgetToken(documentId: string): void {
       const entry = entries.get(documentId);
       if (entry) entry.token = null;
     },
 
-    /** Fails unless somebody else holds the lease. */
+    /** Throws, unless the reason is that another user holds the lease. */
     leaseRefused(scoped: ScopedDrawingRepository, documentId: string, answer: RefusedLease): SyncReply {
       if (answer.kind === 'refused') throw codedError(answer.error);
       statuses.set(documentId, { state: 'locked', holder: answer.holder });

@@ -1,4 +1,4 @@
-/** What becomes of a document after a push: its state, its status in the windows, and when it is tried again. */
+/** Updates a document after a push: its sync state, its status in the windows, and the time of the next attempt. */
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import type { EditLease } from './editLease.ts';
 import type { OutgoingChanges } from './outgoingChanges.ts';
@@ -38,7 +38,7 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
     }));
     if (isPart) return; // The next part follows at once.
     const keepsStatus = keepLocked && statuses.isShown(documentId, 'locked');
-    // Only the pictures have failed: later edits must not wait for them.
+    // Only images have failed, so later edits must not wait for the retry.
     if (mayStillSendMedia(state)) schedule.retryLater(scoped, documentId, { holdsSaves: false });
     else schedule.forgetRetry(documentId);
     if (state?.dirty) {
@@ -62,7 +62,7 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
       return { ok: false, error };
     }
     if (error === EDIT_LEASE_LOST) lease.forgetToken(documentId);
-    // The next attempt hashes every picture file again.
+    // The next attempt hashes every image file again.
     if (error === 'markup_media_changed')
       await states.updateLinked(scoped.repository.rootDir, documentId, () => ({ mediaHashes: {} }));
     if (isTransient(error)) {
@@ -74,7 +74,7 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
     return { ok: false, error };
   }
 
-  /** The document stays on this computer, until the user links it again. */
+  /** Stops synchronizing the document. It stays on this computer until the user links it again. */
   async function unlink(scoped: ScopedDrawingRepository, documentId: string, error: string): Promise<SyncReply> {
     await states.update(scoped.repository.rootDir, documentId, (state) =>
       state ? { ...state, linked: false, refusedError: error } : null,
@@ -87,12 +87,15 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
   return { finish, reportFailure, unlink };
 }
 
-/** Whether another attempt may bring pictures to the server. A team that has refused one is not asked again for a while. */
+/**
+ * Returns whether another attempt could send missing images. An image that a team has refused is not sent again for a
+ * while.
+ */
 export function mayStillSendMedia(state: DrawingServerSyncState | null): boolean {
   return lacksMedia(state) && state?.mediaIssue !== 'markup_media_team_unshared';
 }
 
-/** Whether this computer has pictures that the server lacks. */
+/** Returns whether this computer has images that the server lacks. */
 export function lacksMedia(state: DrawingServerSyncState | null): boolean {
   return Boolean(state?.mediaIssue) && state?.mediaIssue !== 'markup_media_file_missing';
 }

@@ -1,4 +1,4 @@
-/** When a document is sent: shortly after the last of several saves, and later and later after failures. */
+/** Schedules pushes: shortly after the last of several saves, and with increasing delays after errors. */
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 
 const PUSH_DELAY_MS = 1_500;
@@ -7,7 +7,7 @@ export const RETRY_MAX_MS = 300_000;
 
 export interface PushTiming {
   delayMs?: number;
-  /** Also while a retry is waiting for its time. */
+  /** Schedules the push even if a retry is waiting. */
   force?: boolean;
 }
 
@@ -17,7 +17,7 @@ export function createPushSchedule(push: (scoped: ScopedDrawingRepository, docum
   const waiting = new Map<string, { scoped: ScopedDrawingRepository; timer: NodeJS.Timeout; dueAt: number }>();
   const retries = new Map<string, { count: number; until: number }>();
 
-  /** Replaces a push of the document that is waiting already. */
+  /** Replaces a waiting push of the same document. */
   function schedule(
     scoped: ScopedDrawingRepository,
     documentId: string,
@@ -33,13 +33,13 @@ export function createPushSchedule(push: (scoped: ScopedDrawingRepository, docum
     waiting.set(documentId, { scoped, timer, dueAt: Date.now() + waitMs });
   }
 
-  /** True if a push was waiting. */
+  /** Returns true if a push was waiting. */
   function cancel(documentId: string): boolean {
     clearTimeout(waiting.get(documentId)?.timer);
     return waiting.delete(documentId);
   }
 
-  /** Saves don't push before the time is over. */
+  /** Prevents saves from starting a push before this time has passed. */
   function holdBack(documentId: string, count: number, ms: number): void {
     retries.set(documentId, { count, until: Date.now() + ms });
   }
@@ -49,14 +49,14 @@ export function createPushSchedule(push: (scoped: ScopedDrawingRepository, docum
   return {
     schedule,
     cancel,
-    /** Sends what is only waiting for further saves. */
+    /** Sends edits that are only waiting for further saves, but no retries. */
     async flush(): Promise<void> {
       const due = [...waiting].filter(([, { dueAt }]) => dueAt - Date.now() <= PUSH_DELAY_MS);
       for (const [documentId] of due) cancel(documentId);
       await Promise.all(due.map(([documentId, { scoped }]) => push(scoped, documentId)));
     },
     holdBack,
-    /** `holdsSaves`: new saves wait for the retry, because they would fail as well. */
+    /** `holdsSaves` makes new saves wait for the retry, because they would fail as well. */
     retryLater(scoped: ScopedDrawingRepository, documentId: string, { holdsSaves = true } = {}): void {
       const count = (retries.get(documentId)?.count ?? 0) + 1;
       const delayMs = Math.min(RETRY_BASE_MS * 2 ** (count - 1), RETRY_MAX_MS);

@@ -1,8 +1,9 @@
 /**
- * Replaces the local content of a document by the server's. Local edits that the server never got are kept before that, as a
- * document of their own: the conflict copy.
+ * Replaces the local content of a document with the server's. Local edits that the server never received are first
+ * saved as a separate document, the conflict copy.
  *
- * After a crash at any step the document opens, and the next pull finishes the replacement without a second copy.
+ * After a crash at any step, the document can be opened, and the next pull completes the replacement without creating a
+ * second copy.
  */
 import { createDocumentId } from '../../../../shared/drawing/drawingIds.ts';
 import type { DrawingManifest } from '../../../../shared/drawing/drawingManifest.ts';
@@ -26,24 +27,24 @@ import { type ServerContent, type ServerPage, syncedPagesOf } from './serverCont
 import { boardOf, type SyncParts } from './syncParts.ts';
 import { freshState } from './syncState.ts';
 
-/** With it, the longest title has 120 characters. */
+/** The longest title including this suffix has 120 characters. */
 const CONFLICT_COPY_SUFFIX = ' (충돌 사본)';
 const CONFLICT_TITLE_LENGTH = 112;
 
 export interface Replacement {
-  /** Null for a document that only the server has. */
+  /** Null for a document that exists only on the server. */
   local: LocalContent | null;
   server: ServerContent;
-  /** Whether local edits have to be kept as a conflict copy. */
+  /** Whether local edits must be saved as a conflict copy. */
   keepEdits: boolean;
-  /** The copy that an earlier attempt made of them. */
+  /** The conflict copy from an earlier, interrupted attempt. */
   earlierCopy: ReplacementCopy | null;
 }
 
 export function createLocalReplacement(parts: SyncParts) {
   const { calls, states } = parts;
 
-  /** Returns the conflict copy, if there is one. */
+  /** Returns the conflict copy, or null if none was needed. */
   return function replaceLocalContent(
     context: CallContext,
     documentId: string,
@@ -78,7 +79,7 @@ export function createLocalReplacement(parts: SyncParts) {
     });
   };
 
-  /** Screens draw a page without a preview by themselves. An old one would go on showing what has changed. */
+  /** Removes the previews of changed pages. Windows render a page without a preview themselves. */
   async function removeOldPreviews(
     rootDir: string,
     documentId: string,
@@ -90,7 +91,7 @@ export function createLocalReplacement(parts: SyncParts) {
     }
   }
 
-  /** Null when this computer never had any of the document's pages. */
+  /** Returns null if this computer never had any page of the document. */
   async function saveConflictCopy(
     { storage, cloneDocument }: LockedDrawingDocument,
     { repository }: ScopedDrawingRepository,
@@ -101,7 +102,8 @@ export function createLocalReplacement(parts: SyncParts) {
     const title = cutText(manifest.title, CONFLICT_TITLE_LENGTH) + CONFLICT_COPY_SUFFIX;
     const pages = Object.fromEntries(local.pages);
     const copy = { id: createDocumentId(), title, manifestHash: manifestHash(manifest), pages };
-    // Its id is known before the copy exists: an interrupted attempt then finds it, or knows that it is not complete.
+    // Store the id before the copy exists, so that after an interruption the next attempt finds the copy, or knows that
+    // it is incomplete.
     await states.updateLinked(repository.rootDir, manifest.id, () => ({ replacing: { incoming, copy } }));
     const input = { cloneDocumentFromId: manifest.id, title, boardId: manifest.boardId, skipMissingMedia: true };
     await cloneDocument(input, { documentId: copy.id });
@@ -109,8 +111,8 @@ export function createLocalReplacement(parts: SyncParts) {
   }
 
   /**
-   * The copy is a document like any other from now on, and reaches the server by itself. Pictures that this computer lacks
-   * stay in it, because the server has them.
+   * From now on, the copy is a normal document and is sent to the server. It keeps references to images that are not on
+   * this computer, because the server has them.
    */
   async function linkCopy(
     scoped: ScopedDrawingRepository,
@@ -125,8 +127,8 @@ export function createLocalReplacement(parts: SyncParts) {
 }
 
 /**
- * A copy needs a file for every page of the head. Pages that were never fetched come from the server; those that the server
- * has deleted meanwhile are left out.
+ * A copy needs a file for every page in the manifest. Missing pages are downloaded, and pages that the server has
+ * deleted meanwhile are left out.
  */
 async function completeLocalPages(
   storage: DrawingStorage,
@@ -146,7 +148,7 @@ async function completeLocalPages(
   return storage.writeManifest({ ...manifest, pages, revision: await nextManifestRevision(storage, manifest.id) });
 }
 
-/** The head comes last: until it is written, the document opens as it was. */
+/** Writes the manifest last: until then, the document opens in its old version. */
 async function writeServerContent(
   storage: DrawingStorage,
   documentId: string,
@@ -168,8 +170,9 @@ async function writeServerContent(
 }
 
 /**
- * Above every stored revision, so that the written one is read from now on. An attempt that was cut short may have written the
- * page already; a second master page in a row would push out the one that the current head needs.
+ * Writes the page with a revision above all stored ones, so that this version is read from now on. Skips the write if
+ * an interrupted attempt has already done it: a second write would remove the master page version that the current
+ * manifest needs from the backup.
  */
 async function writeBody(
   storage: DrawingStorage,

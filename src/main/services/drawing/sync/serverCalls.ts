@@ -1,4 +1,7 @@
-/** Calls the hosted back end for the account that a request was made for, and drops answers that reach another one. */
+/**
+ * Calls the hosted back end for the account that made the request, and discards answers that arrive after an account
+ * change.
+ */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -28,7 +31,7 @@ export type ServerCalls = ReturnType<typeof createServerCalls>;
 
 export function createServerCalls({ getContext = getUserScopedDataContext, sessions }: ServerCallOptions) {
   async function contextFor(scoped: ScopedDrawingRepository): Promise<CallContext> {
-    // Renewing the session takes a connection, too.
+    // Refreshing the session needs a connection too, so it has the same deadline.
     const account = await withDeadline(getContext, CALL_DEADLINE);
     if (account.error !== undefined) throw codedError(account.error);
     const context = { ...account, scoped };
@@ -36,7 +39,7 @@ export function createServerCalls({ getContext = getUserScopedDataContext, sessi
     return context;
   }
 
-  /** Call it after every wait, and before server data is written to local files. */
+  /** Call this after every wait, and before server data is written to local files. */
   function assertContextCurrent({ expectedAccountScope, scoped }: CallContext): void {
     if (!isSameAccount(scoped.scope?.userId, expectedAccountScope, sessions)) throw codedError(ACCOUNT_CHANGED);
   }
@@ -45,7 +48,7 @@ export function createServerCalls({ getContext = getUserScopedDataContext, sessi
     return callProcedure(context.client, procedure, parameters, () => assertContextCurrent(context));
   }
 
-  /** Fails with the refusal of an answer that is no success. */
+  /** Throws the error in the answer if the call did not succeed. */
   async function rpcOrThrow(context: CallContext, procedure: string, parameters: LooseRecord): Promise<LooseRecord> {
     const answer = await rpc(context, procedure, parameters);
     if (answer.success !== true) throw codedError(serverError(answer));
@@ -56,8 +59,8 @@ export function createServerCalls({ getContext = getUserScopedDataContext, sessi
 }
 
 /**
- * A call that takes too long fails, but is not aborted: a large document may still arrive, and the next attempt then finds
- * it on the server.
+ * Throws if the call takes too long, but does not abort it: a large document may still arrive, and the next attempt
+ * then finds it on the server.
  */
 export async function callProcedure(
   client: Pick<SupabaseClient, 'rpc'>,

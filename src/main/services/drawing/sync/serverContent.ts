@@ -1,4 +1,4 @@
-/** Reads the server copy of a document: its head, and the pages that this computer does not know yet. */
+/** Reads the server copy of a document: its manifest, and the pages that have changed. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { checkOverlayInSlices } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { type DrawingManifest, normalizeManifest } from '../../../../shared/drawing/drawingManifest.ts';
@@ -22,7 +22,7 @@ export const PAGE_READ_BATCH = 20;
 export interface ServerPage {
   body: DrawingPage | DrawingMasterPage;
   hash: string;
-  /** Of the page on the server. */
+  /** The revision of the page on the server. */
   revision: number;
 }
 
@@ -31,7 +31,7 @@ export interface ServerContent {
   manifestHash: string;
   boardId: string | null;
   revision: number;
-  /** Every page that the server knows, deleted ones too. */
+  /** Every page that the server knows, including deleted ones. */
   rows: ReadonlyMap<string, { revision: number; deleted: boolean }>;
   /** The pages that were read. */
   pages: ReadonlyMap<string, ServerPage>;
@@ -39,7 +39,7 @@ export interface ServerContent {
 }
 
 export function createServerContentReader(calls: ServerCalls) {
-  /** `wanted` chooses the pages to read, of those that the head lists and the master page. */
+  /** `wanted` selects which pages to read, from those in the manifest and the master page. */
   async function readServerContent(
     context: CallContext,
     documentId: string,
@@ -92,7 +92,7 @@ export function createServerContentReader(calls: ServerCalls) {
       );
       for (const id of batch) {
         const row = rows.get(id);
-        // Together, the pages would hold up the program.
+        // Pause between pages, because processing all of them at once would block the event loop.
         await nextTurn();
         await checkOverlayInSlices(recordOf(row?.body).overlayJson, nextTurn);
         pages.set(id, await readPage(documentId, id, row, pageSetup));
@@ -104,7 +104,7 @@ export function createServerContentReader(calls: ServerCalls) {
   return { readServerContent, readPages };
 }
 
-/** Whether the server may have another content of the page than the one that both sides last agreed on. */
+/** Returns whether the server may have different content for the page than the last synchronized version. */
 export function hasMoved(
   state: DrawingServerSyncState,
   { rows }: Pick<ServerContent, 'rows'>,
@@ -114,7 +114,7 @@ export function hasMoved(
   return syncedHash(known) === null || known?.revision !== row?.revision;
 }
 
-/** The content hash of the whole server copy; null while pages of it are unknown. */
+/** Returns the content hash of the whole server copy, or null if some pages are unknown. */
 export function hashOfServerContent(server: ServerContent, state: DrawingServerSyncState): string | null {
   const hashes = new Map<string, string>();
   for (const id of [DRAWING_MASTER_PAGE_ID, ...server.manifest.pages.map((page) => page.id)]) {
@@ -125,7 +125,10 @@ export function hashOfServerContent(server: ServerContent, state: DrawingServerS
   return contentHash(server.manifestHash, hashes);
 }
 
-/** What to remember of every page of the server. `hashOf` answers null for a page whose content is not on this computer. */
+/**
+ * Returns the sync state to store for every page on the server. `hashOf` returns null for a page whose content is not
+ * on this computer.
+ */
 export function syncedPagesOf(
   server: ServerContent,
   hashOf: (pageId: string) => string | null | undefined,

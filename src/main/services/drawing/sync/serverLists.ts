@@ -1,4 +1,4 @@
-/** Documents that exist on the server but not on this computer, for the lists of documents. */
+/** Lists documents that exist on the server but not on this computer. */
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import type { ServerOnlyDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { finiteNumberOf, type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -9,16 +9,19 @@ import { isEligible, type SyncParts } from './syncParts.ts';
 import type { TrashOutbox } from './trashOutbox.ts';
 
 const LIST_CACHE_MS = 30_000;
-/** The local documents are listed all the same. */
+/** After this time, only the local documents are listed. */
 const LIST_WAIT_MS = 5_000;
 
-/** Null: the documents that the account made on any board. */
+/** Null selects the documents that the account created on any board. */
 type ListSource = string | null;
 
 export interface ServerListParts {
   parts: SyncParts;
   outbox: TrashOutbox;
-  /** Sends what only this computer has. Whoever looks at a list is likely to have a connection. */
+  /**
+   * Sends documents that exist only on this computer. Opening a list is a good moment for it, because there is probably
+   * a connection.
+   */
   pushUnsynced: (scoped: ScopedDrawingRepository, localIds: ReadonlySet<string>) => Promise<unknown>;
 }
 
@@ -46,7 +49,7 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
     });
   }
 
-  /** A failed read lists nothing. */
+  /** Returns an empty list if the read fails. */
   async function readRows(
     scoped: ScopedDrawingRepository,
     source: ListSource,
@@ -63,7 +66,8 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
     try {
       return await withDeadline(fetched, { ms: LIST_WAIT_MS, code: SERVER_TIMEOUT });
     } catch (failure) {
-      // The next list should not wait as long again. The answer is kept if it comes after all.
+      // Cache the result, so that the next list does not wait as long again. If the answer arrives later, it replaces
+      // the result.
       return errorCode(failure) === SERVER_TIMEOUT ? keep(cached?.rows ?? []) : [];
     }
   }
@@ -76,12 +80,15 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
     const answer = await (source === null
       ? calls.rpc(context, 'rpc_markup_owned_documents_list')
       : calls.rpc(context, 'rpc_markup_documents_list', { p_board_id: source }));
-    // A board that the account cannot see has no documents for it, and is not asked again at once.
+    // If the account has no access to the board, cache the empty list, so that the server is not asked again at once.
     const documents = answer.success === true ? listOf(answer.documents).map(recordOf) : [];
     return documents.map((row) => ({ ...row, boardId: boardIdOf(scoped, source, row) }));
   }
 
-  /** One for all sources of a listing. Deletions go out first, or their documents would be listed. */
+  /**
+   * Returns a function that gives all sources of a list the same context. Waiting deletions are sent first, because
+   * their documents would be listed otherwise.
+   */
   function contextAfterFlush(scoped: ScopedDrawingRepository) {
     let context: Promise<CallContext> | undefined;
     const open = () => {
@@ -102,13 +109,13 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
   };
 }
 
-/** Of the personal space, the open board too: it may show documents that other members made. */
+/** In the personal space, this includes the open board, which may show documents of other members. */
 function sourcesOf({ scope }: ScopedDrawingRepository, openBoardId: string | null): ListSource[] {
   if (scope?.space.kind === 'team') return [scope.space.boardId];
   return openBoardId ? [null, openBoardId] : [null];
 }
 
-/** Documents of a team name no board: their space is the board. */
+/** Documents of a team have no board id, because their space is already the board. */
 function boardIdOf({ scope }: ScopedDrawingRepository, source: ListSource, row: LooseRecord): unknown {
   return scope?.space.kind === 'team' ? null : (source ?? row.boardId);
 }

@@ -1,4 +1,4 @@
-/** The codes that the server and the sync fail with, and which of them a retry may cure. */
+/** Error codes of the server and the sync, and which of them are worth a retry. */
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 
 export const ACCOUNT_CHANGED = 'drawing_document_account_changed';
@@ -25,7 +25,9 @@ export function errorCode(failure: unknown): string {
   return codeOf(failure) ?? (messageOf(failure) || SERVER_UNAVAILABLE);
 }
 
-/** Every code of another service counts: a broken connection, a session that could not be refreshed, a full disk. */
+/**
+ * Includes every error code of other services: a broken connection, a session that could not be refreshed, a full disk.
+ */
 export function isTransient(code: string): boolean {
   return !code.startsWith('markup_') || TRANSIENT_ERRORS.has(code);
 }

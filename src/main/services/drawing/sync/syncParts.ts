@@ -1,4 +1,7 @@
-/** What all parts of the server sync share: local files under the right locks, the server, the states of documents. */
+/**
+ * Shared by all modules of the server sync: access to local files with the right locks, the server calls, and the sync
+ * states.
+ */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { LockedDrawingDocument } from '../repositoryContract.ts';
 import type { DrawingServerSyncOptions, ScopedDrawingRepository } from '../syncContract.ts';
@@ -16,7 +19,7 @@ export interface SyncPartsOptions extends DrawingServerSyncOptions, ServerCallOp
 export function createSyncParts({ localFiles, runExclusive, notify, sessionId, ...server }: SyncPartsOptions) {
   const serverTasks = createKeyedQueue();
   const writeCounts = new Map<string, number>();
-  /** Rises with every local write: what was read before one is not the newest content. */
+  /** Increases with every local write. Content that was read at a lower count is outdated. */
   const writesOf = (documentId: string) => writeCounts.get(documentId) ?? 0;
 
   return {
@@ -27,12 +30,15 @@ export function createSyncParts({ localFiles, runExclusive, notify, sessionId, .
     calls: createServerCalls(server),
     readLocalContent: createLocalContentReader(localFiles, writesOf),
 
-    /** Whatever talks to the server about one document goes one after another. */
+    /** Runs all server operations of one document one after another. */
     queued<Result>(scoped: ScopedDrawingRepository, documentId: string, task: () => Promise<Result>): Promise<Result> {
       return serverTasks.run(`${scoped.operationPrefix}:${documentId}`, task);
     },
 
-    /** For local files: inside `queued`, or outside of both. */
+    /**
+     * Runs a task with exclusive access to the local files. Call it inside `queued` or outside of both, never the other
+     * way round.
+     */
     locked<Result>(
       scoped: ScopedDrawingRepository,
       documentId: string,
@@ -46,7 +52,7 @@ export function createSyncParts({ localFiles, runExclusive, notify, sessionId, .
   };
 }
 
-/** Documents of any other record stay on this computer. */
+/** Returns whether documents of this account and space can be synchronized. */
 export function isEligible({ repository, scope }: ScopedDrawingRepository): boolean {
   return Boolean(repository.rootDir && scope && (scope.space.kind === 'personal' || scope.space.boardId));
 }
@@ -55,7 +61,10 @@ export function isTeam({ scope }: ScopedDrawingRepository): boolean {
   return scope?.space.kind === 'team';
 }
 
-/** The board that a document belongs to on the server. A personal document that was made outside of a board has none. */
+/**
+ * Returns the board to which a document belongs on the server, or null for a personal document that was created outside
+ * a board.
+ */
 export function boardOf({ scope }: ScopedDrawingRepository, manifestBoardId: string | null): string | null {
   return (scope?.space.kind === 'team' ? scope.space.boardId : manifestBoardId) || null;
 }

@@ -1,4 +1,4 @@
-/** What this computer knows of the server copy of each document, in a file beside the document. */
+/** Stores what this computer knows about the server copy of each document, in a file next to the document. */
 import { z } from 'zod';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
@@ -15,41 +15,41 @@ const syncedPage = z.union([
   z.object({ revision, hash: sha256Hex }),
   /** The server has deleted the page. */
   z.object({ revision, deleted: z.literal(true) }),
-  /** The server has the page, and this computer has not fetched it yet. */
+  /** The server has the page, but this computer has not downloaded it yet. */
   z.object({ revision, hash: z.null(), pending: z.literal(true) }),
 ]);
 
 const syncState = z.object({
   schemaVersion: z.literal(1),
   documentId: z.string(),
-  /** The board that the server copy belongs to. */
+  /** The board to which the server copy belongs. */
   boardId: z.string().nullable(),
-  /** True: the server copy counts, and local saves are sent. False: the server refused the document. */
+  /** True if the document is synchronized, false if the server refused it. */
   linked: z.boolean(),
-  /** The revision that the local copy last agreed with; null until the server copy exists. */
+  /** The last synchronized revision; null until the server copy exists. */
   serverRevision: revision.nullable(),
-  /** What the server holds of each page; the master page under "master". */
+  /** What the server has of each page. The master page is stored as "master". */
   pages: z.record(z.string(), syncedPage),
   manifestHash: sha256Hex.nullable(),
-  /** Asset ids by the name of the picture file, so that a file is hashed only once. */
+  /** Asset ids by the name of the image file, so that a file is hashed only once. */
   mediaHashes: z.record(z.string(), sha256Hex),
-  /** The pictures that the server keeps for the document, sorted. */
+  /** The images that the server keeps for the document, sorted. */
   syncedMedia: z.array(z.string()).nullable(),
-  /** Local changes exist that the server lacks. */
+  /** True if there are local changes that the server lacks. */
   dirty: z.boolean(),
   mediaIssue: z.string().nullish(),
-  /** When the team refused a picture, by asset id. */
+  /** The times at which the team refused images, by asset id. */
   refusedMedia: z.record(z.string(), z.number()).nullish(),
   /** Why the document was unlinked. */
   refusedError: z.string().optional(),
   /**
-   * Content hashes of saves that were sent and not answered. If the server turns out to have one of them, it has moved on by
-   * our own hand, and edits made since then are no conflict.
+   * Content hashes of saves that were sent but not answered. If the server has one of them, its new version is our own,
+   * and later edits are no conflict.
    */
   unanswered: z.array(sha256Hex).optional(),
   /**
-   * Written before server content replaces local files. After a crash in the middle, the pages that came from the server
-   * and those that are safe in the conflict copy are not taken for local edits.
+   * Written before server content replaces local files. After a crash, pages from the server and pages that are saved
+   * in the conflict copy are then not mistaken for local edits.
    */
   replacing: z
     .object({
@@ -62,7 +62,7 @@ const syncState = z.object({
 export type SyncedPage = z.output<typeof syncedPage>;
 export type DrawingServerSyncState = z.output<typeof syncState>;
 
-/** Whether the document has a server copy that this computer has agreed with. */
+/** Returns whether the document has a server copy with which this computer has synchronized. */
 export function isSynced(state: DrawingServerSyncState | null): state is DrawingServerSyncState {
   return state?.linked === true && state.serverRevision !== null;
 }
@@ -86,7 +86,7 @@ export function isPending(page: SyncedPage | undefined): boolean {
   return page !== undefined && 'pending' in page;
 }
 
-/** The hash of the content that both sides last agreed on; null for a page that one of them lacks. */
+/** Returns the hash of the last synchronized content, or null if the page is missing on one side. */
 export function syncedHash(page: SyncedPage | undefined): string | null {
   return page && 'hash' in page ? page.hash : null;
 }
@@ -99,15 +99,15 @@ export function createSyncStates(files: LocalFileStorage) {
     return files.join(drawingDocumentDir(documentId, rootDir), SYNC_FILE);
   }
 
-  /** Null when there is none, and for one that cannot be read: the document then counts as never linked. */
+  /** Returns null if there is no state or if it cannot be read. The document then counts as never linked. */
   async function read(rootDir: string, documentId: string): Promise<DrawingServerSyncState | null> {
     const { data } = syncState.safeParse(await files.readJson(pathOf(rootDir, documentId)));
     return data?.documentId === documentId ? data : null;
   }
 
   /**
-   * Writes what the change answers. Changes of one document run one after another. The folder is never created: a late
-   * change would bring back the folder of a deleted document.
+   * Writes the fields that the change returns. Changes of one document run one after another. The folder is never
+   * created, because a late change would create the folder of a deleted document again.
    */
   function update(
     rootDir: string,
@@ -123,7 +123,7 @@ export function createSyncStates(files: LocalFileStorage) {
     });
   }
 
-  /** Leaves a document alone that was unlinked or deleted meanwhile. */
+  /** Does nothing if the document was unlinked or deleted meanwhile. */
   function updateLinked(
     rootDir: string,
     documentId: string,

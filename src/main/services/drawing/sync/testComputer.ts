@@ -1,4 +1,4 @@
-/** For tests: one computer with its drawing documents, beside a server that others use too. */
+/** For tests: one computer with its drawing documents, connected to a shared server. */
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { makeTestFolder } from '../../../../desktop/testFolders.ts';
@@ -16,7 +16,7 @@ import type { TestServer } from './testServer.ts';
 export const BOARD = 'board_1';
 
 export interface ComputerOptions {
-  /** The folder of an earlier computer: the program starts there again. */
+  /** The folder of an earlier computer, to simulate a restart of the program. */
   rootDir?: string;
   files?: LocalFileStorage;
   email?: string;
@@ -82,7 +82,7 @@ export function openComputer(
       failingUploads = times;
     },
 
-    /** As the coordinator does it. */
+    /** Creates a document in the same way as the coordinator. */
     async create(title = 'Plan', text = 'first'): Promise<string> {
       const { id } = await repository.create({ title, boardId: BOARD, overlayJson: overlayOf(text) });
       await sync.afterLocalCreate(scoped, id, BOARD);
@@ -105,7 +105,7 @@ export function openComputer(
     },
     push: (documentId: string) => sync.linkDocument(scoped, documentId),
     open: (documentId: string, pageId: string | null = null) => sync.prepareOpen(scoped, documentId, pageId),
-    /** The texts of all documents by title. */
+    /** Returns the texts of all documents by title. */
     async documents(): Promise<Record<string, unknown>> {
       const listed = await repository.list();
       return Object.fromEntries(await Promise.all(listed.map(async ({ id, title }) => [title, await textOf(id)])));
@@ -113,7 +113,7 @@ export function openComputer(
   };
 }
 
-/** Waits for what runs in the background, without a timer. */
+/** Waits for background work without using a timer. */
 export async function until(condition: () => unknown): Promise<void> {
   for (let turn = 0; turn < 20_000; turn += 1) {
     if (await condition()) return;

@@ -1,4 +1,4 @@
-/** For tests: the server copies of drawing documents, as the hosted back end keeps them. */
+/** For tests: a server that stores drawing documents like the hosted back end. */
 import { randomUUID } from 'node:crypto';
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -14,8 +14,8 @@ interface StoredDocument {
 }
 
 /**
- * What happens to a call: nothing is done, all is done but nobody learns of it, or no answer ever comes. A record is the answer itself; a function
- * runs while the call is on its way.
+ * What happens to a call: it is refused, it is carried out but the answer is lost, or there is never an answer. An
+ * object is used as the answer; a function runs during the call.
  */
 export type ServerFault = 'refuse' | 'drop-answer' | 'silence' | LooseRecord | (() => void);
 
@@ -141,7 +141,7 @@ export function createTestServer() {
     clearFaults: () => void faults.splice(0),
     clientOf(email: string): Pick<SupabaseClient, 'rpc'> {
       const rpc = async (procedure: string, parameters: LooseRecord) => {
-        // As on its way over the network: what the caller changes later does not count.
+        // Copy the parameters as a network request would, so that later changes by the caller have no effect.
         const sent = recordOf(JSON.parse(JSON.stringify(parameters)));
         calls.push({ procedure, parameters: sent });
         const struck = faults.find((fault) => fault.times > 0 && procedure.includes(fault.procedure));

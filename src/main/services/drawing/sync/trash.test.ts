@@ -13,7 +13,10 @@ beforeEach(async () => {
   await computer.push(id);
 });
 
-/** As the coordinator does it. False: the document could not come back from the trash. */
+/**
+ * Deletes a document in the same way as the coordinator. Returns false if the document could not be restored from the
+ * trash.
+ */
 async function remove({ sync, scoped, repository }: TestComputer, { onlyIfRestorable = false } = {}): Promise<boolean> {
   if (onlyIfRestorable) await sync.prepareTrash(scoped, id);
   const isRecorded = await sync.beforeLocalDelete(scoped, id, { onlyIfRestorable });
@@ -26,7 +29,7 @@ async function remove({ sync, scoped, repository }: TestComputer, { onlyIfRestor
 const listed = async ({ sync, scoped }: TestComputer) =>
   (await sync.serverOnlyDocuments(scoped, new Set(), { boardId: null })).map((row) => row.id);
 
-test('a deletion without a connection is sent later, and hides the document until then', async () => {
+test('sends a deletion without a connection later, and hides the document until then', async () => {
   server.fault('rpc_', 'refuse', Infinity);
   await remove(computer);
   server.clearFaults();
@@ -40,7 +43,7 @@ test('a deletion without a connection is sent later, and hides the document unti
   expect(await restarted.textOf(id)).toBe('first');
 });
 
-test('a restore takes back a deletion that never left', async () => {
+test('withdraws an unsent deletion when the document is restored', async () => {
   server.fault('rpc_', 'refuse', Infinity);
   await remove(computer);
   expect(await computer.sync.restoreFromTrash(computer.scoped, id)).toEqual({ ok: true });
@@ -49,7 +52,7 @@ test('a restore takes back a deletion that never left', async () => {
   expect(server.documents.get(id)?.deleted).toBe(false);
 });
 
-test('a document whose folder is still there after a crash was not deleted', async () => {
+test('keeps a document whose folder still exists after a crash', async () => {
   await computer.sync.beforeLocalDelete(computer.scoped, id, { onlyIfRestorable: false });
   const restarted = openComputer(server, { rootDir: computer.rootDir });
   await listed(restarted);
@@ -57,7 +60,7 @@ test('a document whose folder is still there after a crash was not deleted', asy
   expect(await restarted.push(id)).toMatchObject({ ok: true });
 });
 
-test('only what the server has whole goes to the trash', async () => {
+test('moves a document to the trash only if the server has all of it', async () => {
   await computer.write(id, 'unsent');
   server.fault('document_save', 'refuse');
   expect(await remove(computer, { onlyIfRestorable: true })).toBe(false);

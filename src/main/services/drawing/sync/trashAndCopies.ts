@@ -1,4 +1,4 @@
-/** Deletes, restores and copies the server copy of documents, after sending what only this computer has. */
+/** Deletes, restores and copies documents on the server, after sending local changes. */
 import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
 import { cleanTextOrNull } from '../../../../shared/drawing/drawingValues.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
@@ -45,7 +45,7 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
       await pushNow(scoped, documentId);
     },
 
-    /** Runs while the coordinator holds the document, so it never pushes. */
+    /** Runs while the coordinator has locked the document, so it must never push. */
     async beforeLocalDelete(
       scoped: ScopedDrawingRepository,
       documentId: string,
@@ -74,14 +74,14 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
       await outbox.flush(scoped);
     },
 
-    /** The document has no local copy then. Lists show it, and opening it fetches it. */
+    /** The restored document has no local copy. Lists show it, and opening it downloads it. */
     async restoreFromTrash(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply> {
       const id = assertDrawingDocumentId(documentId);
       if (!isEligible(scoped)) return { ok: false, error: SCOPE_UNSUPPORTED };
       return outbox.afterFlush(scoped, async () => {
         lists.forget(scoped);
         if ((await outbox.read(scoped)).includes(id)) {
-          // The server never learned of the deletion.
+          // The server never received the deletion.
           await outbox.withdraw(scoped, id);
           return { ok: true };
         }
@@ -94,7 +94,7 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
       });
     },
 
-    /** The server copies its own copy, which must not be older than the local one. */
+    /** The server copies its own version, so local changes are sent first. */
     async copyDocument(
       scoped: ScopedDrawingRepository,
       documentId: string,
@@ -102,7 +102,7 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
     ): Promise<SyncReply<{ item: unknown }>> {
       const id = assertDrawingDocumentId(documentId);
       if (!isEligible(scoped)) return { ok: false, error: SCOPE_UNSUPPORTED };
-      // A title that documents cannot have would make a copy that no computer can open.
+      // With an invalid title, no computer could open the copy.
       const copyTitle = cleanTextOrNull(title, MAX_TITLE_LENGTH);
       const sent = (await isServerOnly(scoped, id)) ? { ok: true as const } : await sendEdits(scoped, id);
       if (!sent.ok) return { ok: false, error: sent.error || 'item_copy_unsent' };

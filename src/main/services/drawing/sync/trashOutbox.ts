@@ -1,6 +1,6 @@
 /**
- * Deletions on their way to the server. Each is written down before the local folder goes, since the server may not answer at
- * that moment.
+ * Deletions that still have to be sent to the server. Each is persisted before the local folder is removed, because the
+ * server may be unreachable at that moment.
  */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -13,7 +13,10 @@ import type { SyncParts } from './syncParts.ts';
 
 const TRASH_OUTBOX_FILE = 'server-sync-trash.json';
 
-/** There is nothing left to delete, or it is not the account's to delete: the document then shows in the lists again. */
+/**
+ * With these errors, the deletion is dropped: the document no longer exists, or the account may not delete it. In the
+ * second case, lists show it again.
+ */
 const SETTLING_ERRORS: readonly unknown[] = [DOCUMENT_NOT_FOUND, EDIT_FORBIDDEN];
 
 export type TrashOutbox = ReturnType<typeof createTrashOutbox>;
@@ -23,7 +26,7 @@ export function createTrashOutbox({ parts, server }: { parts: SyncParts; server:
   const durable = createDurableFiles(files);
   const changes = createKeyedQueue();
   const flushes = createKeyedQueue();
-  /** Deletions whose local folder may still be there, because it is being removed right now. */
+  /** Deletions whose local folder is being removed right now and may still exist. */
   const underWay = new Set<string>();
 
   async function read({ repository }: ScopedDrawingRepository): Promise<string[]> {
@@ -71,7 +74,7 @@ export function createTrashOutbox({ parts, server }: { parts: SyncParts; server:
 
   async function settle(context: CallContext, documentId: string): Promise<boolean> {
     const key = keyOf(context.scoped, documentId);
-    // The program ended before the folder was gone: the document is still there, so it was not deleted.
+    // If the folder still exists, the program ended before removing it, so the document was not deleted.
     if (await context.scoped.repository.hasLocalCopy(documentId)) return !underWay.has(key);
     underWay.delete(key);
 
@@ -88,10 +91,10 @@ export function createTrashOutbox({ parts, server }: { parts: SyncParts; server:
     add,
     withdraw,
     flush,
-    /** A restore must not find a deletion that a flush is sending. */
+    /** Runs a restore after all waiting deletions have been sent, so that none of them is in progress. */
     afterFlush: <Result>(scoped: ScopedDrawingRepository, task: () => Promise<Result>): Promise<Result> =>
       flushes.run(scoped.repository.rootDir, async () => {
-        await flushNow(scoped).catch(() => {}); // What could not be sent is still in the outbox.
+        await flushNow(scoped).catch(() => {}); // Deletions that could not be sent stay in the outbox.
         return task();
       }),
   };

@@ -26,7 +26,7 @@ async function addPicture(background: string): Promise<string> {
 
 const read = ({ repository }: TestComputer, mediaId: string) => repository.readOverlayMedia({ id, mediaId });
 
-test('a picture that could not be sent does not hold up the others, and follows later', async () => {
+test('sends the other images when one fails, and that one later', async () => {
   const pictures = [await addPicture('#111'), await addPicture('#222')];
   computer.failUploads(1);
   expect(await computer.push(id)).toMatchObject({ ok: true });
@@ -40,7 +40,7 @@ test('a picture that could not be sent does not hold up the others, and follows 
   for (const picture of pictures) await until(() => read(other, picture).catch(() => null));
 });
 
-test('a picture whose download failed comes with the next opening', async () => {
+test('downloads a missing image again when the document is opened', async () => {
   const picture = await addPicture('#333');
   await computer.push(id);
   const [[assetId, bytes] = ['', new Uint8Array()]] = server.assets;
@@ -48,7 +48,7 @@ test('a picture whose download failed comes with the next opening', async () => 
   const other = openComputer(server);
   await other.open(id);
   await expect(read(other, picture)).rejects.toThrow();
-  // Its place on the server is safe meanwhile.
+  // The server keeps the reference to the image meanwhile.
   await other.write(id, 'edited without it');
   await other.push(id);
   expect(server.documents.get(id)?.mediaIds).toEqual([assetId]);
@@ -57,7 +57,7 @@ test('a picture whose download failed comes with the next opening', async () => 
   await until(() => read(other, picture).catch(() => null));
 });
 
-test('a damaged picture file does not replace the sound one on the server', async () => {
+test('does not replace an intact image on the server with a damaged file', async () => {
   const picture = await addPicture('#666');
   await computer.push(id);
   const [assetId] = server.assets.keys();
@@ -71,7 +71,7 @@ test('a damaged picture file does not replace the sound one on the server', asyn
   expect(server.documents.get(id)?.mediaIds).toEqual([assetId]);
 });
 
-test('a picture that cannot be sent does not delay later edits', async () => {
+test('does not delay later edits when an image cannot be sent', async () => {
   await addPicture('#444');
   computer.failUploads(Infinity);
   await computer.push(id);
@@ -80,7 +80,7 @@ test('a picture that cannot be sent does not delay later edits', async () => {
   await until(() => JSON.stringify([...(server.documents.get(id)?.pages ?? [])]).includes('edited meanwhile'));
 });
 
-test('a page can be turned while pictures are on their way to the server', async () => {
+test('allows changing pages while images are being sent to the server', async () => {
   const page = await computer.addPage(id, 'second');
   await computer.push(id);
   await computer.sync.holdLease(computer.scoped, id);

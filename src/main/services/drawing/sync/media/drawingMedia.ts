@@ -1,6 +1,6 @@
 /**
- * Keeps the pictures of a document and of its server copy the same. A picture never holds back the document itself: one that
- * cannot be sent is reported as `mediaIssue` and tried again later.
+ * Synchronizes the images of a document with the server. An image never blocks the document itself: if one cannot be
+ * sent, the error is reported as `mediaIssue` and the image is tried again later.
  */
 import { createPermits } from '../../../../../shared/async/permits.ts';
 import type { DrawingManifest } from '../../../../../shared/drawing/drawingManifest.ts';
@@ -21,7 +21,7 @@ const MEDIA_SYNC_ROUNDS = 25;
 const LEASE_RENEW_MS = 10_000;
 const TRANSFERS_AT_ONCE = 4;
 
-/** These concern more than the pictures, so they end the push. */
+/** These errors affect more than the images, so they end the push. */
 const BLOCKING_MEDIA_ERRORS = [
   EDIT_LEASE_LOST,
   EDIT_FORBIDDEN,
@@ -39,7 +39,7 @@ const TEAM_MEDIA_REFUSALS = [
   'team_asset_desktop_media_invalid',
 ];
 
-/** Worst first: the state of a document names one of them. */
+/** The worst issue comes first, because the state of a document contains only one. */
 const ISSUES = {
   failed: 'markup_media_upload_failed',
   refused: 'markup_media_team_unshared',
@@ -61,7 +61,10 @@ export function createDrawingMedia({ parts, lease, ...transfers }: DrawingMediaP
   const durable = createDurableFiles(files);
   const permits = createPermits(TRANSFERS_AT_ONCE);
 
-  /** Sends the pictures that the server lacks and makes it keep exactly the planned ones. Answers what is known now. */
+  /**
+   * Uploads the images that the server lacks, and sets the list of images that it keeps for the document. Returns the
+   * changes of the sync state.
+   */
   async function syncMedia(
     context: CallContext,
     documentId: string,
@@ -87,7 +90,7 @@ export function createDrawingMedia({ parts, lease, ...transfers }: DrawingMediaP
         permits.run(async () => {
           outcomes.set(entry.assetId, await sendMedia(context, documentId, entry));
           if (Date.now() - renewedAt < LEASE_RENEW_MS) return;
-          // Many pictures take longer than the lease lasts.
+          // Sending many images takes longer than the lease lasts.
           renewedAt = Date.now();
           await lease.renew(context, documentId, token);
         }),
@@ -121,8 +124,8 @@ export function createDrawingMedia({ parts, lease, ...transfers }: DrawingMediaP
   }
 
   /**
-   * Fetches the pictures that the server keeps and this computer lacks. One that cannot be fetched leaves its place empty
-   * until the document is opened again. `only`: the pictures with these media ids.
+   * Downloads the images that the server has and this computer lacks. If a download fails, the image is missing until
+   * the document is opened again. `only` limits this to the given media ids.
    */
   async function fetchMedia(
     context: CallContext,
@@ -151,7 +154,7 @@ export function createDrawingMedia({ parts, lease, ...transfers }: DrawingMediaP
     const { scoped } = context;
     await parts.locked(scoped, documentId, async () => {
       calls.assertContextCurrent(context);
-      // Writing would bring back the folder of a document that was deleted meanwhile.
+      // The document may have been deleted meanwhile, and writing would create its folder again.
       if (!(await scoped.repository.hasLocalCopy(documentId))) return;
       await files.makeDir(drawingDocumentAssetsDir(documentId, scoped.repository.rootDir), { recursive: true });
       await durable.replace(path, bytes);

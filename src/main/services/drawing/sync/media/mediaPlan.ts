@@ -1,4 +1,7 @@
-/** Which pictures a document should keep on the server, by what this computer has and what the server has already. */
+/**
+ * Determines which images the server should keep for a document, from the local files and the images that are already
+ * on the server.
+ */
 import type { DrawingManifest } from '../../../../../shared/drawing/drawingManifest.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../../shared/drawing/overlayMedia.ts';
 import { sha256OfFile } from '../../../../utils/contentHash.ts';
@@ -6,16 +9,16 @@ import type { LocalFileStorage } from '../../../storage/localFileStorageService.
 import { drawingDocumentAssetPath } from '../../drawingPaths.ts';
 import type { DrawingServerSyncState } from '../syncState.ts';
 
-/** For so long a picture that a team refused is not sent again. */
+/** If a team refuses an image, it is not sent again for this long. */
 const TEAM_MEDIA_RETRY_MS = 30 * 60_000;
 
 export interface DrawingMediaPlan {
   entries: readonly PlannedMedia[];
-  /** Asset ids of the files on this computer, by file name. */
+  /** Asset ids of the local files, by file name. */
   hashes: Readonly<Record<string, string>>;
-  /** Without repeats, sorted. */
+  /** Sorted and without duplicates. */
   ids: readonly string[];
-  /** The time of every refusal that still holds, by asset id. */
+  /** The times of all refusals that are still valid, by asset id. */
   refused: Readonly<Record<string, number>>;
   issue: 'markup_media_file_missing' | null;
 }
@@ -23,7 +26,7 @@ export interface DrawingMediaPlan {
 export interface PlannedMedia {
   assetId: string;
   media: DrawingOverlayMediaEntry;
-  /** The file is on this computer. */
+  /** True if the file is on this computer. */
   local: boolean;
 }
 
@@ -37,13 +40,13 @@ export async function planMedia(
   const hashes: Record<string, string> = {};
   for (const entry of overlayMedia) {
     const path = drawingDocumentAssetPath(documentId, entry.fileName, rootDir);
-    // Picture files are named by their content, so a known hash stays good.
+    // Image files are named by their content, so a known hash stays valid.
     const found = (await files.exists(path))
       ? (known.mediaHashes[entry.fileName] ?? (await sha256OfFile(path).catch(() => null)))
       : null;
-    // A damaged file counts as missing: it would take the place of the sound one on the server.
+    // Treat a damaged file as missing: it would replace the intact one on the server.
     const hash = found && mediaIdOfAsset(found) === entry.id ? found : null;
-    // What the server keeps stays, although this computer could not fetch it.
+    // Keep images that are on the server, even if this computer could not download them.
     const assetId = hash ?? known.syncedMedia?.find((id) => mediaIdOfAsset(id) === entry.id);
     if (assetId) entries.push({ assetId, media: entry, local: hash !== null });
     if (hash) hashes[entry.fileName] = hash;
@@ -53,7 +56,7 @@ export async function planMedia(
   return { entries, hashes, ids, refused: heldRefusals(known.refusedMedia, ids), issue };
 }
 
-/** The pictures that a push wants the server to keep. */
+/** Returns the images that the server should keep after a push. */
 export function wantedMedia({ ids, refused }: DrawingMediaPlan): string[] {
   return ids.filter((id) => !(id in refused));
 }

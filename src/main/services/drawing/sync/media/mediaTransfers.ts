@@ -1,4 +1,7 @@
-/** How the pictures of documents travel: those of people as their own assets, those of team boards as assets of the team. */
+/**
+ * Uploads and downloads the images of documents: personal ones as the user's assets, those of team boards as the team's
+ * assets.
+ */
 import { randomUUID } from 'node:crypto';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
@@ -13,7 +16,7 @@ export interface MediaUpload {
 
 export interface MediaRead {
   assetId: string;
-  /** The board whose rights allow the read. */
+  /** The board that permits the read. */
   boardId: string | null;
   isTeamBoard: boolean;
   expectedAccountScope: AccountScope;
@@ -21,12 +24,12 @@ export interface MediaRead {
 
 export interface MediaTransfers {
   uploadMedia(upload: MediaUpload & { userId: string }): Promise<unknown>;
-  /** A refusal of the team is an error whose `code` names it. */
+  /** If the team refuses the image, this throws an error whose `code` says why. */
   uploadTeamMedia(upload: MediaUpload & { boardId: string; documentId: string }): Promise<unknown>;
   readMedia(read: MediaRead): Promise<Uint8Array>;
 }
 
-/** Loaded with the first picture: most documents have none. */
+/** The upload modules are loaded with the first image, because most documents have none. */
 export const mediaTransfers: MediaTransfers = {
   async uploadMedia({ userId: expectedUserId, ...upload }) {
     const { upload: send } = await import('../../../file/assets/upload/assetUploadServerExecution.ts');
@@ -52,7 +55,7 @@ export const mediaTransfers: MediaTransfers = {
       return (await teamAssetDesktopClient.read({ boardId, assetId, expectedAccountScope })).buffer;
     }
     const { resolveAssetForRead } = await import('../../../file/assets/read/assetHealthRepairService.ts');
-    // Somebody who no longer sees the board may still have the picture.
+    // A user who no longer has access to the board may still own the image.
     for (const sharedBoardId of boardId ? [boardId, null] : [null]) {
       const read = await resolveAssetForRead({ assetId, sharedBoardId, repairSource: 'drawing_media' });
       if (read.ok) return read.buffer;
