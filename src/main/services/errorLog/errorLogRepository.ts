@@ -1,4 +1,4 @@
-/** Where error rows are kept: the local table, and a copy at the server that nobody waits for. */
+/** Stores errors in the local table and sends a copy to the server in the background. */
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { LocalDatabase } from '../../db/index.ts';
 import type { ErrorLogServerClient } from './errorLogServerClient.ts';
@@ -10,7 +10,7 @@ export interface ErrorLogRow {
   level: string;
   message: string;
   stack: string | null;
-  /** JSON text, possibly cut. */
+  /** JSON text, possibly truncated. */
   context: string | null;
   userId: string | null;
   appVersion: string;
@@ -23,12 +23,12 @@ export function createErrorLogRepository({
   database: () => LocalDatabase;
   server: () => ErrorLogServerClient | null;
 }) {
-  /** Callers are failure paths themselves, so the outcome is told here and nowhere else. */
+  /** Logs a failed upload here, because callers are error handlers and can't handle another error. */
   async function report(label: string, sent: Promise<unknown> | undefined): Promise<void> {
     try {
       await sent;
     } catch (error) {
-      // Errors of a signed-out program stay on this computer.
+      // Errors that occur while nobody is signed in stay on this computer.
       if (codeOf(error) === 'not_authenticated') return;
       console.warn(`[errorLogService.${label}] remote ingest failed:`, messageOf(error), codeOf(error));
     }
@@ -57,7 +57,7 @@ export function createErrorLogRepository({
     bumpLocalCount(id: string): void {
       database().run('UPDATE error_logs SET count = count + 1 WHERE id = ?', [id]);
     },
-    /** Keeps the newest rows since the cutoff, up to a number. */
+    /** Deletes rows before the cutoff, and the oldest ones above the maximum number. */
     pruneLocal(cutoff: string, maxRows: number): void {
       database().run('DELETE FROM error_logs WHERE occurred_at < ?', [cutoff]);
       database().run(

@@ -54,7 +54,7 @@ function createLog() {
 const rows = () => database.query<Record<string, string | number | null>>('SELECT * FROM error_logs ORDER BY rowid');
 const sent = () => request.mock.calls.map(([, { body }]) => body);
 
-it('counts quick repeats in one row, here and at the server', async () => {
+it('counts quick repeats in one row, locally and on the server', async () => {
   const log = createLog();
   for (const wait of [0, 400, 900, 1000]) {
     time += wait;
@@ -92,7 +92,7 @@ describe('secrets', () => {
     expect(rows()[0]?.message).toBe(kept);
   });
 
-  it('are masked before the text is cut', () => {
+  it('are masked before the text is truncated', () => {
     const start = 'x'.repeat(1980);
     createLog().persist({ message: `${start} Bearer ${'secret'.repeat(50)} end` });
     createLog().persist({ message: 'y'.repeat(2500) });
@@ -102,7 +102,7 @@ describe('secrets', () => {
     ]);
   });
 
-  it('are masked in a context, which stays readable', () => {
+  it('are masked in a context, which stays valid JSON', () => {
     const nested = JSON.stringify({ apikey: 'inner-secret' });
     createLog().persist({
       message: 'x',
@@ -115,7 +115,7 @@ describe('secrets', () => {
   });
 });
 
-it('keeps an error that comes up inside a transaction, also when that fails', async () => {
+it('stores an error that occurs inside a transaction, even if the transaction fails', async () => {
   const log = createLog();
   const work = () => {
     database.run("INSERT INTO projects (id, name, created_at) VALUES ('p', 'Home', '')");
@@ -128,7 +128,7 @@ it('keeps an error that comes up inside a transaction, also when that fails', as
   expect(database.query('SELECT * FROM projects')).toEqual([]);
 });
 
-it('keeps errors of a signed-out program to itself, silently', async () => {
+it('sends nothing while nobody is signed in, and logs no warning', async () => {
   userId = null;
   createLog().persist({ message: 'Offline' });
   await new Promise(setImmediate);
@@ -140,14 +140,14 @@ it('keeps errors of a signed-out program to itself, silently', async () => {
 it.each([
   ['a refusal', async () => Promise.reject(Object.assign(new Error('http_500'), { code: 'http_500' })), 'http_500'],
   ['an answer of another form', async () => ({ success: true }), 'error_log_response_invalid'],
-])('only tells the console of %s by the server', async (_case, answer, code) => {
+])('only logs %s by the server to the console', async (_case, answer, code) => {
   request.mockImplementation(answer);
   createLog().persist({ message: 'x' });
   await new Promise(setImmediate);
   expect(console.warn).toHaveBeenCalledWith('[errorLogService.insertRemote] remote ingest failed:', code, code);
 });
 
-it('never throws at a failure path', () => {
+it('never throws', () => {
   const log = createErrorLogService({
     database: () => {
       throw new Error('DB not initialized');
@@ -160,7 +160,7 @@ it('never throws at a failure path', () => {
   }
 });
 
-it('drops rows that are too old or too many', () => {
+it('deletes rows that are too old or too many', () => {
   const log = createLog();
   const insert = (id: string, daysAgo: number) => {
     const at = new Date(time - daysAgo * 86_400_000).toISOString();
@@ -178,8 +178,8 @@ it('drops rows that are too old or too many', () => {
   expect([kept.length, kept.at(-1)?.id]).toEqual([10_000, 'recent-9999']);
 });
 
-describe('reports of pages', () => {
-  it('are on disk when the page hears of them', async () => {
+describe('error reports from pages', () => {
+  it('are saved before the page gets its answer', async () => {
     const report = createRendererErrorIntake({ errorLog: createLog() });
     expect(
       await report({ message: 'Broken node', level: 'warn', stack: 'at x', context: { screen: 'board' } }),
@@ -192,7 +192,7 @@ describe('reports of pages', () => {
     expect(rows()).toHaveLength(1);
   });
 
-  it('count notices of the layout observer apart', async () => {
+  it('count notices of the resize observer separately', async () => {
     const resizeLoopLog = createResizeLoopLog({ getDirectory: () => folder, enabled: true, now: () => new Date(0) });
     const report = createRendererErrorIntake({ errorLog: createLog(), resizeLoopLog });
     const notice = 'ResizeObserver loop completed with undelivered notifications.';

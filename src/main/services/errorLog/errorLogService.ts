@@ -1,6 +1,6 @@
 /**
- * Keeps the errors of both sides of the program. Safe to call from any failure path: it never throws and waits for
- * nobody.
+ * Stores the errors of the main process and the pages. It is safe to call in any error handler: it never throws and
+ * never blocks.
  */
 import { randomUUID } from 'node:crypto';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -12,7 +12,7 @@ import { contextText, storedText } from './errorText.ts';
 const MAX_MESSAGE_LEN = 2000;
 const MAX_STACK_LEN = 5000;
 const MAX_CONTEXT_LEN = 2000;
-/** A repeat within this time of the last occurrence only counts. */
+/** A repeated error within this time only increases the count of the last one. */
 const DEDUP_WINDOW_MS = 1000;
 const DEDUP_CACHE_LIMIT = 500;
 const DEDUP_CACHE_EVICT = 100;
@@ -20,7 +20,7 @@ const MAX_AGE_DAYS = 30;
 const MAX_ROWS = 10_000;
 
 export interface ErrorLogEntry {
-  /** "main" unless given; "renderer" for a page; else the reporting service's own name. */
+  /** The default is "main". Pages use "renderer", and other services their own name. */
   source?: string;
   level?: 'error' | 'warn';
   message?: unknown;
@@ -28,7 +28,7 @@ export interface ErrorLogEntry {
   context?: unknown;
 }
 
-/** What the log needs of services that may report errors themselves; the start hands it over. */
+/** Services that the log needs but that may report errors themselves. They are passed in at startup. */
 export interface ErrorLogPorts {
   currentUserId(): string | null;
   appVersion: string;
@@ -48,14 +48,15 @@ export function createErrorLogService({
 } = {}) {
   let ports = UNCONNECTED;
   const repository = createErrorLogRepository({ database, server: () => ports.server });
-  /** Rows that a repeat may still count for, the one seen longest ago first. */
+  /** Rows whose count a repeated error may still increase, ordered by last occurrence, oldest first. */
   const recent = new Map<string, { id: string; seenAt: number }>();
 
   function persist(entry: ErrorLogEntry): void {
     guarded(() => {
       const row = rowOf(entry);
       if (!row.message) return;
-      // A row written into somebody's open transaction would share its fate. It ends before anything else can run.
+      // A row that is written inside another service's transaction would be lost if that is rolled back. Transactions
+      // are synchronous, so this one has ended when the microtask runs.
       if (database().inTransaction) queueMicrotask(() => guarded(() => record(row)));
       else record(row);
     });
@@ -109,11 +110,11 @@ export function createErrorLogService({
 
   return Object.freeze({
     persist,
-    /** The name that most services know it by. */
+    /** Alias of `persist`, which most services use. */
     logError: persist,
-    /** Drops rows that are too old or too many. */
+    /** Deletes rows that are too old or too many. */
     pruneOld,
-    /** When all that was recorded until now is on disk. */
+    /** Resolves when everything that was recorded until now is on disk. */
     saved: () => repository.save(),
     connect(next: ErrorLogPorts): void {
       ports = next;

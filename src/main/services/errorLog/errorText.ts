@@ -1,12 +1,13 @@
-/** What an error may say once it is kept or sent: no tokens, no keys, and not at any length. */
+/** Prepares error texts for storing and sending: masks tokens and keys, and limits the length. */
 
 const TOKEN = '[\\w.+/=-]';
 const UNSERIALIZABLE = JSON.stringify('[unserializable context]');
 
-/** In order; each applies to every match. */
+/** Applied in this order, each to all matches. */
 const MASKS: readonly [pattern: RegExp, mask: string][] = [
   [new RegExp(`Bearer\\s+${TOKEN}+`, 'gi'), 'Bearer ***'],
-  // As JSON writes it, also inside another JSON text: the quotes stay, so that the text can still be read back.
+  // Matches keys inside JSON, also inside JSON that is itself a JSON string. The quotes are kept, so that the text can
+  // still be parsed.
   [new RegExp(`apikey(\\\\*["']\\s*[=:]\\s*\\\\*["']?)${TOKEN}+`, 'gi'), 'apikey$1***'],
   [new RegExp(`apikey[=:]\\s*["']?${TOKEN}+`, 'gi'), 'apikey=***'],
   [new RegExp(`[?&]key=${TOKEN}+`, 'gi'), '?key=***'],
@@ -14,7 +15,7 @@ const MASKS: readonly [pattern: RegExp, mask: string][] = [
   [new RegExp(`eyJ${TOKEN}{10,}`, 'g'), 'eyJ***'],
 ];
 
-/** Masked first, so that a key across the limit is masked whole. */
+/** Masks before truncating, so that a key at the limit is masked completely. */
 export function storedText(text: string, limit: number): string {
   const masked = MASKS.reduce((result, [pattern, mask]) => result.replace(pattern, mask), text);
   return masked.length > limit ? `${masked.slice(0, limit)}...[truncated]` : masked;

@@ -2,7 +2,7 @@ import type { RendererErrorReport } from '../../../shared/channels/error.ts';
 import type { ErrorLogService } from './errorLogService.ts';
 import { isResizeObserverLoopNotice, type ResizeLoopLog } from './resizeLoopLog.ts';
 
-/** Takes what a page tells of its own errors. */
+/** Receives the error reports of pages. */
 export function createRendererErrorIntake({
   errorLog,
   resizeLoopLog,
@@ -23,7 +23,7 @@ export function createRendererErrorIntake({
       stack: typeof stack === 'string' ? stack : null,
       context,
     });
-    // A page may be on its way out: it hears of its report only when the report is safe.
+    // The page may be closing, so answer only after its report is saved.
     await errorLog.saved().catch(() => {});
     return { ok: true };
   };

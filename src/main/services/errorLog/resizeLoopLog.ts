@@ -1,4 +1,4 @@
-/** A development aid: counts the browser's notices that a layout observer ran out of time, by screen. */
+/** A development aid that counts "ResizeObserver loop" notices of the browser by screen. */
 
 import { appendToRotatingLog } from '../../utils/rotatingLog.ts';
 import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
@@ -26,7 +26,7 @@ export function createResizeLoopLog({
   let writing = enabled;
 
   return Object.freeze({
-    /** Returns how often this screen has been noted in this run. */
+    /** Returns how often this screen was counted in this run. */
     note(screen: unknown): number {
       const name = typeof screen === 'string' && SCREEN_NAME.test(screen) ? screen : 'unknown';
       const n = (counted.get(name) ?? 0) + 1;
@@ -36,7 +36,7 @@ export function createResizeLoopLog({
           const log = { folder: getDirectory(), name: RESIZE_LOOP_FILE, maxBytes: RESIZE_LOOP_MAX_BYTES };
           appendToRotatingLog(log, JSON.stringify({ at: now().toISOString(), screen: name, n }), fileSystem);
         } catch {
-          // The counts go on without the file.
+          // Continue counting even if the file can't be written.
           writing = false;
         }
       }
@@ -46,7 +46,7 @@ export function createResizeLoopLog({
   });
 }
 
-/** The notice is no fault: it carries neither a stack nor a place. */
+/** This notice is not an error: it has neither a stack nor a source location. */
 export function isResizeObserverLoopNotice(message: unknown): boolean {
   return typeof message === 'string' && message.length <= MAX_NOTICE_LENGTH && message.includes('ResizeObserver loop');
 }
