@@ -26,7 +26,7 @@ const submit = {
   consentAccepted: true,
 };
 
-/** The channels as a window calls them, on a server that answers as told. */
+/** Opens the channels as a window would, with a server that gives prepared answers. */
 function openGallery({
   answer = (_path: string, _body?: unknown): unknown => ({}),
   image = async (_address: string): Promise<Response> => new Response('picture'),
@@ -64,7 +64,7 @@ it.each<[string, () => unknown, unknown]>([
     '/api/gallery/items?category=adjust&limit=30&cursor=next',
   ],
   ['a submission', () => buildSubmitBody(submit), { ...submit, title: 'Loft', consentVersion: 'gallery-v2' }],
-])('takes %s', (_case, build, expected) => {
+])('accepts %s', (_case, build, expected) => {
   expect(build()).toEqual(expected);
 });
 
@@ -83,7 +83,7 @@ it.each<[string, string, object | undefined, string]>([
 });
 
 describe('answers', () => {
-  it('reach a window with every field, and without those that it does not know', async () => {
+  it('contain every known field and no unknown ones', async () => {
     const { call } = openGallery({ answer: () => ({ submission: { ...submission, rejection: 'x', secret: 1 } }) });
     const answer = await call('submit', submit);
     expect(answer).toMatchObject({
@@ -117,7 +117,7 @@ describe('answers', () => {
     expect(await call('history-status', { historyId: 'hist_1' })).toMatchObject({ ok });
   });
 
-  it('of a conflict carry the submission as it is now, and nothing else', async () => {
+  it('to a conflict contain the current submission and nothing else', async () => {
     const details = { existingSubmission: { ...submission, title: 'private' } };
     const refuse = () => {
       throw codedError('gallery_active_submission_exists', { status: 409, details });
@@ -130,18 +130,18 @@ describe('answers', () => {
     });
   });
 
-  it("for an account that left are nobody's", async () => {
+  it('for an account that has signed out are discarded', async () => {
     const gallery = openGallery({ answer: () => (gallery.account.generation += 1) });
     expect(await gallery.call('availability')).toMatchObject({ code: 'auth_account_changed' });
   });
 });
 
-describe('pictures', () => {
+describe('images', () => {
   const path = `/api/gallery/items/${ID}/media/result?size=view`;
   const picture = (type = 'IMAGE/PNG; q=1', more: object = {}) =>
     new Response('picture', { headers: { 'content-type': type, ...more } });
 
-  it('come three at a time', async () => {
+  it('are downloaded three at a time', async () => {
     const waiting: (() => void)[] = [];
     const image = () => new Promise<Response>((resolve) => waiting.push(() => resolve(picture())));
     const { call } = openGallery({ image });
@@ -152,7 +152,7 @@ describe('pictures', () => {
     await vi.waitFor(() => expect(waiting).toHaveLength(4));
   });
 
-  it('are asked for once more when the server was asked too often', async () => {
+  it('are requested once more after a "too many requests" answer', async () => {
     const image = vi.fn(async () => Response.json({ error: 'gallery_rate_limited' }, { status: 429 }));
     image.mockImplementationOnce(image.getMockImplementation() as never).mockResolvedValueOnce(picture() as never);
     const { call } = openGallery({ image });

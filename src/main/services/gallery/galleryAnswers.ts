@@ -1,4 +1,7 @@
-/** What comes from the gallery's server: taken whole, or refused whole. Fields beyond the known ones are left out. */
+/**
+ * Validates the answers of the gallery server. An invalid answer is rejected as a whole, and unknown fields are
+ * removed.
+ */
 import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import {
@@ -24,7 +27,7 @@ import { galleryShapes, normalizeMediaPath } from './galleryRequests.ts';
 const LABEL_MAX_CODE_POINTS = 80;
 const REJECTION_TEXT_MAX = 500;
 
-/** Absent and null are the same to the server. */
+/** The server treats a missing value and null alike. */
 const orNull = <Shape extends z.ZodType>(shape: Shape) => shape.nullish().transform((value) => value ?? null);
 const textUpTo = (codePoints: number, forbidden?: RegExp) =>
   z.string().refine((text) => text !== '' && [...text].length <= codePoints && !forbidden?.test(text));
@@ -50,7 +53,7 @@ const publicOptions = orNull(
     .transform((options) => (Object.keys(options).length > 0 ? options : null)),
 );
 
-/** What a submission, its preview and the published item tell alike. */
+/** Fields that a submission, its preview and the published item have in common. */
 const generation = {
   category: orNull(category),
   toolKey: orNull(toolKey),
@@ -91,7 +94,7 @@ const ownerSubmission = z
     media: orNull(mediaPair),
     ...generation,
   })
-  // Only a rejected one has a rejection, whatever else was sent.
+  // Only a rejected submission has a rejection, whatever else the server sent.
   .transform((submission) => ({
     ...submission,
     rejection: submission.status === 'rejected' ? rejection.parse(submission.rejection) : null,
@@ -152,7 +155,7 @@ export function normalizePublicDetail(answer: unknown, itemId: string): GalleryP
   return item;
 }
 
-/** A preview shows the asked entry as it will be published, or there is none. */
+/** Checks that a preview belongs to the requested entry. */
 export function normalizeEligibility(answer: unknown, historyId: string): GalleryEligibility {
   const status = read(eligibility, answer);
   const { eligible, expectedSnapshotHash: hash, preview, hasSource } = status;

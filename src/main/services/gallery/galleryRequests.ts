@@ -1,4 +1,4 @@
-/** What goes to the gallery's server: every path and body is made here, from values that were tested. */
+/** Builds every path and body for the gallery server from validated values. */
 import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import {
@@ -60,7 +60,7 @@ export function hasExactKeys(value: unknown, keys: readonly string[]): boolean {
   return isRecord(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key));
 }
 
-/** Consent is asked first: nothing else stands in for it. */
+/** Check the consent first: without it, nothing may be sent. */
 export function buildSubmitBody(input: unknown) {
   if (!hasExactKeys(input, SUBMIT_KEYS)) throw invalid();
   if ((input as { consentAccepted: unknown }).consentAccepted !== true) throw codedError('gallery_consent_required');
@@ -93,13 +93,15 @@ export function publicDetailPath(itemId: unknown): string {
   return `${GALLERY_ITEMS_PATH}/${checked(id, itemId)}`;
 }
 
-/** Only the forms that the server's answers name: nothing else is fetched with the user's token. */
+/**
+ * Accepts only the forms of paths that the server's answers contain, because the user's token is sent with the request.
+ */
 export function normalizeMediaPath(value: unknown): string {
   if (typeof value !== 'string' || !MEDIA_PATHS.some((path) => path.test(value))) throw invalid();
   return value;
 }
 
-/** One line, or null for none. */
+/** Returns the title as a single line, or null if it is empty. */
 export function normalizeTitle(value: unknown): string | null {
   const title = textOrNothing(value).normalize('NFC').trim();
   if (/[\p{Cc}\p{Zl}\p{Zp}]/u.test(title)) throw invalid();
@@ -107,7 +109,7 @@ export function normalizeTitle(value: unknown): string | null {
   return title || null;
 }
 
-/** Its lines end with line feeds alone. */
+/** Normalizes line breaks to line feeds. */
 export function normalizeDescription(value: unknown): string | null {
   const description = textOrNothing(value)
     .normalize('NFC')
@@ -124,7 +126,7 @@ function textOrNothing(value: unknown): string {
   return value ?? '';
 }
 
-/** None of the values has a character that an address would have to escape. */
+/** The values contain no characters that need escaping in a URL. */
 function withQuery(
   path: string,
   { limit, ...more }: { limit?: number | null; cursor?: string | null; category?: string | null },

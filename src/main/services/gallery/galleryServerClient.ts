@@ -1,4 +1,4 @@
-/** The gallery's requests, each for the account that was signed in when it began. */
+/** Sends gallery requests, each for the account that was signed in when it began. */
 import { withDeadline } from '../../../shared/async/deadline.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
@@ -80,7 +80,7 @@ export function createGalleryServerClient(given: Partial<typeof PARTS> = {}) {
     const account = requireAccount();
     const base = parts.getBaseUrl();
     if (!base) throw codedError('gallery_server_not_configured');
-    // The time begins with the turn, not with the wait for it.
+    // The timeout starts when the download begins, not while it waits in the queue.
     return turns.run(() =>
       withDeadline((signal) => fetchPatiently(base + path, account, signal), {
         ms: GALLERY_MEDIA_TIMEOUT_MS,
@@ -113,7 +113,7 @@ export function createGalleryServerClient(given: Partial<typeof PARTS> = {}) {
       account.assertCurrent();
       return { contentType, bytes };
     } catch (error) {
-      await response.body?.cancel().catch(() => {}); // It may have ended by itself.
+      await response.body?.cancel().catch(() => {}); // The response may already have ended.
       throw error;
     }
   }
@@ -145,7 +145,7 @@ function mediaContentType(declared: string | null): GalleryMediaType {
   return known;
 }
 
-/** Stops as soon as it is too much, whatever length was declared. */
+/** Stops as soon as the size limit is exceeded, whatever length the server declared. */
 async function readImage(response: Response): Promise<Uint8Array> {
   if (Number(response.headers.get('content-length')) > GALLERY_MEDIA_MAX_BYTES) throw tooLarge();
   const chunks: Uint8Array[] = [];

@@ -1,4 +1,4 @@
-/** The gallery's channels. Nothing of it is loaded before a window asks. */
+/** The gallery's channels. Their modules are loaded with the first request. */
 
 import type { GalleryCalls, GalleryConflict, GalleryRefusal } from '../../../shared/channels/gallery.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
@@ -9,12 +9,12 @@ import type { GalleryServerClient } from './galleryServerClient.ts';
 
 type Channel = keyof GalleryCalls;
 
-/** A later server's code may have a form that no window knows. */
+/** Only codes in this form are passed on, because a newer server may send something else. */
 const CODE = /^[a-z][a-z0-9_]{2,63}$/;
 
 let opened: Promise<GalleryServerClient> | null = null;
 
-/** One client for all: its turns are those of the whole program. */
+/** All windows share one client, so that its limits apply to the whole program. */
 async function openClient(): Promise<GalleryServerClient> {
   opened ??= import('./galleryServerClient.ts').then(({ createGalleryServerClient }) => createGalleryServerClient());
   return opened;
@@ -22,7 +22,10 @@ async function openClient(): Promise<GalleryServerClient> {
 
 export const createGalleryService = (client = openClient) => ({
   register(channels: AppChannels): void {
-    /** Requests have exactly these keys. Where none are named, the maker of the server's body tests them. */
+    /**
+     * Requests must have exactly these keys. If no keys are listed, the function that builds the server's body
+     * validates the request.
+     */
     function serve<Name extends Channel>(
       channel: Name,
       keys: readonly string[] | null,
@@ -72,7 +75,7 @@ function refusalOf(error: unknown): GalleryRefusal {
   };
 }
 
-/** Nothing else of the server's words reaches a window. */
+/** Passes on only known fields of the server's error details. */
 function detailsOf(details: unknown): GalleryRefusal['details'] {
   const existingSubmission = conflictOf(recordOf(details).existingSubmission);
   if (existingSubmission) return { existingSubmission };
