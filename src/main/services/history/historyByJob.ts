@@ -1,4 +1,4 @@
-/** Which entry a job of the signed-in user has left. It only reads. */
+/** Finds the history entry of a job of the signed-in user. Read-only. */
 
 import type { HistoryByJobAnswer } from '../../../shared/channels/history.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';

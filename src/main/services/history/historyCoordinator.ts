@@ -1,4 +1,4 @@
-/** All that can be done with the personal history, on the program's own parts. */
+/** Combines all operations of the personal history with the services that they need. */
 import { createHistoryByJob } from './historyByJob.ts';
 import { createHistoryDeletion } from './historyDeletion.ts';
 import { createHistoryInsert } from './historyInsert.ts';

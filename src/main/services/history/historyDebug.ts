@@ -8,7 +8,7 @@ export function debugHistory(line: string, ...facts: unknown[]): void {
   if (isDebugOn(process.env)) console.debug(line, ...facts);
 }
 
-/** Once a run: which files and whose history the lines after it speak of. */
+/** Logs once per run which files and which account the following log lines refer to. */
 export function logRuntimePathsOnce(context: string): void {
   if (arePathsLogged || !isDebugOn(process.env)) return;
   arePathsLogged = true;

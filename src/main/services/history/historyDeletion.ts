@@ -1,4 +1,7 @@
-/** Entries are hidden from the lists, or purged: on the server first, then here. */
+/**
+ * Deletes history entries, first on the server, then on this computer. An entry is either hidden in the lists or
+ * purged.
+ */
 
 import type { HistoryAssetReferences, HistoryDeleteAnswer } from '../../../shared/channels/history.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -10,7 +13,7 @@ type Outcome = Omit<HistoryDeleteAnswer, 'assetReferences'>;
 export function createHistoryDeletion(parts: HistoryParts) {
   const { local, reads, writes, runWrite, currentUserId, isDurableRemoteRequired } = parts;
 
-  /** A key is the id of an entry, or of a board node with all its entries. */
+  /** A key is the id of an entry, or the id of a board node, which stands for all its entries. */
   async function remove(keys: readonly string[], purge: boolean, operation: string): Promise<Outcome> {
     const userId = currentUserId();
     const isRequired = isDurableRemoteRequired(userId);
@@ -43,7 +46,7 @@ export function createHistoryDeletion(parts: HistoryParts) {
     return isRequired ? { ...answer, localChanges: changes } : answer;
   }
 
-  /** What the server does not have can only be here. */
+  /** Deletes entries that exist only on this computer, because the server did not find them. */
   async function removeLocalRest(
     keys: readonly string[],
     purge: boolean,
@@ -76,7 +79,7 @@ export function createHistoryDeletion(parts: HistoryParts) {
   };
 }
 
-/** The server lets go of the entries' pictures together with the entries. */
+/** Adds the answer about the entries' images, whose references the server removes together with the entries. */
 function withReferences(outcome: Outcome): HistoryDeleteAnswer {
   const isCommitted = outcome.success && outcome.source === 'remote';
   const assetReferences: HistoryAssetReferences = {

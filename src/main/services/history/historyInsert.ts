@@ -1,4 +1,7 @@
-/** Every generation that ends leaves an entry: on the server first, then here, and here alone when the server fails. */
+/**
+ * Adds an entry for every finished generation: first on the server, then on this computer. If the server fails, the
+ * entry is stored only on this computer.
+ */
 import type { HistoryPersistence, HistoryRemoteOutcome } from '../../../shared/channels/history.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntryDraft } from '../../../shared/history/historyEntry.ts';
@@ -15,17 +18,20 @@ const NOT_COMMITTED = {
   replayed: false,
   referenceChanges: 0,
 };
-/** The server keeps no entry that old, so this computer does not either. */
+/** The server rejects entries that are older than its retention period, so this computer does not store them either. */
 const RETENTION_EXPIRED = 'history_retention_expired';
 const OTHER_ACCOUNT = 'history_account_changed';
 
 export function createHistoryInsert({ local, writes, runWrite, currentUserId, isDurableRemoteRequired }: HistoryParts) {
-  /** Fails only when this computer can't write either. The caller saves the database; no transaction may be open. */
+  /**
+   * Throws only if this computer can't write either. The caller saves the database afterwards. No transaction may be
+   * open.
+   */
   return async function insertHistoryEntry(given: HistoryEntryDraft): Promise<StoredHistoryEntry> {
     const userId = currentUserId();
     const entry = {
       ...given,
-      // Made once, so that both sides have the same.
+      // Create the id here, so that both copies of the entry have the same one.
       id: given.id || genId(),
       createdAt: given.createdAt || new Date().toISOString(),
       userId: given.userId || userId,
@@ -39,7 +45,7 @@ export function createHistoryInsert({ local, writes, runWrite, currentUserId, is
     return { ...entry, persistence };
   };
 
-  /** The account can also change while the server is asked. */
+  /** Call this again after waiting for the server, because the account may have changed. */
   function isOfOtherAccount(entry: HistoryEntryDraft): boolean {
     const userId = currentUserId();
     return userId !== null && entry.userId !== userId;

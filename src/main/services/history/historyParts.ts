@@ -1,4 +1,4 @@
-/** What the operations of the history work with, and whose history it is. */
+/** The services that the history operations use, and the account to which the history belongs. */
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { authSessionProvider, userIdOf } from '../../supabase/auth/authSessionProvider.ts';
 import { accountClient, getUserScopedDataContext, type UserScopedDataContext } from '../../supabase/userDataClient.ts';
@@ -13,7 +13,7 @@ import { createVideoHistoryEndFrameAssetServerClient } from './remote/videoEndFr
 export type HistoryParts = ReturnType<typeof createHistoryParts>;
 
 export interface HistoryReadAccess {
-  /** Null when the server can't be asked, with the reason. */
+  /** Null if the server can't be asked; `reason` then says why. */
   user: HistoryUser | null;
   reason: string | null;
 }
@@ -34,7 +34,9 @@ const DEFAULTS = {
   isLeaseEnabled: () => isHistoryWriteLeaseEnabled(),
 };
 
-/** This computer knows the history too: without a connection it answers at once, not after the last attempt. */
+/**
+ * Checks the connection without retries, because this computer also has a copy of the history and can answer at once.
+ */
 async function openUser(): Promise<UserScopedDataContext> {
   const context = await getUserScopedDataContext();
   if (context.error) return context;
@@ -55,18 +57,21 @@ export function createHistoryParts(given: Partial<typeof DEFAULTS> = {}) {
     ...parts,
     currentUserId,
     resolveHistoryUserReadAccess,
-    /** For writes, which go on without the server only after they have tried it. */
+    /** For writes, which use only the local copy after trying the server. */
     async requireUser(): Promise<HistoryUser> {
       const { user, reason } = await resolveHistoryUserReadAccess();
       if (!user) throw codedError(reason ?? 'auth_required');
       return user;
     },
-    /** Then a change that lives on this computer alone is a failed one. */
+    /** If this returns true, a change that was made only on this computer counts as failed. */
     isDurableRemoteRequired: (userId: string | null) => userId !== null && parts.isLeaseEnabled(),
   });
 }
 
-/** Logs it, since it means that the back end's rules are wrong. Then this computer's copy must not answer either. */
+/**
+ * Returns whether the server denied the read, and logs it, because its access rules must be wrong. The local copy must
+ * not be used in that case.
+ */
 export function isReadDenied(operation: string, error: unknown): boolean {
   if (!isHistoryReadPermissionDenied(error)) return false;
   const facts = { operation, code: codeOf(error), message: messageOf(error) };

@@ -1,6 +1,6 @@
 /**
- * What a window asks the history for, read once. Both the server's table and this computer's copy answer it, so that a
- * list looks alike wherever it comes from.
+ * Parses a window's history query. Both the server's table and the local copy use the result, so that a list is the
+ * same from either source.
  */
 import {
   IMAGE_EDIT_FEATURE_DETAIL_EDIT,
@@ -17,30 +17,30 @@ export type HistoryPayload = 'home' | 'detail' | 'card' | 'summary';
 export interface HistoryQuery {
   kind: 'home' | 'sidebar' | 'list';
   payload: HistoryPayload;
-  /** From 0. */
+  /** Starts at 0. */
   page: number;
   pageSize: number;
-  /** A page was asked for, not everything. */
+  /** True if one page was requested instead of the whole list. */
   isPaged: boolean;
   wantsMeta: boolean;
   allowsFullScan: boolean;
-  /** Null for all entries. */
+  /** Null selects all entries. */
   ids: readonly string[] | null;
   boardId: string | null;
   types: readonly string[];
   status: string | null;
-  /** ISO times, both included. */
+  /** ISO times; both limits are included. */
   since: string | null;
   until: string | null;
   includesHidden: boolean;
   favoritesOnly: boolean;
   search: string;
-  /** The spellings under which the wanted feature is stored. */
+  /** All spellings under which the requested feature is stored. */
   features: readonly string[];
   domains: readonly string[];
   focusExtendModes: readonly string[];
   order: { favoritesFirst: boolean; ascending: boolean };
-  /** Which form of the server's conditions on features and domains to use. */
+  /** Whether to search features and domains in the newer columns, in the options of older entries, or both. */
   conditions: { canonical: boolean; legacy: boolean };
 }
 
@@ -48,10 +48,10 @@ export const HOME_HISTORY_LIMIT = 10;
 const DEFAULT_PAGE_SIZE = 100;
 const DEFAULT_SIDEBAR_PAGE_SIZE = 10;
 const LARGEST_SIDEBAR_PAGE = 50;
-/** More make the address of the server's request too long. */
+/** With more ids, the URL of the server request would be too long. */
 const MOST_IDS = 200;
 
-/** Large fields stay out of lists. */
+/** Lists don't include the large fields. */
 const WITHOUT_BODIES = HISTORY_COLUMNS.filter(
   (column) => !['prompt', 'options', 'connected_nodes', 'edges', 'source_image_url'].includes(column),
 );
@@ -81,7 +81,7 @@ const RECIPES = ['requestPolicy', 'img2imgEdit'];
 const OUTPUTS = ['providerOutput', 'output'];
 const OUTPUT_RECIPES = OUTPUTS.flatMap((output) => RECIPES.map((recipe) => `${output}.${recipe}`));
 
-/** Where entries from before the columns hold the same values, as paths into the options. */
+/** Older entries, which have no such columns, store the same values in the options. These are the paths to them. */
 export const OPTION_PLACES = Object.freeze({
   feature: [
     ...optionPlaces(['', 'requestPolicy'], ['feature', 'imageEditFeature']),
@@ -140,7 +140,7 @@ export function readHistoryQuery(filters: LooseRecord): HistoryQuery {
   };
 }
 
-/** What a list is answered with: its entries alone unless the query asks for more. */
+/** Returns only the entries, unless the query asks for metadata. */
 export function historyAnswerOf(
   query: HistoryQuery,
   entries: HistoryEntry[],
@@ -183,20 +183,20 @@ function pageSizeOf(filters: LooseRecord, isSidebar: boolean): number {
   return isSidebar ? Math.min(size, LARGEST_SIDEBAR_PAGE) : size;
 }
 
-/** A bare date means the whole day. */
+/** A date without a time means the whole day. */
 function timeOf(value: unknown, timeOfDay: string): string | null {
   const text = textOf(value);
   return text.length === 10 ? text + timeOfDay : text || null;
 }
 
-/** These characters would end a condition of the server's filter language, or match anything. */
+/** Replaces characters that would end a condition in the server's filter language or act as wildcards. */
 function searchTextOf(value: unknown): string {
   return String(value ?? '')
     .replace(/[%,()\s]+/g, ' ')
     .trim();
 }
 
-/** Some writers store a feature in lower case. */
+/** Some entries store a feature in lower case. */
 function featuresOf(wanted: string): string[] {
   if (!wanted) return [];
   const feature = normalizeImageEditFeature(wanted);

@@ -30,7 +30,7 @@ const add = (n: number, more: object = {}) =>
     ...more,
   });
 
-it('answers from the server, and from this computer when the server fails, but not when it denies', async () => {
+it('answers from the server, and from the local copy when the server fails, but not when it denies access', async () => {
   add(1);
   test.state.rows = ({ query }) => (query.has('user_id') ? [{ id: desktopId(2), type: 'VIDEO' }] : []);
   expect(await query({ returnMeta: true })).toMatchObject({
@@ -54,7 +54,7 @@ it('answers from the server, and from this computer when the server fails, but n
   expect(await test.history.getById({ historyId: desktopId(1) })).toBeNull();
 });
 
-it('still lists offline what an earlier list showed, without losing the details', async () => {
+it('lists offline what an earlier list showed, without losing the details', async () => {
   add(1, { prompt: 'oak floor' });
   test.state.rows = () =>
     [1, 2].map((n) => ({ id: desktopId(n), type: 'VIDEO', status: 'success', updated_at: 'later' }));
@@ -64,7 +64,7 @@ it('still lists offline what an earlier list showed, without losing the details'
   expect(await test.history.getById({ historyId: desktopId(1) })).toMatchObject({ prompt: 'oak floor' });
 });
 
-it('answers nothing of an account that leaves meanwhile', async () => {
+it('returns nothing if the account signs out meanwhile', async () => {
   add(1);
   test.state.rows = () => {
     test.state.generation += 1;
@@ -73,7 +73,7 @@ it('answers nothing of an account that leaves meanwhile', async () => {
   expect(await query({ home: true, returnMeta: true })).toMatchObject({ source: 'account-changed', entries: [] });
 });
 
-it('asks an older server again without the newer columns', async () => {
+it('repeats a query without the newer columns for an older server', async () => {
   test.state.rows = ({ query }) =>
     query.get('select')?.includes('history_feature')
       ? refusal("Could not find the 'history_feature' column", 'PGRST204')
@@ -85,7 +85,7 @@ it('asks an older server again without the newer columns', async () => {
   expect(conditions[1]).not.toContain('history_feature');
 });
 
-it("filters this computer's copy as the server does", async () => {
+it('filters the local copy like the server', async () => {
   test.state.userId = null;
   add(1, { options: { img2imgEdit: { focusExtendMode: 'Extend' }, feature: 'imgEdit' } });
   add(2, { type: 'UPSCALE', prompt: 'oak floor' });
@@ -109,7 +109,7 @@ it("filters this computer's copy as the server does", async () => {
   expect(await query({ page: 0, pageSize: 2 })).toMatchObject({ hasMore: true, total: 3 });
 });
 
-it('lists a long history in turns, so that windows are answered meanwhile', async () => {
+it('reads a long history in batches, so that other windows are not blocked', async () => {
   test.state.userId = null;
   test.db.transaction(() => {
     for (let n = 1; n <= 2_000; n += 1) add(n);
@@ -125,7 +125,7 @@ it('lists a long history in turns, so that windows are answered meanwhile', asyn
   expect(turns).toBeGreaterThan(20);
 });
 
-it('drops from this computer what the server dropped, once the server says so', async () => {
+it('deletes local entries only after the server has confirmed that they are gone', async () => {
   for (const n of [1, 2, 3]) add(n);
   add(4, { status: 'pending', createdAt: '2026-01-01T00:00:00.000Z' });
   const since = '2026-03-03T00:00:00.000Z';
@@ -137,7 +137,7 @@ it('drops from this computer what the server dropped, once the server says so', 
   expect(await list({})).toEqual([3, 2, 4]);
 });
 
-it('tells kept recipes only while it is known what is kept', async () => {
+it('returns recipes only while the retention period is known', async () => {
   const wanted = { historyIds: [desktopId(1), desktopId(1)] };
   expect(await test.history.getOwnRecipes(wanted)).toEqual({ ok: false, reason: 'history_retention_unknown' });
   test.state.retention = { enabled: false };
@@ -145,7 +145,7 @@ it('tells kept recipes only while it is known what is kept', async () => {
   expect(await test.history.getOwnRecipes(wanted)).toMatchObject({ ok: true, entries: [{ options: { areas: [1] } }] });
 });
 
-it('counts and lists months from the server, or from here', async () => {
+it('counts entries and lists months from the server or from the local copy', async () => {
   add(1, { status: 'failed' });
   test.state.rows = () => [
     { id: 'a', status: 'success', engine_name: 'E', created_at: '2024-11-02T00:00:00+00:00' },

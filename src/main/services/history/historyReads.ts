@@ -1,4 +1,4 @@
-/** Reads of the account's history: the server answers, and this computer's copy when the server can't be asked. */
+/** Reads the account's history from the server, or from the local copy if the server can't be reached. */
 
 import type { HistoryCalls, HistoryKey, HistoryPageAnswer, HistoryStats } from '../../../shared/channels/history.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -15,20 +15,20 @@ import { type EndFrameRecoveryOptions, recoverVideoHistoryEndFrame } from './rem
 
 const MOST_RECIPES = 200;
 
-/** How one entry is looked up, in full or as the detail view shows it. */
+/** How to read one entry: completely, or as the detail view shows it. */
 interface Form<Entry extends object> {
   operation: string;
   fetch: (user: HistoryUser, key: string) => Promise<Entry | null>;
   ofCopy: (entry: HistoryEntry) => Entry;
   recovery: Partial<EndFrameRecoveryOptions>;
-  /** Keeps what the server told. */
+  /** Saves the server's entry in the local copy. */
   keep?: (entry: Entry, operation: string) => Promise<unknown>;
 }
 
 export function createHistoryReads(parts: HistoryParts) {
   const { accounts, local, reads, retention, resolveHistoryUserReadAccess: resolveAccess } = parts;
 
-  /** Nobody who wants to see the history waits for it. It never fails. */
+  /** Runs in the background, so that the history is shown without waiting. Never throws. */
   const pruneMeanwhile = (user: HistoryUser) => void retention.syncHistoryRetention(user);
 
   const full: Form<HistoryEntry> = {
@@ -120,7 +120,7 @@ export function createHistoryReads(parts: HistoryParts) {
       if (!isCurrent()) return accountChanged();
       const { entries, total, hasMore } = page;
       if (wanted.payload === 'detail') await local.saveEntriesToCache(entries, 'history:query');
-      // Without these rows, the history would be empty offline. The window doesn't wait for them.
+      // Save the rows in the background, because the history would be empty offline without them.
       else void local.saveListedEntries(entries, HISTORY_PAYLOAD_COLUMNS[wanted.payload]);
       const answered = wanted.kind === 'home' ? { ...wanted, page: 0, pageSize: HOME_HISTORY_LIMIT } : wanted;
       return historyAnswerOf(answered, entries, { source: 'remote', total: total ?? entries.length, hasMore });
@@ -135,7 +135,10 @@ export function createHistoryReads(parts: HistoryParts) {
     }
   }
 
-  /** The server's answer alone: a board lets go of a recipe only when it is surely kept there. */
+  /**
+   * Uses only the server's answer, never the local copy: a board deletes its own recipe once the history is known to
+   * have it.
+   */
   async function getOwnRecipes(payload: unknown): Promise<HistoryCalls['history:get-own-recipes']['answer']> {
     const ids = [...new Set(listOf(recordOf(payload).historyIds).map(textOf).filter(Boolean))];
     if (ids.length === 0) return { ok: true, entries: [] };

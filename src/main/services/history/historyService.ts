@@ -1,4 +1,4 @@
-/** The history as the rest of the program meets it. Nothing of it is loaded before somebody asks. */
+/** The history functions for the rest of the program. Their modules are loaded with the first call. */
 import type { HistoryCalls, HistorySaveAnswer, OfOrganization } from '../../../shared/channels/history.ts';
 import type { HistoryEntryDraft } from '../../../shared/history/historyEntry.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
@@ -33,7 +33,10 @@ export const historyService = {
     channels.handle('history:set-favorites', async (request) => (await favorites()).set(request));
   },
 
-  /** For jobs that end here. It waits for the server, so the caller must hold no transaction open, and saves afterwards. */
+  /**
+   * For jobs that end on this computer. Waits for the server, so the caller must have no open transaction, and must
+   * save the database afterwards.
+   */
   insertHistoryEntry: async (entry: HistoryEntryDraft) => (await coordinator()).insertHistoryEntry(entry),
   /** Returns null if there is no such entry. */
   readTypeOf: async (historyId: string): Promise<string | null> =>
@@ -50,7 +53,7 @@ async function save({ entry }: { entry: HistoryEntryDraft }): Promise<HistorySav
   return { success, source, reason, fallbackReason, remote, cache, persistence, id };
 }
 
-/** A request with an empty id must fail, and never be answered from the account's own history. */
+/** A request with an empty organization id must fail. It must never be answered from the account's own history. */
 function isOfOrganization<Request extends object>(request: Request): request is Extract<Request, OfOrganization> {
   return Object.hasOwn(request ?? {}, 'organizationId');
 }

@@ -2,7 +2,7 @@ import type { HistoryStats } from '../../../shared/channels/history.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 
-/** Rows may be groups of equal ones, with their `count`. */
+/** Rows may be grouped; `count` then contains the size of the group. */
 export function buildHistoryStats(rows: readonly object[], source: string, reason: string | null): HistoryStats {
   const stats = { totalRenders: 0, successCount: 0, failedCount: 0 };
   const byEngine: Record<string, number> = {};
@@ -18,7 +18,7 @@ export function buildHistoryStats(rows: readonly object[], source: string, reaso
   return { ...stats, successRenders: stats.successCount, byEngine, byMonth, source, reason };
 }
 
-/** "2025-01" */
+/** Returns the month in the form "2025-01". */
 export function monthOf(time: unknown): string {
   return textOf(time).slice(0, 7);
 }

@@ -1,4 +1,7 @@
-/** Changes of entries: on the server first, then here. An entry that only this computer has is sent along as new. */
+/**
+ * Changes history entries, first on the server, then on this computer. An entry that exists only on this computer is
+ * sent to the server as a new one.
+ */
 
 import type { HistoryUpdateAnswer, HistoryUpdateById } from '../../../shared/channels/history.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -12,7 +15,7 @@ import { entryToHistoryMutationReferences } from './remote/remoteHistoryWrites.t
 export function createHistoryUpdates(parts: HistoryParts) {
   const { local, reads, writes, runWrite, currentUserId, isDurableRemoteRequired } = parts;
 
-  /** True only when the newest entry of the node changed, and where it has to. */
+  /** Returns true only if the newest entry of the node was changed, and also on the server if that is required. */
   async function updateLatestByNodeId(payload: { nodeId: string; updates: object }): Promise<boolean> {
     const nodeId = textOf(payload.nodeId);
     const updates = recordOf(payload.updates);
@@ -104,13 +107,14 @@ export function createHistoryUpdates(parts: HistoryParts) {
     return outcome;
   }
 
-  /** Null when the server changed nothing. */
+  /** Returns null if the server changed nothing. */
   async function changeOnServer(
     historyId: string,
     userId: string,
     updates: LooseRecord,
   ): Promise<HistoryMutationOutcome | null> {
-    // Lists are kept here without options and connected nodes. The server deletes assets that the references leave out.
+    // Read the entry from the server: the local copy of a listed entry has no options and no connected nodes, and the
+    // server deletes assets that are missing in the references.
     const stored = await reads.fetchHistoryEntryByKey(await parts.requireUser(), historyId);
     if (stored?.id !== historyId) return null;
     const changes = updatesToHistoryRow(withImpliedMetadata(updates, stored.type));
@@ -119,7 +123,7 @@ export function createHistoryUpdates(parts: HistoryParts) {
     return outcome && outcome.historyIds.length > 0 ? outcome : null;
   }
 
-  /** The server has no such entry. Null when this computer has none either. */
+  /** Sends the local copy of an entry that the server lacks. Returns null if this computer has none either. */
   async function sendCopy(historyId: string, userId: string, updates: LooseRecord) {
     const changes = await local.applyLocalHistoryUpdateById(historyId, updates);
     const entry = local.getLocalHistoryEntryById(historyId);
@@ -131,7 +135,7 @@ export function createHistoryUpdates(parts: HistoryParts) {
   return { updateLatestByNodeId, updateById };
 }
 
-/** A field counts as given also when it is null. */
+/** Null values are kept; only undefined ones are left out. */
 function updatesOf({ connectedNodes, edges, metadataUpdates }: HistoryUpdateById, nodeId: string): LooseRecord {
   const { previewAssetId, options } = recordOf(metadataUpdates);
   const given = Object.entries({ connectedNodes, edges, previewAssetId, options });

@@ -1,4 +1,4 @@
-/** Writes to the server's history run inside the account's write lease, as those to its projects do. */
+/** Writes to the history on the server run inside the account's write lease, like those to its projects. */
 import { PROJECT_WRITE_LEASE_FLAG, runHistoryWrite } from '../account/accountWriteLeaseExecution.ts';
 import { createProjectWriteLeaseConnector } from '../project/projectWriteLeaseConnector.ts';
 
@@ -6,7 +6,7 @@ export const { runRemoteProjectWrite: runRemoteHistoryWrite } = createProjectWri
   execution: { runProjectWrite: runHistoryWrite },
 });
 
-/** Then an entry counts as kept only once the server has it. */
+/** If this is true, an entry counts as saved only once the server has it. */
 export function isHistoryWriteLeaseEnabled(env: Record<string, string | undefined> = process.env): boolean {
   return env[PROJECT_WRITE_LEASE_FLAG] === '1';
 }

@@ -26,7 +26,7 @@ const entry = (n: number, more: object = {}) => ({
 });
 
 describe('a new entry', () => {
-  it('is the same on the server and here, without pictures in its addresses', async () => {
+  it('is the same on the server and on this computer, without image data in its addresses', async () => {
     const given = { type: 'UPSCALE', resultAssetId: 'picture', thumbnailUrl: 'DATA:image/png;base64,AA' };
     const stored = await test.history.insertHistoryEntry(given);
     const { history, references } = test.mutations[0]?.body ?? {};
@@ -88,7 +88,7 @@ describe('a new entry', () => {
 });
 
 describe('updates', () => {
-  it('change the entry that the server changed, not the newest that happens to be here', async () => {
+  it('change the entry that the server changed, not the newest local one', async () => {
     test.local.insertLocalHistoryEntry(entry(1));
     test.local.insertLocalHistoryEntry(entry(2));
     test.state.rows = () => [{ id: desktopId(1) }];
@@ -97,7 +97,7 @@ describe('updates', () => {
     expect(await test.history.updateLatestByNodeId({ nodeId: 'node', updates: { type: 'VIDEO' } })).toBe(false);
   });
 
-  it('send an entry along that only this computer has', async () => {
+  it('also send an entry that exists only on this computer', async () => {
     test.local.insertLocalHistoryEntry(entry(1));
     expect(await test.history.updateLatestByNodeId({ nodeId: 'node', updates: { error: 'late' } })).toBe(true);
     expect(test.mutations).toMatchObject([
@@ -106,9 +106,9 @@ describe('updates', () => {
     expect(await test.history.updateLatestByNodeId({ nodeId: 'unknown', updates: { error: 'late' } })).toBe(false);
   });
 
-  it('of a thumbnail queue: the second finds the first one set', async () => {
+  it('of thumbnails run one after another, so that the second one finds the first', async () => {
     test.local.insertLocalHistoryEntry(entry(1));
-    // The copy of this computer can lack fields that name assets.
+    // The local copy may lack fields that contain asset ids.
     test.state.rows = () => [{ id: desktopId(1), type: 'IMG2IMG', source_asset_id: 'room' }];
     const set = (asset: string) =>
       test.history.updateById({
@@ -130,7 +130,7 @@ describe('updates', () => {
     });
   });
 
-  it('change only picture and place of an entry that the server made', async () => {
+  it('change only the thumbnail and the node of an entry that the server created', async () => {
     test.local.insertLocalHistoryEntry(entry(1, { id: serverId(1), options: { prompt: 'kept' } }));
     test.state.rows = () => [{ id: serverId(1) }];
     await test.history.updateById({ historyId: serverId(1), nodeId: 'n2', metadataUpdates: { previewAssetId: 'p' } });
@@ -140,7 +140,7 @@ describe('updates', () => {
 });
 
 describe('deletion', () => {
-  it('purges any number of entries, and hides those that the server made', async () => {
+  it('purges any number of entries, and hides those that the server created', async () => {
     const made = Array.from({ length: 250 }, (_, n) => ({ id: desktopId(n + 1), type: 'IMG2IMG' }));
     test.state.rows = ({ query }) => (query.has('node_id') ? [...made, { id: serverId(1), type: 'VIDEO' }] : []);
     test.local.insertLocalHistoryEntry(entry(1));
@@ -160,7 +160,7 @@ describe('deletion', () => {
     expect(ids()).toEqual([]);
   });
 
-  it('that the server did not take is a failure, though the entry is hidden here', async () => {
+  it('fails if the server did not accept it, although the entry is hidden locally', async () => {
     test.local.insertLocalHistoryEntry(entry(1));
     test.state.rows = () => [{ id: desktopId(1), type: 'IMG2IMG' }];
     test.state.failure = unreachable;
@@ -175,7 +175,7 @@ describe('deletion', () => {
   });
 });
 
-it('gives textures of the old name their new one on both sides', async () => {
+it('renames textures with the old name on both sides', async () => {
   const old = { type: 'TEXTURE_EXTRACTION', engineName: 'Texture Extraction' };
   test.local.insertLocalHistoryEntry(entry(1, old));
   test.state.rows = ({ query }) => (query.has('id') ? [] : [{ id: desktopId(1) }, { id: serverId(2) }]);

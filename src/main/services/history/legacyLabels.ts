@@ -1,4 +1,4 @@
-/** Textures were once recorded as "Texture Extraction"; lists know them as "Get Texture". */
+/** Textures used to be recorded as "Texture Extraction". This renames them to "Get Texture", which lists use. */
 import type { LegacyLabelAnswer } from '../../../shared/channels/history.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { withImpliedMetadata } from '../../../shared/history/canonicalHistoryMetadata.ts';

@@ -1,4 +1,4 @@
-/** For tests: the whole history on a database of its own, with a small server behind it. */
+/** For tests: the complete history service with its own database and a small server. */
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
@@ -35,10 +35,10 @@ export function createTestHistory() {
     userId: USER as string | null,
     generation: 1,
     isLeaseEnabled: true,
-    /** What the server's tables answer. */
+    /** The rows that the server's tables return. */
     rows: (_call: TestCall): TestAnswer => [],
     retention: null as object | null,
-    /** Throws instead of answering, when it answers something. */
+    /** If this returns an error, the server throws it instead of answering. */
     failure: (_mutation: Mutation): Error | null => null,
   };
 
@@ -86,7 +86,7 @@ export function createTestHistory() {
     calls,
     history: createHistoryCoordinator(parts),
     async remove() {
-      await db.save(); // A write on its way would be in the way.
+      await db.save(); // Wait for a write that may still be running.
       fs.rmSync(folder, { recursive: true });
     },
   };

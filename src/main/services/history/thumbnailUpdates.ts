@@ -1,6 +1,6 @@
 /**
- * An entry gets its thumbnail once. Two windows may offer one at the same time, so the updates of an entry queue, and the
- * second meets what the first has recorded.
+ * Sets the thumbnail of an entry only once. Two windows may send one at the same time, so the updates of an entry run
+ * one after another, and the second one finds the first.
  */
 
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
@@ -23,7 +23,7 @@ const UPDATE_FAILED = 'history_thumbnail_history_update_failed';
 export function createThumbnailUpdates({ local, currentUserId }: HistoryParts, updateById: UpdateById) {
   const queue = createKeyedQueue();
 
-  /** Updates of anything else go straight on. */
+  /** Other updates are passed on directly. */
   return async function updateWithThumbnail(payload: HistoryUpdateById): Promise<HistoryUpdateAnswer> {
     const inspection = inspectHistoryThumbnailUpdate(payload);
     if (!inspection.applies) return updateById(payload);
@@ -75,7 +75,7 @@ export function createThumbnailUpdates({ local, currentUserId }: HistoryParts, u
   }
 }
 
-/** An update sets the thumbnail when it names the same picture as preview and in the options. */
+/** An update sets the thumbnail if it contains the same image as preview and in the options. */
 export function inspectHistoryThumbnailUpdate(payload: unknown): Inspection {
   const updates: LooseRecord = recordOf(recordOf(payload).metadataUpdates);
   const options = recordOf(updates.options);

@@ -1,4 +1,4 @@
-/** The list query over this computer's copy. Thousands of entries are read in turns, between which windows get theirs. */
+/** Runs the list query on the local copy. Thousands of entries are read in batches, so that windows are not blocked. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { NAME_FIELDS, rowToEntry } from '../../../../shared/history/historyFields.ts';
@@ -14,7 +14,7 @@ import {
 
 export interface LocalHistoryPage {
   entries: HistoryEntry[];
-  /** Null where nobody counts. */
+  /** Null if the entries were not counted. */
   total: number | null;
   hasMore: boolean;
 }
@@ -40,7 +40,7 @@ export async function getLocalQuerySnapshot(
   const [first, size] = kind === 'home' ? [0, HOME_HISTORY_LIMIT] : [page * pageSize, pageSize];
   const end = kind === 'home' || isSidebar || isPaged ? first + size : undefined;
 
-  // One more tells a sidebar whether there are more; only lists with a total look at all.
+  // A sidebar reads one more entry to see whether there are more. Only lists with a total read all ids.
   const enough = kind === 'home' ? end : isSidebar ? first + size + 1 : undefined;
   const ids = await matchingIds(openDb(), conditionsOf(query, homeUserId), enough);
   const entries = await readEntries(openDb(), query, ids.slice(first, end));
@@ -105,7 +105,7 @@ function conditionsOf(query: HistoryQuery, homeUserId: string | null): Condition
   };
 }
 
-/** The columns count; an entry that has none of them yet is asked for its options. */
+/** Searches the columns, and the options of entries whose columns are empty. */
 function optionConditionsOf({ features, domains, focusExtendModes }: HistoryQuery): (Condition | null)[] {
   const oldDetailEdit = { sql: "engine_name LIKE 'detailedit%'", values: [] };
   const featureInOptions = [
@@ -134,7 +134,7 @@ function inOptions(places: readonly (readonly string[])[], words: readonly strin
   return { sql: `(CASE WHEN json_valid(options) THEN ${sql} ELSE false END)`, values };
 }
 
-/** In any letter case. */
+/** Ignores upper and lower case. */
 function isOneOf(value: string, words: readonly string[]): Condition {
   return { sql: `lower(${value}) IN (${placesFor(words)})`, values: words.map((word) => word.toLowerCase()) };
 }

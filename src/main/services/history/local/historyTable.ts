@@ -1,6 +1,6 @@
 /**
- * This computer's copy of the history: written after every answer of the server, and alone when there is none. It holds
- * the rows of one account at a time; an account that leaves takes them along.
+ * The local copy of the history. It is updated after every answer of the server, and used alone if the server can't be
+ * reached. It contains the rows of one account at a time, and they are deleted when the account signs out.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { HistoryStats } from '../../../../shared/channels/history.ts';
@@ -29,7 +29,7 @@ export interface LocalHistoryOptions {
 }
 
 const KEYS_PER_STATEMENT = 400;
-/** Whole entries are large: more of them at once would hold up every window. */
+/** Complete entries are large, so reading more of them at once would block the event loop. */
 const ENTRIES_PER_TURN = 25;
 const OF_KEYS = 'id IN (SELECT value FROM json_each(?1)) OR node_id IN (SELECT value FROM json_each(?1))';
 const NEWEST_FIRST = 'ORDER BY created_at DESC, id DESC';
@@ -47,12 +47,12 @@ export function createLocalHistory({
   const getLocalHistoryEntryById = (historyId: unknown) => entryOf('id = ?', textOf(historyId));
   const getLocalLatestHistoryEntryByNodeId = (nodeId: unknown) => entryOf('node_id = ?', textOf(nodeId));
 
-  /** An entry that is here already stays as it is. The caller saves. */
+  /** Does nothing if the entry already exists. The caller must save the database. */
   function insertLocalHistoryEntry(entry: HistoryEntryDraft): void {
     insertMissingRows(openDb(), 'history', [toSqlRow(entryToHistoryRow(entry, now()))]);
   }
 
-  /** Only whole entries: what a given one lacks is emptied here, too. Returns how many were written. */
+  /** Accepts only complete entries, because missing fields are cleared in the copy. Returns how many were written. */
   async function saveEntriesToCache(entries: readonly HistoryEntryDraft[], context = 'history'): Promise<number> {
     if (entries.length === 0) return 0;
     const account = accounts.captureAccountScope();
@@ -73,7 +73,7 @@ export function createLocalHistory({
     }
   }
 
-  /** Keeps entries of a list, which have only these columns. The others stay as they are. */
+  /** Saves entries of a list, which contain only these columns. The other columns are not changed. */
   async function saveListedEntries(entries: readonly HistoryEntry[], columns: readonly string[]): Promise<void> {
     const { userId } = accounts.captureAccountScope();
     try {
@@ -84,7 +84,7 @@ export function createLocalHistory({
         [ids],
       );
       const known = new Map(stored.map((row) => [row.id, row.updated_at]));
-      // Lists are read often, and every save writes the whole database file.
+      // Skip unchanged entries: lists are read often, and every save writes the whole database file.
       const changed = entries.filter(({ id, updatedAt }) => known.get(id) !== (updatedAt ?? null));
       if (!changed.length) return;
       const kept = columns.filter((column) => !USER_HIDDEN_HISTORY_COLUMNS.includes(column));
@@ -104,7 +104,7 @@ export function createLocalHistory({
     return 'sourceImageUrl' in entry ? { ...row, source_image_url: source_image_url ?? null } : row;
   }
 
-  /** Returns how many entries changed: one or none. */
+  /** Returns how many entries were changed: 0 or 1. */
   async function applyLocalHistoryUpdateById(historyId: unknown, updates: object): Promise<number> {
     const db = openDb();
     const id = textOf(historyId);
@@ -118,7 +118,10 @@ export function createLocalHistory({
     return 1;
   }
 
-  /** Every entry whose id or board node is among the keys; without `purge` they are hidden. Returns how many. */
+  /**
+   * Deletes every entry whose id or board node is among the keys. Without `purge`, they are only hidden. Returns how
+   * many.
+   */
   async function applyLocalHistoryDeleteByKeys(keys: readonly string[], purge: boolean): Promise<number> {
     const db = openDb();
     const time = now();
@@ -133,7 +136,7 @@ export function createLocalHistory({
     return matched;
   }
 
-  /** Returns how many carried the old name. */
+  /** Returns how many entries were renamed. */
   async function renameEngine(from: string, to: string): Promise<number> {
     const db = openDb();
     const renamed = countRows(db, 'history', 'engine_name = ?', [from]);
@@ -143,7 +146,7 @@ export function createLocalHistory({
     return renamed;
   }
 
-  /** Also those that were removed from the lists. */
+  /** Includes entries that were removed from the lists. */
   function getLocalHistoryStats(source = 'sqlite-fallback', reason: string | null = null): HistoryStats {
     const groups = openDb().query<{ count: number }>(
       `SELECT status, engine_name, substr(created_at, 1, 7) AS created_at, count(*) AS count FROM history GROUP BY 1, 2, 3`,

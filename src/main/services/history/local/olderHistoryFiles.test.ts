@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { connect } from '../../../db/localDatabase.ts';
 import { migrate } from './olderHistoryFiles.ts';
 
-it('takes the monthly files over once, and puts them aside', async () => {
+it('imports the monthly files once, and moves them to a backup folder', async () => {
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'older-history-'));
   onTestFinished(() => fs.rmSync(root, { recursive: true }));
   const folder = path.join(root, 'history');

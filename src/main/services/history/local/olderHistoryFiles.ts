@@ -1,4 +1,4 @@
-/** Early versions kept the history in one JSON file a month. An empty table takes them over, once. */
+/** Early versions stored the history in one JSON file per month. This imports them once, into an empty table. */
 
 import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
 import { entryToHistoryRow } from '../../../../shared/history/historyFields.ts';
@@ -37,7 +37,10 @@ export async function migrate({
   return { migrated: entries.length, skipped: false };
 }
 
-/** None for a file that can't be read: it is put aside with the others and never deleted. */
+/**
+ * Returns an empty list if the file can't be read. Such a file is moved to the backup folder like the others and never
+ * deleted.
+ */
 async function entriesIn(path: string): Promise<HistoryEntryDraft[]> {
   const text = await files.readFile(path, 'utf8').catch(() => '');
   const entries = listOf(recordOf(parsedJson(text)).entries).filter(isRecord);
@@ -48,7 +51,7 @@ async function putAside(folder: string, names: readonly string[]): Promise<void>
   const backup = files.join(folder, 'json-backup');
   await files.ensureDir(backup).catch(() => {});
   for (const name of names) {
-    // A file that stays is harmless: the table is no longer empty.
+    // Ignore errors: a file that stays is not imported again, because the table is no longer empty.
     await files.rename(files.join(folder, name), files.join(backup, name)).catch(() => {});
   }
 }

@@ -1,4 +1,4 @@
-/** Which columns of the server's history table a read takes, as the back end's select texts. */
+/** The columns of the server's history table that each kind of read selects. */
 import { DISPLAY_OPTION_PATHS } from '../../../../shared/history/historyDisplayEntry.ts';
 import {
   ENGINE_FIELDS,
@@ -8,13 +8,13 @@ import {
 } from '../../../../shared/history/historyFields.ts';
 import { HISTORY_PAYLOAD_COLUMNS, type HistoryPayload } from '../historyQuery.ts';
 
-/** Servers from before these columns keep the same values in the options alone. */
+/** Older servers do not have these columns and store the values only in the options. */
 export const CANONICAL_COLUMNS: readonly string[] = [
   ...['history_feature', 'image_edit_domain', 'detail_edit_variant', 'history_surface', 'display_label'],
   ...['engine_label', 'preview_asset_id', 'result_kind', 'result_mime'],
 ];
 
-/** A value inside the options: as text, or as the JSON that it is. */
+/** Returns the path to a value inside the options, as text or as JSON. */
 export function optionPlaceOf(path: readonly string[], { asText = true } = {}): string {
   return `options${path.map((key, index) => `${asText && index === path.length - 1 ? '->>' : '->'}${key}`).join('')}`;
 }

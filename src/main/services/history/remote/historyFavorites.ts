@@ -1,6 +1,6 @@
 /**
- * The entries that the user has starred. They have their own list on the server: the mark `is_favorite` of an entry belongs
- * to the administrators, and users never see it.
+ * The entries that the user has starred. They are in a separate list on the server, because the column `is_favorite` is
+ * for administrators and is never shown to users.
  */
 import type { HistoryCalls, HistoryFavoritesAnswer } from '../../../../shared/channels/history.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';

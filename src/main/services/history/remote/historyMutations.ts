@@ -1,6 +1,6 @@
 /**
- * The three routes through which the server's history is written. Each changes the entries and the assets that they name
- * in one transaction, and the server knows an entry again that it has taken before.
+ * The three server routes that write the history. Each changes the entries and their asset references in one
+ * transaction. The server recognizes a repeated request.
  */
 import { z } from 'zod';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
@@ -13,7 +13,7 @@ export const HISTORY_INSERT_ROUTE = '/api/history/mutations/insert';
 export const HISTORY_UPDATE_ROUTE = '/api/history/mutations/update';
 export const HISTORY_DELETE_ROUTE = '/api/history/mutations/delete';
 
-/** Ids made here. Those that the server makes have no hyphens. */
+/** The form of ids that this program creates. Ids from the server have no hyphens. */
 export const DESKTOP_HISTORY_ID_PATTERN = /^hist_[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 export const SERVER_HISTORY_ID_PATTERN = /^hist_[0-9a-f]{32}$/;
 export const MOST_IDS_PER_DELETION = 200;
@@ -27,7 +27,7 @@ export interface HistoryMutationReference {
 }
 
 export interface HistoryMutationOutcome {
-  /** The server had applied the same mutation before. */
+  /** True if the server had already applied the same change. */
   replayed: boolean;
   changes: number;
   referenceChanges: number;
@@ -42,7 +42,7 @@ const ROUTES: Record<Operation, string> = {
   delete: HISTORY_DELETE_ROUTE,
 };
 
-/** With these codes nothing was sent. */
+/** With these codes, nothing was sent. */
 const UNSENT = [
   'fetch_unavailable',
   'missing_auth_account_scope',
@@ -100,7 +100,7 @@ export function createHistoryMutationServerClient(send: RequestJson = requestJso
       const { history } = checked(insertion, body);
       return mutate('insert', body, [history.id], scope);
     },
-    /** `references`: all that the entry names after the update, or null when it names the same as before. */
+    /** `references` lists all assets of the entry after the update. Null means that they have not changed. */
     update: (
       body: { historyId: string; updates: Record<string, unknown>; references: HistoryMutationReference[] | null },
       scope: AccountScope,
@@ -108,7 +108,7 @@ export function createHistoryMutationServerClient(send: RequestJson = requestJso
       checked(update, body);
       return mutate('update', body, [body.historyId], scope);
     },
-    /** Only entries made here can be purged; others are hidden. */
+    /** Only entries with an id of this program can be purged; others are hidden. */
     deleteHistory: (body: { historyIds: string[]; purge: boolean }, scope: AccountScope) => {
       checked(deletion, body);
       return mutate('delete', body, body.historyIds, scope);
@@ -122,14 +122,14 @@ function checked<Schema extends z.ZodType>(schema: Schema, body: object): z.outp
   return parsed.data;
 }
 
-/** Nothing was sent, or the server refused. */
+/** Returns whether the change was certainly not applied: nothing was sent, or the server refused it. */
 function isDefinitive(error: unknown): boolean {
   const code = codeOf(error);
   const status = Number((error as { status?: unknown } | null)?.status);
   return (code !== null && UNSENT.includes(code)) || (status >= 400 && status < 500 && code !== 'auth_account_changed');
 }
 
-/** The server may have applied it. Whoever tries again sends the very same mutation. */
+/** The server may have applied the change. A retry must send exactly the same request. */
 function uncertain(recoveryOperation: Operation, cause?: unknown) {
   return codedError('history_mutation_response_uncertain', {
     cause,

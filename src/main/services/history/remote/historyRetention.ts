@@ -1,6 +1,6 @@
 /**
- * The server keeps entries only so long. What it dropped leaves this computer's copy too, but only once the server has
- * said of each entry that it is gone; its clock and its settings alone decide.
+ * The server deletes entries after a retention period. The local copy deletes them too, but only after the server has
+ * confirmed for each entry that it is gone. Only the server's clock and settings are used.
  */
 
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
@@ -14,9 +14,9 @@ export const HISTORY_RETENTION_ROUTE = '/api/history/retention';
 
 export interface HistoryRetentionWindow {
   enabled?: unknown;
-  /** False while the server can't tell the account's window. */
+  /** False if the server can't determine the account's retention period. */
   known?: unknown;
-  /** Entries from before lie outside the window. */
+  /** The server rejects new entries that are older than this time. */
   insertCutoff?: unknown;
   cutoff?: unknown;
   now?: unknown;
@@ -53,18 +53,23 @@ export function createHistoryRetention({
       }
       return window;
     } catch {
-      return null; // Offline, or an older server: then nothing is known, and nothing is dropped.
+      return null; // The program is offline or the server is older. The retention period is unknown then, so nothing is deleted.
     }
   }
 
   return {
-    /** Null when the window can't be told. Every list asks, so those that ask at once share one answer. */
+    /**
+     * Returns null if the retention period is unknown. Every list calls this, so simultaneous calls share one request.
+     */
     syncHistoryRetention: (user: HistoryUser) =>
       running.run(`${user.userId}:${user.expectedAccountScope.generation}`, () => sync(user)),
   };
 }
 
-/** The start of what the server keeps, or null when it keeps everything. Undefined when nobody can tell. */
+/**
+ * Returns the time of the oldest entry that the server keeps, null if it keeps everything, or undefined if that is
+ * unknown.
+ */
 export function keptSinceOf(window: HistoryRetentionWindow | null): string | null | undefined {
   if (!window) return undefined;
   if (window.enabled !== true) return null;
@@ -72,7 +77,7 @@ export function keptSinceOf(window: HistoryRetentionWindow | null): string | nul
   return window.known === true && !Number.isNaN(time) ? new Date(time).toISOString() : undefined;
 }
 
-/** Running entries never expire. */
+/** Entries of running jobs never expire. */
 export function listExpiredLocalHistory(db: LocalDatabase, userId: string, window: HistoryRetentionWindow): string[] {
   const cutoff = Date.parse(String(window.insertCutoff));
   const isKnown = window.enabled === true && window.known === true && cutoff <= Date.parse(String(window.now));

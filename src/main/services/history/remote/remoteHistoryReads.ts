@@ -1,6 +1,6 @@
 /**
- * Reads of the server's history table, always of the signed-in user's own rows. What arrives after that user has left is
- * nobody's answer.
+ * Reads the signed-in user's own rows of the server's history table. Answers that arrive after an account change are
+ * discarded.
  */
 import type { PostgrestFilterBuilder } from '@supabase/supabase-js';
 import type { OwnHistoryRecipe } from '../../../../shared/channels/history.ts';
@@ -29,14 +29,14 @@ import {
   REMOTE_DISPLAY_COLUMNS,
 } from './historyColumns.ts';
 
-/** The signed-in user with the back end's client that acts for them. */
+/** The signed-in user, with a back-end client that has this user's permissions. */
 export type HistoryUser = Extract<UserScopedDataContext, { userId: string }>;
 
 export interface RemoteHistoryPage {
   entries: HistoryEntry[];
-  /** Null where nobody counted. */
+  /** Null if the entries were not counted. */
   total: number | null;
-  /** Null where the total tells. */
+  /** Null if `total` contains that information. */
   hasMore: boolean | null;
 }
 
@@ -48,7 +48,7 @@ interface Answer {
 // biome-ignore lint/suspicious/noExplicitAny: the client types its filters by a schema that it isn't given.
 type Filter = PostgrestFilterBuilder<any, any, any, any>;
 
-/** One recipe can carry a few hundred kilobytes of drawn areas. */
+/** A recipe can contain a few hundred kilobytes of drawn areas. */
 const RECIPES_PER_QUERY = 5;
 const ROWS_PER_SCAN = 1_000;
 const ACCOUNT_CHANGED = 'history_account_changed';
@@ -62,7 +62,7 @@ export function createRemoteHistoryReads(accounts: Pick<typeof authSessionProvid
     return result;
   }
 
-  /** A server that lacks the newer columns is asked once more without them. */
+  /** Repeats the query without the newer columns if the server does not have them. */
   async function withRemoteSelectFallback(
     user: HistoryUser,
     columns: readonly string[],
@@ -98,7 +98,7 @@ export function createRemoteHistoryReads(accounts: Pick<typeof authSessionProvid
       return { entries: rows.map(rowToEntry), total: null, hasMore: false };
     }
     if (kind === 'sidebar') {
-      // One more tells whether there are more, which costs less than a count.
+      // Read one more entry to see whether there are more, because that is faster than counting.
       const { rows } = await readPage(user, query, { from, size: pageSize + 1, counted: false });
       return { entries: rows.slice(0, pageSize).map(rowToEntry), total: null, hasMore: rows.length > pageSize };
     }
@@ -119,7 +119,7 @@ export function createRemoteHistoryReads(accounts: Pick<typeof authSessionProvid
     }
   }
 
-  /** The entry with that id, else the newest of the board node with that id. */
+  /** Returns the entry with that id, or else the newest entry of the board node with that id. */
   async function rowByKey(user: HistoryUser, key: string, columns: readonly string[]): Promise<LooseRecord | null> {
     for (const column of ['id', 'node_id']) {
       const { rows } = await withRemoteSelectFallback(user, columns, (select) =>
@@ -130,7 +130,7 @@ export function createRemoteHistoryReads(accounts: Pick<typeof authSessionProvid
     return null;
   }
 
-  /** Also entries that were removed from the lists. */
+  /** Includes entries that were removed from the lists. */
   async function matchHistoryEntriesByKeys(user: HistoryUser, keys: readonly string[]): Promise<HistoryEntry[]> {
     const found = new Map<unknown, HistoryEntry>();
     for (const slice of slicesOf(keys, IDS_PER_QUERY)) {
@@ -165,7 +165,7 @@ export function createRemoteHistoryReads(accounts: Pick<typeof authSessionProvid
       return row ? String(row.id) : null;
     },
 
-    /** Every entry of the user with these columns, in no order that counts. */
+    /** Returns these columns of all the user's entries, in no particular order. */
     async fetchHistoryRowsForAggregation(user: HistoryUser, columns: string) {
       let pages = 0;
       const select = () => {
@@ -198,7 +198,7 @@ export function createRemoteHistoryReads(accounts: Pick<typeof authSessionProvid
       return (await ofUser(user, allRowsOf(named))).map(({ id }) => String(id));
     },
 
-    /** Which of these entries the server still has, hidden ones included. */
+    /** Returns the ids that still exist on the server, including hidden entries. */
     async findExistingIds(user: HistoryUser, ids: readonly string[]): Promise<Set<string>> {
       const existing = new Set<string>();
       for (const slice of slicesOf(ids, IDS_PER_QUERY)) {
@@ -212,7 +212,7 @@ export function createRemoteHistoryReads(accounts: Pick<typeof authSessionProvid
 
 export const remoteHistoryReads = createRemoteHistoryReads(authSessionProvider);
 
-/** The user may not read the table at all: nothing else may answer in its place. */
+/** Returns whether the user has no permission to read the table. The local copy must not be used in that case. */
 export function isHistoryReadPermissionDenied(error: unknown): boolean {
   const code = (codeOf(error) ?? '').trim().toUpperCase();
   if (code === '42501') return true;
@@ -254,7 +254,7 @@ function buildRemoteQuery(
   return rows.order('created_at', { ascending: order.ascending }).order('id', { ascending: order.ascending }) as Filter;
 }
 
-/** A row meets one condition of every group. */
+/** A row must match at least one condition of every group. */
 function conditionGroupsOf(query: HistoryQuery, hasCanonical: boolean): string[][] {
   const { search, features, domains, focusExtendModes, conditions } = query;
   const usesColumns = conditions.canonical && hasCanonical;
@@ -278,12 +278,15 @@ function conditionGroupsOf(query: HistoryQuery, hasCanonical: boolean): string[]
   ];
 }
 
-/** Inside quotes nothing ends a condition but a quote. */
+/** Inside quotes, only a quote could end the condition. */
 function quoted(text: string): string {
   return `"${text.replace(/["\\]/g, '\\$&')}"`;
 }
 
-/** The back end takes an asterisk for any text; as any one character it finds itself. */
+/**
+ * The back end treats an asterisk as a wildcard for any text and has no escape for it. The wildcard for one character
+ * matches it.
+ */
 function patternOf(search: string): string {
   return search.replace(/\\/g, '\\\\').replaceAll('*', '_');
 }

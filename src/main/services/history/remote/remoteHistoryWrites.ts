@@ -1,4 +1,4 @@
-/** Entries and updates in the form in which the server takes them. */
+/** Converts entries and updates to the form that the server accepts. */
 
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
@@ -17,7 +17,7 @@ import {
   SERVER_HISTORY_ID_PATTERN,
 } from './historyMutations.ts';
 
-/** The server sets the account and the job itself, and the marks are its administrators'. */
+/** The server sets the account and the job itself, and only administrators may change the marks. */
 const SERVER_OWNED = ['user_id', 'api_generation_id', 'admin_note', 'is_favorite', 'updated_at'];
 const INSERT_COLUMNS = HISTORY_COLUMNS.filter((column) => !SERVER_OWNED.includes(column));
 const UPDATE_COLUMNS = [...UPDATE_FIELD_MAP.values()].filter((column) => !SERVER_OWNED.includes(column));
@@ -44,7 +44,7 @@ export function createRemoteHistoryWrites({
       return mutations.insert({ history, references: entryToHistoryMutationReferences(entry) }, scope);
     },
 
-    /** Takes columns, see `updatesToHistoryRow`. Null when nothing is left that the server takes. */
+    /** Expects columns, see `updatesToHistoryRow`. Returns null if the server accepts none of them. */
     async updateHistoryById(
       historyId: string,
       userId: string,
@@ -56,7 +56,7 @@ export function createRemoteHistoryWrites({
       return mutations.update({ historyId, updates, references }, scopeOf(userId));
     },
 
-    /** Entries that the server made can't be purged: it hides them. */
+    /** The server hides entries that it created itself, because they can't be purged. */
     async deleteHistoryByIds(ids: readonly string[], userId: string, purge: boolean) {
       const scope = scopeOf(userId);
       const isPurged = (id: string) => purge && DESKTOP_HISTORY_ID_PATTERN.test(id);
@@ -83,7 +83,7 @@ export function entryToHistoryMutationReferences(entry: HistoryEntryDraft): Hist
   }));
 }
 
-/** Of an entry that the server made only the picture and the place on the board change here. */
+/** For an entry that the server created, only the thumbnail and the node may be changed. */
 function updateFor(historyId: string, updates: Record<string, unknown>): Record<string, unknown> {
   if (!SERVER_HISTORY_ID_PATTERN.test(historyId) || !('preview_asset_id' in updates)) return updates;
   const { preview_asset_id: thumbnailAssetId } = updates;

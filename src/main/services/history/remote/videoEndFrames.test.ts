@@ -8,7 +8,7 @@ const recover = async (entry: object, more: object = {}) => {
   return { ...result, asked: findEndAssetId.mock.calls.length };
 };
 
-it('gives a start-and-end video its end frame back', async () => {
+it('restores the end frame of a start-and-end video', async () => {
   const entry = { type: ' video ', options: { sourceMode: 'START_END' }, connectedNodes: [{ role: 'source' }] };
   expect(await recover(entry)).toMatchObject({
     recovered: true,
@@ -31,6 +31,6 @@ it.each<[string, object, object, number]>([
   ],
   ['a video of unknown mode', { type: 'VIDEO' }, {}, 0],
   ['a video of unknown mode for the detail view', { type: 'VIDEO' }, { allowUnknownSourceMode: true }, 1],
-])('asks for %s only where one can be missing', async (_case, entry, options, asked) => {
+])('sends a request for %s only if a frame can be missing', async (_case, entry, options, asked) => {
   expect(await recover(entry, options)).toMatchObject({ asked });
 });

@@ -1,4 +1,4 @@
-/** Start-and-end videos whose entry has lost its end frame get it back: the server still knows which picture it was. */
+/** Restores the missing end frame in the entries of start-and-end videos. The server still knows which image it was. */
 import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isEndRole } from '../../../../shared/history/historyDisplayEntry.ts';
@@ -32,14 +32,14 @@ export function createVideoHistoryEndFrameAssetServerClient(options?: AccountReq
 export interface EndFrameRecoveryOptions {
   userId: string;
   findEndAssetId?: FindEndAssetId;
-  /** Entries of the display form may have no mode at all. */
+  /** Accept entries without a mode, because those for display may have none. */
   allowUnknownSourceMode?: boolean;
   includeConnectedNode?: boolean;
 }
 
 const findActiveEndAssetId = createVideoHistoryEndFrameAssetServerClient();
 
-/** Fails with the question to the server: a video without its end frame would be shown as another one. */
+/** Throws if the server can't be asked: without its end frame, the video would be shown as a different kind. */
 export async function recoverVideoHistoryEndFrame<Entry extends object>(
   entry: Entry,
   {
@@ -94,7 +94,7 @@ function hasEndFrame(entry: LooseRecord): boolean {
   return [...places, ...ofNodes].some(textOf);
 }
 
-/** "START_END" and "start end" are "start-end". */
+/** Converts spellings such as "START_END" and "start end" to "start-end". */
 function sourceModeOf(entry: LooseRecord): string {
   const options = recordOf(entry.options);
   const recipe = recordOf(nodesOf(entry).find(({ videoRecipe }) => isRecord(videoRecipe))?.videoRecipe);

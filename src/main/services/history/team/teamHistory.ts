@@ -1,4 +1,4 @@
-/** The history of organizations, for the windows. Nothing of it is kept on this computer. */
+/** The channels for the history of organizations. This computer stores none of it. */
 import type { HistoryCalls, OfOrganization } from '../../../../shared/channels/history.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type {
@@ -24,7 +24,7 @@ export function createTeamHistory({
   openUser = getUserScopedDataContext,
   session = authSessionProvider,
 }: TeamHistoryOptions = {}) {
-  /** One page of entries, each with its recipe and its result. */
+  /** Reads one page of entries, each with its recipe and its result. */
   async function readPage({
     organizationId,
     cursor = null,

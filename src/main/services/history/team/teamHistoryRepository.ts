@@ -1,4 +1,6 @@
-/** The procedures of an organization's history. An answer counts only if it belongs to the request, field by field. */
+/**
+ * Calls the server procedures for an organization's history. Every field of an answer is checked against the request.
+ */
 import { z } from 'zod';
 import type { BoardDataClient } from '../../../../shared/board/saving/boardDataClient.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -85,7 +87,7 @@ export interface CommittedTileQuestion {
   boardId: string;
   operationId: string;
   actorUserId: string;
-  /** If they are given, the board must belong to them. */
+  /** If these ids are given, the board must belong to them. */
   organizationId?: string | null;
   projectId?: string | null;
 }
@@ -104,7 +106,7 @@ export interface TileCommit {
 export type TeamTileCommitReceipt = z.output<typeof tileReceipt>;
 export type TeamHistoryRepository = ReturnType<typeof createTeamHistoryRepository>;
 
-/** Make a new one for each request, with the client of the account that asks. */
+/** Create a new one for each request, with the client of the account that made it. */
 export function createTeamHistoryRepository(authenticatedClient: BoardDataClient) {
   async function listOrganizationHistory(request: {
     organizationId: string;
@@ -128,7 +130,7 @@ export function createTeamHistoryRepository(authenticatedClient: BoardDataClient
     return Object.freeze({ ...receipt, items: Object.freeze(items), nextCursor });
   }
 
-  /** In the order of the ids. */
+  /** The results are in the order of the ids. */
   async function readOrganizationHistoryDetails(request: {
     organizationId: string;
     historyIds: readonly string[];
@@ -167,7 +169,7 @@ export function createTeamHistoryRepository(authenticatedClient: BoardDataClient
     const { boardId, operationId, actorUserId, ...named } = question;
     const historyId = teamTileHistoryId(operationId);
     if (!anyCaseUuid.safeParse(actorUserId).success) throw codedError('team_history_input_invalid');
-    // People from outside the team may edit the board, but they don't read its history.
+    // Guests may edit the board, but they can't read the team's history.
     const board = await readInternalTeamBoardDetail(authenticatedClient, boardId, { externalEnabled: false });
     const { organizationId, realProjectId: projectId } = board ?? {};
     const isNamed =
