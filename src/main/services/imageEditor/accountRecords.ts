@@ -1,14 +1,14 @@
-/** Small JSON records that the image editor keeps for each account, beside the working copies of its documents. */
+/** Small JSON records that the image editor stores for each account, next to the drafts of its documents. */
 import { createDurableFiles } from '../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 
-/** What the store of the working copies lends to the records beside them. */
+/** Functions of the draft store that the records next to it use. */
 export interface DraftStoreAccess<Scope> {
-  /** Throws when the page belongs to another account than the one that is signed in. */
+  /** Throws if the page belongs to another account than the signed-in one. */
   scopeOf(payload: OfAccount): Scope;
   assertCurrent(scope: Scope): void;
   accountDir(scope: Scope): string;
-  /** One task at a time for each account and name. */
+  /** Runs one task at a time for each account and name. */
   serialized<Result>(scope: Scope, name: string, task: () => Promise<Result>): Promise<Result>;
 }
 
@@ -18,7 +18,7 @@ export interface OfAccount {
 
 const durable = createDurableFiles();
 
-/** Null for a record that is missing or unreadable: each of them can be made anew. */
+/** Returns null if the record is missing or unreadable. All of these records can be created again. */
 export async function readAccountRecord(folder: string, name: string): Promise<unknown> {
   return files.readJson(files.join(folder, name));
 }

@@ -33,13 +33,13 @@ it.each<[string, object]>([
   ['no account', { ...save, expectedUserId: '' }],
   ['no board', { ...save, boardId: null }],
   ['access without a board', { operation: 'access', expectedUserId: 'u' }],
-])('sends nothing for a request with %s', async (_case, payload) => {
+])('sends no request with %s', async (_case, payload) => {
   const { result, sent } = ask(payload);
   await expect(result).rejects.toMatchObject({ code: 'image_doc_request_invalid', status: null });
   expect(sent).toEqual([]);
 });
 
-it('asks for access without a forced refresh of the session', async () => {
+it('checks access without a forced refresh of the session', async () => {
   const answer = { success: true, operation: 'access', result: { access: 'read' } };
   const { result, sent } = ask({ operation: 'access', boardId: 'teamboard_1', expectedUserId: 'u' }, answer);
   expect(await result).toEqual({ access: 'read' });
@@ -54,7 +54,7 @@ it.each([
   ['image_doc_asset_unavailable', { missingAssetIds: ids }, { missingAssetIds: ids.slice(0, 64) }],
   ['image_doc_asset_unavailable', { missingAssetIds: ['x'] }, null],
   ['image_doc_not_found', { revision: 3, saveId: 's9' }, null],
-])('passes on what the page needs to know of "%s": %j', async (code, details, expected) => {
+])('passes on the details of "%s" that the page needs: %j', async (code, details, expected) => {
   const { result } = ask(save, codedError(code, { status: 409, details }));
   await expect(result).rejects.toMatchObject({ code, status: 409, details: expected });
 });
@@ -62,6 +62,6 @@ it.each([
 it.each([
   { success: true, operation: 'get', result: {} },
   { success: true, operation: 'save', result: [] },
-])('refuses the unreadable answer %j', async (answer) => {
+])('rejects the invalid answer %j', async (answer) => {
   await expect(ask(save, answer).result).rejects.toMatchObject({ code: 'image_doc_response_invalid' });
 });

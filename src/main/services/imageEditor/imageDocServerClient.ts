@@ -1,4 +1,6 @@
-/** Requests for image documents on the server. Windows can name the account that they expect, but never choose one. */
+/**
+ * Sends requests for image documents to the server. Windows can state which account they expect, but can't choose one.
+ */
 import type { ImageDocErrorDetails, ImageDocOperation } from '../../../shared/channels/imageDoc.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
@@ -14,7 +16,7 @@ const SAVE_ID = /^[A-Za-z0-9_-]{1,64}$/;
 
 type Operation = ImageDocOperation['operation'];
 
-/** What is sent with each operation, in this order. Anything else is refused. */
+/** The fields of each operation, in this order. Requests with other fields are refused. */
 const FIELDS: Readonly<Record<Operation, readonly string[]>> = {
   get: ['docId'],
   access: [],
@@ -23,7 +25,7 @@ const FIELDS: Readonly<Record<Operation, readonly string[]>> = {
   copy: ['sourceDocId', 'docId', 'saveId'],
 };
 
-/** Never carries the server's texts. */
+/** Contains only codes and details, never texts from the server. */
 export class ImageDocRequestError extends Error {
   override name = 'ImageDocRequestError';
   readonly code: string;
@@ -83,7 +85,7 @@ export function createImageDocServerClient(overrides: Partial<typeof PARTS> = {}
           body,
           expectedAccountScope: scope,
           timeoutMs: IMAGE_DOC_TIMEOUT_MS,
-          // Asked in the background: a failed refresh would end the session and close open boards.
+          // This request runs in the background. A failed refresh would end the session and close open boards.
           ...(body.operation === 'access' && { refreshOnAuthFailure: false }),
         });
       } catch (error) {

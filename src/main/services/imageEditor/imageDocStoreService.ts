@@ -1,4 +1,4 @@
-/** The channel of the image documents on the server. */
+/** The channel for image documents on the server. */
 import type { ImageDocRefusal } from '../../../shared/channels/imageDoc.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';

@@ -21,7 +21,7 @@ function open(isEnabled = true) {
   return { timing, lines };
 }
 
-it('notes what happens while a document is opened, and nothing else', async () => {
+it('logs only while a document is being opened', async () => {
   const { timing, lines } = open();
   timing.note({ kind: 'asset.load', ms: 1 });
   timing.received({ kind: 'document', event: 'start' });
@@ -34,7 +34,7 @@ it('notes what happens while a document is opened, and nothing else', async () =
   ]);
 });
 
-it('leaves out whatever could name somebody or something', async () => {
+it('leaves out all personal data', async () => {
   const { timing, lines } = open();
   const secrets = {
     assetId: 1,
@@ -50,7 +50,7 @@ it('leaves out whatever could name somebody or something', async () => {
   ]);
 });
 
-it('writes nothing in the installed program', async () => {
+it('writes nothing in an installed program', async () => {
   const { timing, lines } = open(false);
   timing.received({ kind: 'document', event: 'start' });
   timing.note({ kind: 'asset.load' });

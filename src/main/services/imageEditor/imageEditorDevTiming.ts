@@ -1,4 +1,7 @@
-/** Development only: where opening an image document spends its time. The log has no ids, names or addresses. */
+/**
+ * Measures in development how long each step of opening an image document takes. The log contains no ids, names or
+ * addresses.
+ */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { isRecord, type LooseRecord } from '../../../shared/records/looseValues.ts';
 import { PROGRAM } from '../../bootstrap/programFacts.ts';
@@ -36,7 +39,7 @@ export function createImageEditorDevTiming(overrides: Partial<typeof PARTS> = {}
   function write(record: LooseRecord): void {
     const line = `${JSON.stringify({ at: now().toISOString(), ...cleanRecord(record) })}\n`;
     const file = files.join(folder(), FILE_NAME);
-    // Losing a line is better than disturbing the work that it measures.
+    // Ignore errors: measuring must not disturb the work.
     writes.run('log', () => append(file, line)).catch(() => {});
   }
 

@@ -1,4 +1,4 @@
-/** The channels of the image editor's working copies. */
+/** The channels for the drafts of the image editor. */
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
@@ -44,7 +44,7 @@ export const imageEditorDraftService = {
   },
 };
 
-/** Calls never fail: the page decides by the code. */
+/** Converts errors to an answer with a code, so that the page can decide what to do. */
 async function answer<Answer>(task: () => Promise<Answer>): Promise<Answer | { ok: false; error: string }> {
   try {
     return await task();

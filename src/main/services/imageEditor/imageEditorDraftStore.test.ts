@@ -33,7 +33,7 @@ const nameIn = async (store: Store) => {
 };
 const folder = () => path.join(rootDir, 'accounts', fs.readdirSync(path.join(rootDir, 'accounts'))[0] ?? '', 'doc');
 
-it('keeps the latest copy, and refuses those that come too late', async () => {
+it('keeps the latest draft, and refuses outdated ones', async () => {
   const store = open();
   expect(await write(store, 2)).toMatchObject({ ok: true, draftSeq: 2 });
   expect(await write(store, 2)).toEqual({ ok: false, error: 'image_editor_draft_stale' });
@@ -54,7 +54,7 @@ it.each([
   ],
   ['with a damaged record', () => fs.writeFileSync(`${folder()}/doc.json`, '{'), 'copy 1'],
   ['with an empty file of pixels', () => fs.writeFileSync(`${folder()}/files/b.png`, ''), 'copy 1'],
-])('finds a complete copy after a crash %s', async (_when, crash, expected) => {
+])('finds a complete draft after a crash %s', async (_when, crash, expected) => {
   const store = open();
   await write(store, 1, { surfaces: { 'layer:canvas': 'a.png' }, files: [file('a.png', 'first')] });
   await write(store, 2, { surfaces: { 'layer:canvas': 'b.png' }, files: [file('b.png', 'second')] });
@@ -64,12 +64,12 @@ it.each([
   expect(await nameIn(open())).toBe('copy 3');
 });
 
-it('stores files before the copy that names them, and removes those that nobody names', async () => {
+it('requires all files of a draft, and removes unused ones', async () => {
   const store = open();
   const surfaces = { 'layer:canvas': 'a.png' };
   expect(await write(store, 1, { surfaces })).toEqual({ ok: false, error: 'image_editor_draft_file_missing' });
   await write(store, 1, { surfaces, preview: 'p.bin', files: [file('a.png', 'pixels'), file('p.bin', 'one')] });
-  // The name of a ".bin" file stands for its content.
+  // The name of a ".bin" file is derived from its content, so an existing file is not written again.
   await write(store, 2, { surfaces, preview: 'p.bin', files: [file('a.png', 'more pixels'), file('p.bin', 'two')] });
   const read = async (name: string) => {
     const answer = await store.readFile({ ...account, docId: 'doc', name });
@@ -82,7 +82,7 @@ it('stores files before the copy that names them, and removes those that nobody 
   await expect(read('../doc.json')).rejects.toThrow('image_editor_draft_files_invalid');
 });
 
-it('lists the copies of the account that is signed in', async () => {
+it('lists the drafts of the signed-in account', async () => {
   const store = open();
   await write(store, 1, {
     boardId: 'board_a',
@@ -98,7 +98,7 @@ it('lists the copies of the account that is signed in', async () => {
   await expect(list()).rejects.toThrow('image_editor_draft_signed_out');
 });
 
-it('refuses what cannot be a copy', async () => {
+it('refuses invalid drafts', async () => {
   const store = open();
   const wrong: [object, string][] = [
     [{ docId: '../doc' }, 'image_editor_draft_doc_invalid'],

@@ -1,6 +1,7 @@
 /**
- * The working copies of open image documents, one folder for each account and document. A crash at any moment leaves a complete
- * copy: files are stored before a record names them, and the earlier record stays as a backup.
+ * Stores the drafts of open image documents, in one folder for each account and document. After a crash at any moment,
+ * there is a complete draft: files are written before the record that refers to them, and the previous record is kept
+ * as a backup.
  */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -55,7 +56,7 @@ export function createImageEditorDraftStore({ rootDir, accountScopeProvider }: D
   if (!rootDir || typeof accountScopeProvider?.captureAccountScope !== 'function')
     throw new TypeError('image_editor_draft_store_dependencies_invalid');
   const queue = createKeyedQueue();
-  /** The highest discarded write of each document. A slow autosave must not bring a discarded copy back. */
+  /** The highest discarded write of each document, so that a slow autosave can't restore a discarded draft. */
   const fences = new Map<string, number>();
 
   const access: DraftStoreAccess<DraftScope> = {
@@ -198,7 +199,7 @@ function requireDocId(docId: unknown): asserts docId is string {
   if (!isImageDocId(docId)) throw codedError('image_editor_draft_doc_invalid');
 }
 
-/** The bytes are not copied. */
+/** Does not copy the bytes. */
 export function normalizeFiles(sent: unknown): SentFile[] {
   if (sent === undefined || sent === null) return [];
   if (!Array.isArray(sent) || sent.length > MAX_DRAFT_FILES) throw codedError('image_editor_draft_files_invalid');
@@ -216,14 +217,14 @@ async function storeFiles(folder: string, sent: readonly SentFile[]): Promise<vo
   for (const each of folders) await durableFiles.openFolder(each, { create: true, unsafe: UNSAFE });
   for (const { name, bytes } of sent) {
     const path = files.join(folders[1], name);
-    // The name of a ".bin" file stands for its content.
+    // The name of a ".bin" file is derived from its content, so an existing file need not be written again.
     if (name.endsWith('.bin') && (await sizeOfFile(path)) !== null) continue;
     await files.removeFile(`${path}.tmp`);
     await durableFiles.replace(path, bytes, `${path}.tmp`);
   }
 }
 
-/** Null for anything but a regular file with content: a power failure can leave an empty one. */
+/** Returns null unless this is a regular file with content. A power failure can leave an empty file. */
 async function sizeOfFile(path: string): Promise<number | null> {
   const status = await durableFiles.statusOf(path);
   return status?.isFile() && status.size > 0 && status.size <= MAX_FILE_BYTES ? status.size : null;
@@ -234,7 +235,7 @@ async function readRecord(path: string, docId: string): Promise<ImageEditorDraft
   return bytes && validateDraft(parsedJson(bytes.toString('utf8')), docId);
 }
 
-/** Null if a file of the copy is missing. */
+/** Returns null if a file of the draft is missing. */
 async function completed(folder: string, draft: ImageEditorDraft): Promise<StoredCopy | null> {
   const paths = [...referencedFiles(draft)].map((name) => files.join(folder, 'files', name));
   const sizes = await Promise.all(paths.map(sizeOfFile));
@@ -257,7 +258,7 @@ async function prune(folder: string, docId: string): Promise<void> {
   const used = new Set(records.flatMap((draft) => (draft ? [...referencedFiles(draft)] : [])));
   const stored = files.join(folder, 'files');
   const unused = (await files.readDir(stored).catch(() => [])).filter((name) => !used.has(name));
-  // What can't be removed now goes with the next write.
+  // Files that can't be removed now are removed with the next write.
   await Promise.allSettled(unused.map((name) => files.removeFile(files.join(stored, name))));
 }
 

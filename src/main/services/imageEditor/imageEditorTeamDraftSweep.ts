@@ -1,6 +1,6 @@
 /**
- * Removes the working copies of team boards that the account can no longer open. The server must have said so for 30 days
- * running: an answer that does not come, or a board in the trash, must never cost anybody's work.
+ * Deletes drafts for team boards that the account can no longer open. The server must have said so for 30 days without
+ * interruption, so that neither a missing answer nor a board in the trash ever causes lost work.
  */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { isRecord, recordOf } from '../../../shared/records/looseValues.ts';
@@ -19,14 +19,14 @@ export interface TeamDraftSweepParts<Scope> extends DraftStoreAccess<Scope> {
 }
 
 interface Sweep {
-  /** "write", "read" or "none"; anything else means that no answer came. */
+  /** Resolves to "write", "read" or "none". Any other value means that there was no answer. */
   askAccess?: (boardId: string) => Promise<unknown>;
   now?: () => number;
 }
 
 interface TeamAccessLedger {
   sweptAt: number;
-  /** The first and the latest "none" of each board's running count. */
+  /** The first and the latest time at which the server answered "none" without interruption, by board. */
   lost: Map<string, { since: number; seen: number }>;
   asked: Map<string, number>;
 }
@@ -34,7 +34,7 @@ interface TeamAccessLedger {
 const FILE_NAME = 'team-access.json';
 const DAY = 24 * 60 * 60 * 1000;
 export const TEAM_DRAFT_GRACE_MS = 30 * DAY;
-/** As long as the trash keeps a board. */
+/** The same time for which the trash keeps a board. */
 export const TEAM_DRAFT_GAP_MS = 7 * DAY;
 export const TEAM_DRAFT_SWEEP_EVERY_MS = DAY / 4;
 const BOARDS_PER_SWEEP = 20;
@@ -42,7 +42,7 @@ const BOARDS_PER_SWEEP = 20;
 export function createTeamDraftSweep<Scope>(parts: TeamDraftSweepParts<Scope>) {
   const { scopeOf, assertCurrent, accountDir, serialized, list, discard } = parts;
 
-  /** False while one of the copies remains, for example because its file is open. */
+  /** Returns false if a draft could not be deleted, for example because its file is open. */
   async function discardAll(account: OfAccount, drafts: readonly StoredDraft[], removed: string[]): Promise<boolean> {
     let isDone = true;
     for (const { docId, draftSeq } of drafts) {
@@ -103,7 +103,7 @@ export function createTeamDraftSweep<Scope>(parts: TeamDraftSweepParts<Scope>) {
   };
 }
 
-/** Goes on with the count unless too long ago, or a clock that was set back, has broken it. */
+/** Starts again if the last answer is too long ago, or if the clock was set back. */
 function countOn(known: { since: number; seen: number } | undefined, at: number) {
   const isRunning = known !== undefined && known.seen <= at && at - known.seen <= TEAM_DRAFT_GAP_MS;
   return { since: isRunning ? known.since : at, seen: at };

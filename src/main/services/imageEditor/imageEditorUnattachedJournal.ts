@@ -1,6 +1,6 @@
 /**
- * Pictures that saving a layered document has uploaded and that are on no board yet. A save that finishes removes its entry;
- * what a crash leaves is taken by the next start of the editor, which has the pictures deleted.
+ * Images that were uploaded while saving a layered document and are not on a board yet. A completed save removes its
+ * entry. After a crash, the editor reads the remaining entries at its next start and has the images deleted.
  */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
@@ -19,7 +19,7 @@ export interface UnattachedAsset {
 }
 
 const FILE_NAME = 'unattached.json';
-/** Of one save. */
+/** The maximum for one save. */
 const MAX_ASSETS = 2_000;
 
 export function createUnattachedJournal<Scope>({
@@ -28,7 +28,7 @@ export function createUnattachedJournal<Scope>({
   accountDir,
   serialized,
 }: DraftStoreAccess<Scope>) {
-  /** The change answers the journal that is to be kept. */
+  /** `change` returns the new journal and the result. */
   async function update<Result>(
     scope: Scope,
     change: (journal: LooseRecord) => [LooseRecord, Result],
@@ -60,7 +60,7 @@ export function createUnattachedJournal<Scope>({
       return update(scope, ({ [saveId]: _settled, ...others }) => [others, { ok: true as const }]);
     },
 
-    /** The caller notes again what it could not have deleted. */
+    /** Removes and returns all entries. The caller adds those again that it could not have deleted. */
     async takeUnattached(account: OfAccount) {
       return update(scopeOf(account), (journal) => {
         const assets = Object.values(journal).flatMap(listOf).flatMap(unattachedAsset);

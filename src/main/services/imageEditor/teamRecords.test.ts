@@ -91,7 +91,7 @@ it.each<[string, [day: number, answer: string][], boolean]>([
     ],
     false,
   ],
-])('removes the copies of a board that is closed for %s: %#', async (_case, answers, isRemoved) => {
+])('deletes the drafts of a board that is inaccessible for %s: %#', async (_case, answers, isRemoved) => {
   drafts = [draftOf('teamboard_a'), draftOf('board_own')];
   for (const [day, answer] of answers) {
     await sweeper().sweepTeamDrafts(account, { askAccess: async () => answer, now: () => START + day * DAY });
@@ -99,7 +99,7 @@ it.each<[string, [day: number, answer: string][], boolean]>([
   expect(drafts.map(({ boardId }) => boardId)).toEqual([...(isRemoved ? [] : ['teamboard_a']), 'board_own']);
 });
 
-it('asks 20 boards every six hours, those first that were asked longest ago', async () => {
+it('checks 20 boards every six hours, starting with those checked longest ago', async () => {
   drafts = Array.from({ length: 25 }, (_, index) => draftOf(`teamboard_${String(index).padStart(2, '0')}`));
   const asked: string[] = [];
   const sweep = (hours: number) =>
@@ -113,7 +113,7 @@ it('asks 20 boards every six hours, those first that were asked longest ago', as
   expect(asked.slice(20, 26)).toEqual([20, 21, 22, 23, 24, '00'].map((name) => `teamboard_${name}`));
 });
 
-it('keeps nothing of a sweep in which the account changed', async () => {
+it('saves nothing if the account changes during a sweep', async () => {
   drafts = [draftOf('teamboard_a')];
   const askAccess = async () => {
     signedIn = 'other';
@@ -123,7 +123,7 @@ it('keeps nothing of a sweep in which the account changed', async () => {
   expect(fs.existsSync(path.join(folder, 'user'))).toBe(false);
 });
 
-it('remembers uploaded pictures until their save has finished', async () => {
+it('remembers uploaded images until their save is complete', async () => {
   const journal = createUnattachedJournal(access);
   const asset = (number: number) => ({ assetId: String(number).padStart(64, '0'), assetObjectId: `object-${number}` });
   const note = (saveId: string, assets: unknown) => journal.noteUnattached({ ...account, saveId, assets });
