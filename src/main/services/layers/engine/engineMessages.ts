@@ -3,7 +3,7 @@ import type { AnalysisInput, AnalyzedLayer } from './layerEngine.ts';
 
 export type EngineOrder = { analyze: AnalysisInput } | { compose: CompositeInput };
 
-/** Has one of the fields. */
+/** Exactly one of the fields is set. */
 export interface EngineAnswer {
   layer?: AnalyzedLayer;
   composite?: CompositeResult;

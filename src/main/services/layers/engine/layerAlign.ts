@@ -1,6 +1,6 @@
 /**
- * Image models redraw the whole picture, often slightly scaled and shifted. This finds the drift, and redraws a result
- * without it. An alignment is in shares of the picture, so it applies at any resolution.
+ * Image models redraw the whole image, often slightly scaled and shifted. This module measures that drift and redraws a
+ * result without it. An alignment is stored in fractions of the image size, so it is valid for any resolution.
  */
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import type { LayerAlign } from '../../../../shared/layers/layerStack.ts';
@@ -13,17 +13,17 @@ const LEVEL_WIDTHS = [96, 192, 384, 768];
 const MAX_SCALE_DELTA = 0.08;
 const MAX_SHIFT = 0.08;
 const MIN_NCC_GAIN = 0.002;
-/** Aligned edits of one scene reach 0.5 to 0.95, unrelated pictures almost 0. */
+/** Aligned edits of one scene reach 0.5 to 0.95, unrelated images almost 0. */
 const MIN_MATCH = 0.25;
 const MIN_DRIFT_PX = 0.35;
-/** Of the shifts that are tried first, so that the search starts close to the best one. */
+/** The number of shifts that are tried first on each side, so that the search starts close to the best one. */
 const GRID_STEPS = 6;
 const GRID_STEP = 0.01;
 const PARAMETERS = ['sx', 'sy', 'tx', 'ty'] as const;
 
 export interface AlignmentReport {
   driftApplied: boolean;
-  /** How far the drift moves the farthest corner of the result. */
+  /** The distance in pixels by which the drift moves the farthest corner of the result. */
   driftPixels: number;
   matchBefore: number;
   matchAfter: number;
@@ -103,7 +103,7 @@ function gradientMagnitude(gray: Uint8Array, width: number, height: number): Flo
   return edges;
 }
 
-/** Between the pixels. The point must lie inside the image. */
+/** Interpolates between pixels. The point must be inside the image. */
 function sampleBilinear(image: Float32Array, width: number, x: number, y: number): number {
   const left = Math.floor(x);
   const top = Math.floor(y);
@@ -117,7 +117,7 @@ function sampleBilinear(image: Float32Array, width: number, x: number, y: number
   return upper + (lower - upper) * (y - top);
 }
 
-/** From -1 to 1. It is -1 if the pictures overlap too little, or if one has no edges. */
+/** Returns a value from -1 to 1. It is -1 if the images overlap too little, or if one has no edges. */
 function correlation(input: EdgeImage, result: EdgeImage, { sx, sy, tx, ty }: LayerAlign): number {
   const { width, height } = input;
   const [middleX, middleY] = [(width - 1) / 2, (height - 1) / 2];
@@ -157,7 +157,7 @@ function bestShift(scoreOf: (align: LayerAlign) => number, unmoved: number): Lay
   return best.align;
 }
 
-/** Moves one number at a time, in smaller and smaller steps. */
+/** Changes one number at a time, in smaller and smaller steps. */
 function patternSearch(
   scoreOf: (align: LayerAlign) => number,
   start: LayerAlign,
@@ -199,19 +199,19 @@ function rounded(value: number, digits: number): number {
 }
 
 export interface Warped {
-  /** Black where the result does not reach. */
+  /** Black outside the result. */
   rgb: Uint8Array;
   /** 1 for each pixel that the result covers. */
   coverage: Uint8Array;
 }
 
-/** Rows of the output. */
+/** A range of rows in the output. */
 export interface RowRange {
   from: number;
   to: number;
 }
 
-/** Stretches a result over the frame and removes its drift. With `rows`, it makes only a part of the frame. */
+/** Scales a result to the frame and removes its drift. With `rows`, only that part of the frame is made. */
 export function warpToFrame(
   { pixels, width, height }: RgbPicture,
   { sx, sy, tx, ty }: LayerAlign,
@@ -249,7 +249,7 @@ export function warpToFrame(
   return { rgb, coverage };
 }
 
-/** Where each column of the frame is in the result: byte offsets within a row, -1 outside of the result. */
+/** Maps each column of the frame to a byte offset within a row of the result, or to -1 outside the result. */
 function columnsOf({ width, out, scale, shift }: { width: number; out: number; scale: number; shift: number }) {
   const [left, right, weight] = [new Int32Array(out).fill(-1), new Int32Array(out), new Float64Array(out)];
   const middle = (width - 1) / 2;

@@ -1,7 +1,7 @@
 /**
- * Finds what an AI result has changed. The model redraws everything, so a plain difference would mark the whole picture:
- * only what differs clearly more than the quietest part of the picture counts. Marks of the user limit it to the shapes
- * that touch them.
+ * Finds the areas that an AI result has changed. The model redraws everything, so a plain difference would mark the
+ * whole image: only differences clearly above those in the quietest part of the image count. If the user has marked
+ * areas, only shapes that touch them count.
  */
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import type { LayerEngine } from '../../../../shared/layers/layerStack.ts';
@@ -26,13 +26,13 @@ import { grayPng, openPicture } from './layerPictures.ts';
 
 const WORK_WIDTH = 1024;
 const MASK_LONG_EDGE = 2048;
-/** How close to a mark a changed shape must come. Gemini sometimes places people away from the marked spot. */
+/** How close to a mark a changed shape must be. Gemini sometimes places people outside the marked area. */
 const INTENT_REACH: Record<LayerEngine, number> = { gpt: 20, gemini: 54 };
 /** How far from the marks a shape may extend. */
 const INTENT_BOUND: Record<LayerEngine, number> = { gpt: 160, gemini: 200 };
-/** From here on, a color has clearly changed. */
+/** The color difference from which a shape may grow away from its mark. */
 const EXTEND_COLOR = 2.5;
-/** A person in the colors of the wall behind still changes its structure. */
+/** A person with the same colors as the wall behind still changes the structure of the image. */
 const PLACEMENT_STRUCTURE = 4;
 const PLACEMENT_STRUCTURE_COLOR = 1.2;
 const EDGE_SOFTNESS = 1.2;
@@ -47,42 +47,42 @@ const NOISE_FACTOR = 3;
 const LEAST_FLOORS = { color: 6, structure: 0.2 };
 const FULL_MASK = { width: 16, height: 16 };
 
-/** What the user marked, one byte for each working pixel. */
+/** The user's marks, one byte for each working pixel. */
 export interface IntentMarks {
-  /** Every change counts. */
+  /** Inside these areas, every change counts. */
   area: Uint8Array;
-  /** Loose boxes for new people or vehicles: only a clear change counts. */
+  /** Rough boxes for new people or vehicles, in which only a clear change counts. */
   placement: Uint8Array;
-  /** Points on a surface of which no outline is known. */
+  /** Points on a surface whose outline is unknown. */
   seed?: Uint8Array | undefined;
 }
 
 export interface ChangeMask {
-  /** From 0 to 1 for each working pixel. */
+  /** A value from 0 to 1 for each working pixel. */
   soft: Float32Array;
   coverage: number;
   empty: boolean;
-  /** The level of change that mere redrawing causes. */
+  /** The amount of change that redrawing alone causes. */
   floors: { colour: number; structure: number };
 }
 
 export interface ChangeMaskRequest extends PixelSize {
-  /** The picture that the AI received. */
+  /** The image that the AI received. */
   input: Uint8Array;
   /** The aligned result. */
   warped: Uint8Array;
-  /** 1 where the result covers the picture. */
+  /** 1 where the result covers the image. */
   coverage: Uint8Array;
   /**
-   * 1 where the redrawn picture should have kept its tone. A new color on a whole wall would count as a shift of tone
-   * otherwise, and be taken back.
+   * 1 where the tone should not have changed. Without this mask, a new color on a whole wall would be mistaken for a
+   * shift in tone and corrected.
    */
   fitMask?: Uint8Array | null;
   intent?: IntentMarks | null;
   engine?: LayerEngine;
 }
 
-/** All analysis works at this size. */
+/** Returns the size at which all analysis runs. */
 export function workSize(frame: PixelSize): PixelSize {
   const width = Math.min(WORK_WIDTH, frame.width);
   return { width, height: Math.max(8, Math.round((width * frame.height) / frame.width)) };
@@ -108,7 +108,7 @@ export function computeChangeMask(request: ChangeMaskRequest): ChangeMask {
       distinct: morph(distinct, ['erode', 1], ['dilate', 2]),
       placed: morph(placed, ['erode', 1], ['dilate', 2]),
     });
-    // Parts of a new person that have the color of the wall behind come back as holes.
+    // Parts of a new person may have the same color as the wall behind, which leaves holes in the mask.
     mask = morph(fillHoles(mask, width, height), ['dilate', 1]);
   } else {
     mask = morph(mask, ['dilate', 10], ['erode', 10]);
@@ -124,7 +124,7 @@ export function computeChangeMask(request: ChangeMaskRequest): ChangeMask {
 
 function differencesOf({ input, warped, coverage, fitMask = null, width, height }: ChangeMaskRequest) {
   const source = planarRgb(input, width * height);
-  // An even change of tone is no change of the picture.
+  // An even shift in tone does not count as a change, so correct it first.
   const result = colorMatch(planarRgb(warped, width * height), source, { use: fitMask });
   const covered = (difference: Float32Array) => difference.map((value, i) => (coverage[i] ? value : 0));
 
@@ -160,8 +160,9 @@ interface NearIntent extends PixelSize {
 }
 
 /**
- * Keeps whole shapes, so that an object larger than its mark is not cut. Next to a mark, every change counts; farther out a
- * shape grows only through a clear change of color, and not through the redrawn texture of the wall beside it.
+ * Keeps whole shapes, so that an object that is larger than its mark is not cut off. Next to a mark, every change
+ * counts. Farther away, a shape grows only where the color has clearly changed, so that it does not include the redrawn
+ * texture of the wall next to it.
  */
 function keepShapesNearIntent(request: NearIntent): Uint8Array {
   const { mask, width, height, intent, reach, bound, distinct, placed } = request;
@@ -208,7 +209,7 @@ function rounded(value: number, digits: number): number {
   return Number(value.toFixed(digits));
 }
 
-/** Both what was found with the marks and what was found anywhere. */
+/** Combines the changes that were found with the marks and those that were found without them. */
 export function unionChangeMasks(marked: ChangeMask, free: ChangeMask): ChangeMask {
   return { ...measured(combine(marked.soft, free.soft, Math.max)), floors: marked.floors };
 }
@@ -218,19 +219,19 @@ export function maskSize({ width, height }: PixelSize): PixelSize {
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
 }
 
-/** White shows the layer. */
+/** The layer is visible where the mask is white. */
 export function encodeMask(soft: Float32Array, size: PixelSize, frame: PixelSize): Promise<Uint8Array> {
   const gray = new Uint8Array(soft.length);
   for (let i = 0; i < gray.length; i += 1) gray[i] = Math.round((soft[i] ?? 0) * 255);
   return grayPng(gray, size, maskSize(frame));
 }
 
-/** The same bytes every time, so that all full masks are one asset. */
+/** Always returns the same bytes, so that all full masks share one asset. */
 export function fullMaskPng(): Promise<Uint8Array> {
   return grayPng(new Uint8Array(FULL_MASK.width * FULL_MASK.height).fill(255), FULL_MASK, FULL_MASK);
 }
 
-/** Null if the marks cover almost everything, so that there is nothing left to compare the tone with. */
+/** Returns null if the marks cover almost everything, so that nothing is left for comparing the tone. */
 export function outsideOfMarks({ area }: IntentMarks, { width, height }: PixelSize): Uint8Array | null {
   const near = dilate(area, width, height, INTENT_REACH.gpt);
   const outside = maskWhere(near.length, (i) => !near[i]);
@@ -238,11 +239,11 @@ export function outsideOfMarks({ area }: IntentMarks, { width, height }: PixelSi
   return count < outside.length * LEAST_FITTED ? null : outside;
 }
 
-/** White: areas. Gray: placement. Blue: seeds. Black or transparent: nothing. */
+/** White means areas, gray placement boxes, and blue points on a surface. Black and transparent pixels are ignored. */
 export async function readIntentMask(bytes: Uint8Array, { width, height }: PixelSize): Promise<IntentMarks> {
   const picture = openPicture(bytes)
     .flatten({ background: 'black' })
-    // Keeps the levels apart at the edges.
+    // This kernel adds no intermediate values at the edges.
     .resize({ width, height, fit: 'fill', kernel: 'nearest' })
     .toColourspace('srgb');
   const pixels = await picture.raw().toBuffer();
@@ -250,7 +251,7 @@ export async function readIntentMask(bytes: Uint8Array, { width, height }: Pixel
   const marks = { area: new Uint8Array(count), placement: new Uint8Array(count), seed: new Uint8Array(count) };
   for (let i = 0; i < count; i += 1) {
     const [red = 0, green = 0, blue = 0] = [pixels[i * 3], pixels[i * 3 + 1], pixels[i * 3 + 2]];
-    // In whole numbers, because rounding errors would move gray levels over the limits.
+    // Calculate with integers, because rounding errors would move gray values across the limits.
     const luminance = (2126 * red + 7152 * green + 722 * blue) / 10_000;
     if (blue > 127 && red < 64 && green < 64) marks.seed[i] = 1;
     else if (luminance > 191) marks.area[i] = 1;

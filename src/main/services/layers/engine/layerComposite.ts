@@ -1,4 +1,4 @@
-/** Merges a picture and its visible layers into one picture in the full size. */
+/** Merges an image and its visible layers into one image at full size. */
 import sharp from 'sharp';
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -8,16 +8,18 @@ import { type RowRange, warpToFrame } from './layerAlign.ts';
 import { grayAt, MAX_FRAME_PIXELS, type RgbPicture, rgbAt, rgbOf } from './layerPictures.ts';
 import { isSize } from './layerSizeRule.ts';
 
-/** A larger PNG becomes a JPEG. */
+/** A larger PNG is replaced by a JPEG. */
 const PNG_LIMIT_BYTES = 15 * 1024 * 1024;
 const UPLOAD_LIMIT_BYTES = 20 * 1024 * 1024;
-/** A whole layer in the size of the frame would take several times as much memory. */
+/**
+ * The image is processed in slices of rows, because a whole layer at full size would take several times as much memory.
+ */
 const ROWS_PER_SLICE = 64;
 
 export interface ComposedLayer {
-  /** The encoded result of the AI. */
+  /** The encoded AI result. */
   resultBuffer: Uint8Array;
-  /** The encoded mask. Without one, the whole result shows. */
+  /** The encoded mask. Without one, the whole result is visible. */
   maskBuffer: Uint8Array | null;
   align: LayerAlign;
   opacity?: number;
@@ -29,7 +31,7 @@ export interface CompositeInput {
   baseBuffer: Uint8Array;
   baseMime: string;
   frame: PixelSize;
-  /** From the bottom to the top. */
+  /** From bottom to top. */
   layers?: readonly ComposedLayer[];
 }
 
@@ -65,7 +67,7 @@ export async function composeLayers({
 interface Slice {
   rgb: Uint8Array;
   coverage: Uint8Array;
-  /** Of the whole frame. */
+  /** The mask of the whole frame, not only of this slice. */
   mask: Uint8Array | null;
   opacity: number;
 }
@@ -85,7 +87,7 @@ function blend(canvas: RgbPicture, { from, to }: RowRange, { rgb, coverage, mask
   }
 }
 
-/** In the format of the base picture, or as a JPEG if that would be too large to upload. */
+/** Uses the format of the base image, or JPEG if the file would be too large to upload. */
 async function encode(
   { pixels, width, height }: RgbPicture,
   baseMime: string,

@@ -1,4 +1,4 @@
-/** Makes a layer out of an AI result: how it is aligned with the picture that the AI received, and what it changes. */
+/** Creates a layer from an AI result: aligns it with the image that the AI received, and finds what it has changed. */
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import type { LayerAnalysis } from '../../../../shared/channels/layers.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -19,11 +19,11 @@ import { classifyResultSize } from './layerSizeRule.ts';
 export { composeLayers } from './layerComposite.ts';
 
 export interface AnalysisInput {
-  /** The encoded picture that the AI received. */
+  /** The encoded image that the AI received. */
   inputBuffer: Uint8Array;
   resultBuffer: Uint8Array;
   intentMaskBuffer?: Uint8Array | null;
-  /** Before this result. */
+  /** The size of the document before this result. */
   frame: PixelSize;
   engine?: LayerEngine;
   sizeChoice?: SizeChoice | null;
