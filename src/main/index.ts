@@ -1,4 +1,6 @@
-/** Where every process of the program begins. The office editors are programs of their own and load nothing of this one. */
+/**
+ * Entry point of every process of the program. The office editors are separate programs and load none of these modules.
+ */
 import { enableCompileCache } from 'node:module';
 import { OFFICE_DESKTOP_FLAG, resolveOfficeDesktopEnabled } from '../shared/office/officeDesktopSwitch.ts';
 import { PROGRAM } from './bootstrap/programFacts.ts';
@@ -12,7 +14,7 @@ if (process.argv.some((argument) => argument.startsWith(OFFICE_PROCESS_ARGUMENT)
   const { startOfficeProcess } = await import('./services/office/editor/startOfficeProcess.ts');
   await startOfficeProcess();
 } else {
-  // Keeps the compiled code, which halves the time until the splash from the second start on.
+  // Caching the compiled code halves the time until the splash appears, from the second start on.
   enableCompileCache();
   const { startProgram } = await import('./startProgram.ts');
   await startProgram();

@@ -1,4 +1,4 @@
-/** Puts the services together and brings the program up, once there can be windows. */
+/** Connects the services and starts the program once windows can be opened. */
 import type { AppWindow, Desktop } from '../desktop/contract.ts';
 import { PAGES_ORIGIN } from '../desktop/index.ts';
 import { messageOf } from '../shared/errors/codedError.ts';
@@ -18,16 +18,16 @@ import { loadImageLibrary } from './services/file/assets/images/imageLibrary.ts'
 import { createWindowService } from './services/window/windowService.ts';
 import { PATHS } from './utils/appPaths.ts';
 
-/** Loading it stops this process for a moment, while the first screen still asks for its files. */
+/** Loading the image library blocks this process for a moment, so it waits until the first screen has its files. */
 const IMAGE_LIBRARY_DELAY_MS = 5_000;
 
 export interface ProgramStart {
   desktop: Desktop;
   developmentServer: string | null;
   devProfileSuffix: string | undefined;
-  /** Settles once there can be windows. Links that arrive before that wait. */
+  /** Resolves once windows can be opened. Links that arrive earlier wait for it. */
   started: Promise<void>;
-  /** Told how to close the splash, should the start fail. */
+  /** Receives the function that closes the splash, for use when the start fails. */
   onSplash: (close: () => void) => void;
 }
 
@@ -110,7 +110,7 @@ export async function runProgram({
   setTimeout(reportImageLibrary, IMAGE_LIBRARY_DELAY_MS).unref();
 }
 
-/** Without it the pages open, but cannot talk to this process; no other way is opened for them. */
+/** If this fails, pages still open but cannot call this process. There is deliberately no less secure fallback. */
 function openBridge({ channels }: Desktop, { isAppOwnUrl }: NavigationGuard): void {
   try {
     registerRendererBridgePolicy({ registry: channels, isAppOwnUrl });
@@ -119,7 +119,7 @@ function openBridge({ channels }: Desktop, { isAppOwnUrl }: NavigationGuard): vo
   }
 }
 
-/** Without it everything but pictures works. */
+/** Logs a missing image library. Everything except images works without it. */
 async function reportImageLibrary(): Promise<void> {
   try {
     const { versions } = await loadImageLibrary();
