@@ -1,4 +1,4 @@
-/** The layer engine, loaded with its first request. */
+/** The channels of the layer engine, which is loaded with its first request. */
 import { createLayerChannels } from './layerChannels.ts';
 
 export const { handleLayerAnalyze, handleLayerComposite } = createLayerChannels();

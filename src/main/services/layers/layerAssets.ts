@@ -1,4 +1,4 @@
-/** Reads and saves the pictures of layers: those of the account, or on a team board those of the team. */
+/** Reads and saves the images of layers: the account's own ones, or those of the team on a team board. */
 import type { LayerTeamScope } from '../../../shared/channels/layers.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { isDefinite } from '../../../shared/errors/uncertainFailure.ts';
@@ -32,7 +32,7 @@ export const layerAssetPorts: LayerAssetPorts = {
   readTeamAsset: teamAssetDesktopClient.read,
 };
 
-/** Whose pictures a request works with. */
+/** The account or team whose images a request uses. */
 export interface LayerAssetOwner {
   expectedUserId: string;
   scope: AccountScope;
@@ -47,9 +47,9 @@ export interface StoredPicture {
 
 export interface SavedPicture {
   assetId: string;
-  /** On a team board only. */
+  /** Set only on a team board. */
   assetObjectId?: string;
-  /** The picture is on this computer alone. */
+  /** True if the image is only on this computer so far. */
   remotePending?: true;
 }
 
@@ -71,7 +71,7 @@ export function createLayerAssets(ports: LayerAssetPorts, owner: LayerAssetOwner
     throw codedError('layer_asset_unavailable');
   }
 
-  /** On a shared board, also for its owner, each layer belongs to the person who made it. */
+  /** Tries the account's own assets first. On a shared board, a layer may also belong to another user. */
   async function readOfAccount(assetId: string): Promise<StoredPicture> {
     const boards = owner.sharedBoardId ? [null, owner.sharedBoardId] : [null];
     for (const sharedBoardId of boards) {
@@ -94,7 +94,7 @@ export function createLayerAssets(ports: LayerAssetPorts, owner: LayerAssetOwner
     };
     const saved = await ports.saveAsset(picture).catch((error: unknown) => {
       if (team || codeOf(error) === ACCOUNT_CHANGED || isDefinite(error)) throw error;
-      // Without a connection, layers can still be shown and hidden. The upload follows.
+      // Save locally without waiting for the upload, so that layers can be shown and hidden without a connection.
       return ports.saveAsset({ ...picture, remoteUpload: 'background' });
     });
     const { assetId, assetObjectId, remotePending } = saved;

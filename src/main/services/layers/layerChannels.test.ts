@@ -75,7 +75,7 @@ test.each([
   expect(saves).toEqual([]);
 });
 
-test('tells missing marks from a missing picture, so that the window can go on without the marks', async () => {
+test('distinguishes missing marks from a missing image, so that the window can continue without the marks', async () => {
   missing = [MASK];
   expect(await analyze({ intentMaskAssetId: MASK })).toEqual({ ok: false, code: 'layer_intent_mask_unavailable' });
   missing = [MASK, PHOTO];
@@ -94,7 +94,7 @@ test.each([
   expect(await compose(layers)).toEqual({ ok: false, code });
 });
 
-test('composes what is shown, at the limits of what is allowed, and reads nothing else', async () => {
+test('composes the visible layers up to the allowed limits, and reads nothing else', async () => {
   const limits = { sx: 0.8, sy: 1.2, tx: -0.2, ty: 0.2 };
   missing = [MASK];
   const whole = { ...layer, sizeRule: 'result_full', maskAssetId: null, align: limits, opacity: '0.5' };
@@ -104,7 +104,7 @@ test('composes what is shown, at the limits of what is allowed, and reads nothin
   expect(composed[0]?.baseMime).toBe('image/png');
 });
 
-test('keeps a composite on this computer while there is no connection, but never one of a team', async () => {
+test('saves a composite locally while there is no connection, but never one of a team', async () => {
   isOffline = true;
   expect(await compose([])).toMatchObject({ ok: true, remotePending: true });
   const team = { boardId: 'teamboard_1', feature: 'layer', draftId: 'draft' };
@@ -113,7 +113,7 @@ test('keeps a composite on this computer while there is no connection, but never
   expect(await compose([], { team })).toMatchObject({ ok: true, assetObjectId: 'object' });
 });
 
-test('the layer store gets exactly the fields of an operation, for the account that is signed in', async () => {
+test('sends exactly the fields of an operation to the layer store, for the signed-in account', async () => {
   const sent: unknown[] = [];
   let current = true;
   const client = createLayerStackServerClient({

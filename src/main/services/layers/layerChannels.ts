@@ -1,4 +1,4 @@
-/** The layer engine for windows: pictures come and go by their ids. */
+/** The channels of the layer engine. Images are passed by their asset ids. */
 import type { LayerAnalyzeAnswer, LayerCompositeAnswer, LayerFailure } from '../../../shared/channels/layers.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
@@ -39,7 +39,7 @@ export function createLayerChannels({
     if (input.status === 'rejected') throw input.reason;
     if (result.status === 'rejected') throw result.reason;
     if (intent.status === 'rejected') {
-      // With a code of its own, so that the window can ask again without the marks.
+      // Use a separate code for missing marks, so that the window can repeat the request without them.
       const isMissing = codeOf(intent.reason) === 'layer_asset_unavailable';
       throw isMissing ? codedError('layer_intent_mask_unavailable') : intent.reason;
     }

@@ -8,7 +8,7 @@ afterAll(() => engine.close());
 const frame = { width: 480, height: 320 };
 const FULL = { ...frame, left: 0, top: 0 };
 
-/** A detailed picture, as a room has many edges. */
+/** An image with many edges, like a photo of a room. */
 function room(extra = ''): Buffer {
   const boxes = Array.from({ length: 90 }, (_, i) => {
     const [x, y, gray] = [(i * 67) % 470, (i * 41) % 310, 60 + ((i * 37) % 150)];
@@ -36,9 +36,9 @@ async function pixelsOf(picture: Uint8Array) {
   };
 }
 
-test('a result that was redrawn a little aside becomes a layer of what it changes, and nothing else moves', async () => {
+test('turns a slightly shifted result into a layer that contains only its changes', async () => {
   const input = await png(room());
-  // The model has shifted the whole picture by 6 pixels, which leaves a strip at its edge.
+  // The model has shifted the whole image by 6 pixels, which leaves a strip at its edge.
   const edited = await png(room(SOFA));
   const shifted = await sharp(edited)
     .extract({ ...FULL, left: 6, width: 474 })
@@ -69,7 +69,7 @@ test('a result that was redrawn a little aside becomes a layer of what it change
   expect((await pixelsOf(hidden.buffer)).at(235, 160)).toEqual(before.at(235, 160));
 }, 60_000);
 
-test('marks limit a layer to what they touch, unless the request is open', async () => {
+test('limits a layer to the shapes that touch the marks, unless the request is open', async () => {
   const [input, result] = await Promise.all([png(room()), png(room(SOFA + LAMP))]);
   const mark = '<rect width="480" height="320"/><rect x="200" y="130" width="60" height="50" fill="#fff"/>';
   const intentMaskBuffer = await png(Buffer.from(`<svg width="480" height="320">${mark}</svg>`));
@@ -83,7 +83,7 @@ test('marks limit a layer to what they touch, unless the request is open', async
   expect(await shown(true)).toEqual([true, true]);
 }, 60_000);
 
-test('a new color on a marked wall is a change, however much of the picture it covers', async () => {
+test('recognizes a new color on a marked wall as a change, however large the wall is', async () => {
   const wall = (fill: string, opacity = 1) =>
     `<rect width="480" height="170" fill="${fill}" fill-opacity="${opacity}"/>`;
   const mark = `<svg width="480" height="320"><rect width="480" height="320"/>${wall('#fff')}</svg>`;
@@ -129,7 +129,7 @@ test.each([
   60_000,
 );
 
-test('sideways photographs are composed upright, and too large frames are refused', async () => {
+test('composes rotated photographs upright, and refuses frames that are too large', async () => {
   const photo = await sharp(await png(room()))
     .rotate(-90)
     .withMetadata({ orientation: 6 })
@@ -142,7 +142,7 @@ test('sideways photographs are composed upright, and too large frames are refuse
   await expect(engine.composeLayers(large)).rejects.toMatchObject({ code: 'layer_frame_too_large' });
 }, 60_000);
 
-test('a request that comes while the idle thread ends gets a new one', async () => {
+test('starts a new thread for a request that arrives while the idle thread ends', async () => {
   const baseBuffer = await png(room());
   const compose = () => engine.composeLayers({ baseBuffer, baseMime: 'image/png', frame });
   await compose();

@@ -1,4 +1,4 @@
-/** Checks what windows send to the layer engine. The first invalid field names the error. */
+/** Validates the requests that windows send to the layer engine. The first invalid field determines the error. */
 import type { PixelSize } from '../../../shared/ai/serverJobStatus.ts';
 import type { LayerTeamScope } from '../../../shared/channels/layers.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -19,7 +19,7 @@ import type { ComposedLayer } from './engine/layerComposite.ts';
 
 const MAX_ALIGN_SCALE_DELTA = 0.2;
 const MAX_ALIGN_SHIFT = 0.2;
-/** 1.2 - 1 is a little more than 0.2 in floating-point numbers. */
+/** Allows for rounding errors: 1.2 - 1 is slightly more than 0.2. */
 const ROUNDING = 1e-9;
 const TEAM_BOARD = /^teamboard_[A-Za-z0-9_-]{1,120}$/;
 const DRAFT_NAME = /^[A-Za-z0-9_.:-]{1,200}$/;
@@ -43,7 +43,7 @@ export interface CompositeRequest {
   team: LayerTeamScope | null;
 }
 
-/** With ids in place of the pictures. */
+/** A layer with asset ids instead of the images. */
 export interface CheckedLayer extends Omit<ComposedLayer, 'resultBuffer' | 'maskBuffer'> {
   resultAssetId: string;
   maskAssetId: string | null;

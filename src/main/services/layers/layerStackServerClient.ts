@@ -1,6 +1,6 @@
 /**
- * Requests to the layer store on the server. The account is always the one that is signed in here: windows can only name
- * the account that they expect.
+ * Sends requests to the layer store on the server, always for the signed-in account. Windows can only state which
+ * account they expect.
  */
 import type { LayerStackOperation } from '../../../shared/channels/layerStack.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
@@ -14,7 +14,7 @@ const LAYER_STACK_TIMEOUT_MS = 20_000;
 
 type Operation = LayerStackOperation['operation'];
 
-/** What is sent with each operation, in this order. Anything else is refused. */
+/** The fields of each operation, in this order. Requests with other fields are refused. */
 const FIELDS: Readonly<Record<Operation, { required: readonly string[]; optional: readonly string[] }>> = {
   open: { required: ['sourceAssetId'], optional: ['versionLayerId'] },
   get: { required: ['stackId'], optional: ['versionLayerId'] },
@@ -30,7 +30,7 @@ const FIELDS: Readonly<Record<Operation, { required: readonly string[]; optional
   listBySources: { required: ['sourceAssetIds'], optional: [] },
 };
 
-/** Never carries the server's texts. */
+/** Contains only codes and details, never texts from the server. */
 export class LayerStackRequestError extends Error {
   override name = 'LayerStackRequestError';
   readonly code: string;

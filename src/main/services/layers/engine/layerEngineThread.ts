@@ -1,6 +1,6 @@
 /**
- * Runs the layer engine in a thread of its own, because its loops over all pixels take seconds. One request at a time: a
- * large composite takes several hundred megabytes.
+ * Runs the layer engine in a worker thread, because its loops over all pixels take seconds. Requests run one at a time,
+ * because a large composite takes several hundred megabytes.
  */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
@@ -13,7 +13,7 @@ import type { EngineAnswer, EngineOrder } from './engineMessages.ts';
 import type { CompositeInput, CompositeResult } from './layerComposite.ts';
 import type { AnalysisInput, AnalyzedLayer } from './layerEngine.ts';
 
-/** The thread ends when there was nothing to do for so long, and its memory is free again. */
+/** The thread ends after this idle time, which frees its memory. */
 const IDLE_MS = 30_000;
 
 export interface LayerEngineThread {
@@ -27,7 +27,7 @@ export function createLayerEngineThread(): LayerEngineThread & { close(): Promis
   let idle: NodeJS.Timeout | undefined;
 
   async function open(): Promise<Worker> {
-    // The first thread that loads the image library must be the one that ends last.
+    // Load the image library in this thread first, because the thread that loads it first must also end last.
     await loadImageLibrary();
     const opened = new Worker(workerPath());
     opened.unref();
@@ -62,12 +62,12 @@ export function createLayerEngineThread(): LayerEngineThread & { close(): Promis
   async function close(): Promise<void> {
     clearTimeout(idle);
     const ended = worker;
-    // At once, or a request that comes now would go to the thread that is ending.
+    // Reset this immediately. Otherwise a new request would be sent to the thread that is ending.
     worker = null;
     await ended?.terminate();
   }
 
-  /** The bytes are copied, because other readers of the same pictures may still use them. */
+  /** Copies the bytes, because other code may still use the same images. */
   function run(prepare: (copy: (bytes: Uint8Array) => Promise<Uint8Array>) => Promise<EngineOrder>) {
     return turns.run(() =>
       imageWork.run(async () => {
@@ -114,7 +114,7 @@ function answered<Result>(result: Result | undefined): Result {
   return result;
 }
 
-/** The bundled program, or its source in a test. */
+/** Returns the bundled worker, or its source file in a test. */
 function workerPath(): string | URL {
   const bundled = join(import.meta.dirname, 'layerWorker.js');
   return existsSync(bundled) ? bundled : new URL('./layerWorker.ts', import.meta.url);

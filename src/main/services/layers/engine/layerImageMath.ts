@@ -1,17 +1,17 @@
 /**
- * Pixel operations of the layer engine, on small working images. Planes are row by row; masks hold 0 and 1. No operation
- * changes its arguments.
+ * Pixel operations of the layer engine, for small working images. Planes are stored row by row, and masks contain 0 and
+ * 1. No operation changes its arguments.
  */
 
-/** Red, green and blue, or lightness, a and b. */
+/** Red, green and blue, or L, a and b. */
 export type Planes = readonly [Float32Array, Float32Array, Float32Array];
 
 const PERCENTILE_BINS = 4096;
 const LINEAR_STEPS = 4095;
 const SINGULAR_PIVOT = 1e-12;
-/** Of daylight. */
+/** The white point of daylight (D65). */
 const WHITE = { x: 0.95047, y: 1, z: 1.08883 };
-/** They keep the similarity of very dark areas stable. Lightness goes from 0 to 100. */
+/** These constants keep the similarity of very dark areas stable. Lightness ranges from 0 to 100. */
 const SSIM_C1 = 1;
 const SSIM_C2 = 9;
 
@@ -42,7 +42,7 @@ export function planarRgb(rgb: Uint8Array, count: number): Planes {
   return [channel(0), channel(1), channel(2)];
 }
 
-/** Beyond the edges, the values at the edge repeat. */
+/** Beyond the edges, the values at the edge are repeated. */
 export function gaussianBlur(plane: ArrayLike<number>, width: number, height: number, sigma: number): Float32Array {
   const weights = gaussianWeights(sigma);
   return blurColumns(blurRows(plane, width, height, weights), width, height, weights);
@@ -71,7 +71,7 @@ function blurRows(plane: ArrayLike<number>, width: number, height: number, weigh
   return blurred;
 }
 
-/** Adds up whole rows: reading the memory in its order is several times faster than going down each column. */
+/** Adds whole rows, because reading memory in order is several times faster than going down each column. */
 function blurColumns(plane: Float32Array, width: number, height: number, weights: readonly number[]): Float32Array {
   const radius = weights.length >> 1;
   const blurred = new Float32Array(width * height);
@@ -89,7 +89,7 @@ function blurColumns(plane: Float32Array, width: number, height: number, weights
 
 let linearLevels: Float32Array | null = null;
 
-/** A table, because a power for each channel of each pixel was the slowest part of finding a mask. */
+/** A lookup table, because computing a power for each channel of each pixel was the slowest part of finding a mask. */
 function linearTable(): Float32Array {
   linearLevels ??= Float32Array.from({ length: LINEAR_STEPS + 1 }, (_, step) => {
     const value = step / LINEAR_STEPS;
@@ -98,7 +98,7 @@ function linearTable(): Float32Array {
   return linearLevels;
 }
 
-/** From sRGB, 0 to 1, to CIE Lab. */
+/** Converts sRGB values from 0 to 1 to CIE Lab. */
 export function rgbToLab([red, green, blue]: Planes): Planes {
   const count = red.length;
   const table = linearTable();
@@ -122,7 +122,7 @@ function labCurve(value: number): number {
   return value > 0.008856 ? Math.cbrt(value) : 7.787 * value + 16 / 116;
 }
 
-/** Exact to one of 4,096 steps. Sorting as many values takes several times longer. */
+/** The result is accurate to 1/4096 of the range. Sorting the values would take several times longer. */
 export function percentile(values: Float32Array, fraction: number): number {
   let [least, most] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
   for (const value of values) {
@@ -146,9 +146,9 @@ export function percentile(values: Float32Array, fraction: number): number {
 
 export interface ColorMatchOptions {
   rounds?: number;
-  /** How much of the picture the next round is fitted to. */
+  /** The share of the pixels that the next round uses for the fit. */
   keepFraction?: number;
-  /** 1 for the pixels to fit to. All pixels are corrected. */
+  /** 1 for each pixel that the fit may use. The correction is applied to all pixels. */
   use?: Uint8Array | null;
 }
 
@@ -157,8 +157,8 @@ type ChannelMap = readonly [number, number, number, number];
 type ColorMap = readonly [ChannelMap, ChannelMap, ChannelMap];
 
 /**
- * Corrects a shift of tone over the whole picture, so that it looks like the target. Each round leaves out the pixels that
- * differ most, because a real change of one part would distort the fit.
+ * Corrects a shift in tone over the whole image, so that it matches the target. Each round excludes the pixels that
+ * differ most, because a real change of one area would distort the fit.
  */
 export function colorMatch(
   source: Planes,
@@ -181,12 +181,12 @@ export function colorMatch(
 }
 
 /**
- * A gray room says nothing about what happened to colors. Without this pull towards "unchanged", the fit could turn a new red
- * wall gray again, and the edit would seem to have changed nothing.
+ * An image in shades of gray contains no information about colors. Without this weight towards "unchanged", the fit
+ * could turn a new red wall gray again, and the edit would seem to have changed nothing.
  */
 const UNCHANGED_WEIGHT = 1e-4;
 
-/** By least squares. Null if there is no unique solution, as for a picture of one color. */
+/** Fits by least squares. Returns null if there is no unique solution, for example for an image with a single color. */
 function fitColors(source: Planes, target: Planes, fitted: Uint8Array | null): ColorMap | null {
   const terms = [0, 0, 0, 1];
   const wanted = [0, 0, 0];
@@ -257,7 +257,7 @@ function mappedValue([red, green, blue]: Planes, [r, g, b, offset]: ChannelMap):
   return (i) => r * (red[i] ?? 0) + g * (green[i] ?? 0) + b * (blue[i] ?? 0) + offset;
 }
 
-/** How alike the structure of two lightness planes is around each pixel: 1 is identical, and it can fall below 0. */
+/** Compares the structure of two lightness planes around each pixel: 1 means identical, and values can be below 0. */
 export function ssimMap(a: Float32Array, b: Float32Array, width: number, height: number, sigma = 2.5): Float32Array {
   const blur = (plane: Float32Array) => gaussianBlur(plane, width, height, sigma);
   const blurredProduct = (x: Float32Array, y: Float32Array) => blur(combine(x, y, (one, other) => one * other));
@@ -273,7 +273,7 @@ export function ssimMap(a: Float32Array, b: Float32Array, width: number, height:
   });
 }
 
-/** In a square of `2 * radius + 1` pixels. */
+/** Uses a square of `2 * radius + 1` pixels. */
 export function dilate(mask: Uint8Array, width: number, height: number, radius: number): Uint8Array {
   return spread(mask, width, height, radius, 1);
 }
@@ -289,7 +289,7 @@ interface Line {
   length: number;
 }
 
-/** Spreads the zeros or the ones, first along the rows and then along the columns. */
+/** Spreads the given value, first along the rows and then along the columns. */
 function spread(mask: Uint8Array, width: number, height: number, radius: number, value: 0 | 1): Uint8Array {
   const rows = new Uint8Array(mask.length);
   for (let y = 0; y < height; y += 1) spreadLine(mask, rows, { start: y * width, step: 1, length: width });
@@ -297,7 +297,7 @@ function spread(mask: Uint8Array, width: number, height: number, radius: number,
   for (let x = 0; x < width; x += 1) spreadLine(rows, result, { start: x, step: width, length: height });
   return result;
 
-  /** Keeps count while the window moves, so that a wide radius costs no more than a narrow one. */
+  /** Counts the values in a moving window, so that a large radius takes no longer than a small one. */
   function spreadLine(from: Uint8Array, to: Uint8Array, { start, step, length }: Line): void {
     let count = 0;
     for (let i = -radius; i < length; i += 1) {
@@ -311,9 +311,9 @@ function spread(mask: Uint8Array, width: number, height: number, radius: number,
 }
 
 export interface Components {
-  /** 0 for pixels of another value, else the number of the component, from 1. */
+  /** 0 for pixels with another value, otherwise the number of the component, starting at 1. */
   labels: Int32Array;
-  /** How many pixels each component has, by its number. */
+  /** The number of pixels of each component. */
   sizes: number[];
 }
 
@@ -347,7 +347,7 @@ export function connectedComponents(mask: Uint8Array, width: number, height: num
   return { labels, sizes };
 }
 
-/** The mask of those components that pass the test. */
+/** Returns a mask of the components that pass the test. */
 export function keepComponents({ labels, sizes }: Components, isKept: (label: number) => boolean): Uint8Array {
   const kept = sizes.map((_, label) => label > 0 && isKept(label));
   return maskWhere(labels.length, (i) => kept[labels[i] ?? 0]);
@@ -358,7 +358,7 @@ export function removeSmallIslands(mask: Uint8Array, width: number, height: numb
   return keepComponents(components, (label) => (components.sizes[label] ?? 0) >= smallest);
 }
 
-/** A hole that reaches the border of the image stays open. */
+/** Holes that reach the border of the image are not filled. */
 export function fillHoles(mask: Uint8Array, width: number, height: number): Uint8Array {
   const { labels, sizes } = connectedComponents(mask, width, height, 0);
   const isOutside = sizes.map(() => false);
@@ -367,7 +367,7 @@ export function fillHoles(mask: Uint8Array, width: number, height: number): Uint
   };
   for (let x = 0; x < width; x += 1) for (const y of [0, height - 1]) reach(y * width + x);
   for (let y = 0; y < height; y += 1) for (const x of [0, width - 1]) reach(y * width + x);
-  // Label 0 are the pixels of the mask itself.
+  // Label 0 stands for the pixels of the mask itself.
   isOutside[0] = false;
   return maskWhere(labels.length, (i) => !isOutside[labels[i] ?? 0]);
 }

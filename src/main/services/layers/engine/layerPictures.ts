@@ -1,9 +1,9 @@
-/** Reads the pictures of layers: upright, as the camera noted it, and without transparency. */
+/** Reads the images of layers with their EXIF orientation applied and without transparency. */
 import sharp, { type Sharp } from 'sharp';
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import { INPUT_PIXEL_LIMIT } from '../../file/assets/images/imageLibrary.ts';
 
-/** The largest frame, width times height. */
+/** The maximum size of a frame, as width times height. */
 export const MAX_FRAME_PIXELS = 40_000_000;
 
 export interface RgbPicture extends PixelSize {
@@ -11,7 +11,10 @@ export interface RgbPicture extends PixelSize {
   pixels: Uint8Array;
 }
 
-/** The only place where the layer engine decodes pictures: small files can hold pictures that fill the memory. */
+/**
+ * The only place where the layer engine opens images. It limits their size, because a small file can contain an image
+ * that fills the memory.
+ */
 export function openPicture(bytes: Uint8Array): Sharp {
   return sharp(bytes, { limitInputPixels: INPUT_PIXEL_LIMIT }).autoOrient();
 }
@@ -21,13 +24,15 @@ export async function uprightSize(bytes: Uint8Array): Promise<PixelSize> {
   return { width: autoOrient.width, height: autoOrient.height };
 }
 
-/** Stretched to exactly this size. */
+/** Stretches the image to exactly this size. */
 export async function rgbAt(bytes: Uint8Array, { width, height }: PixelSize): Promise<RgbPicture> {
   const resized = openPicture(bytes).removeAlpha().resize({ width, height, fit: 'fill', kernel: 'lanczos3' });
   return { pixels: await resized.toColourspace('srgb').raw().toBuffer(), width, height };
 }
 
-/** In its own size. A result that is larger than any frame is scaled down, because it would fill the memory. */
+/**
+ * Keeps the image's own size. A result that is larger than any frame is scaled down, because it would fill the memory.
+ */
 export async function rgbOf(bytes: Uint8Array): Promise<RgbPicture> {
   const { width, height } = await uprightSize(bytes);
   const scale = Math.min(1, Math.sqrt(MAX_FRAME_PIXELS / (width * height)));
@@ -36,7 +41,7 @@ export async function rgbOf(bytes: Uint8Array): Promise<RgbPicture> {
   return { pixels: await decoded.toBuffer(), width, height };
 }
 
-/** One byte for each pixel. Transparent parts count as black. */
+/** One byte for each pixel. Transparent areas count as black. */
 export async function grayAt(bytes: Uint8Array, { width, height }: PixelSize): Promise<Uint8Array> {
   const gray = openPicture(bytes)
     .flatten({ background: 'black' })
@@ -46,7 +51,7 @@ export async function grayAt(bytes: Uint8Array, { width, height }: PixelSize): P
   return gray.raw().toBuffer();
 }
 
-/** Stretched to the target size. */
+/** Stretches the pixels to the target size. */
 export function grayPng(pixels: Uint8Array, size: PixelSize, target: PixelSize): Promise<Uint8Array> {
   const gray = sharp(pixels, { raw: { ...size, channels: 1 } }).resize({ ...target, fit: 'fill', kernel: 'cubic' });
   return gray.toColourspace('b-w').png().toBuffer();

@@ -1,12 +1,12 @@
 /**
- * Decides how a result of another size joins the frame of its layers. A result that is much larger enlarges the frame,
- * so that it keeps its resolution.
+ * Decides how a result of a different size is added to its document. A much larger result enlarges the frame, so that
+ * it keeps its resolution.
  */
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { SizeChoice, SizeRule } from '../../../../shared/layers/layerStack.ts';
 
-/** From here on, the whole result is used unless the user chose otherwise. */
+/** From this ratio on, the frame is enlarged unless the user has chosen otherwise. */
 const FULL_RESULT_RATIO = 1.5;
 const TOLERANCE = 0.01;
 

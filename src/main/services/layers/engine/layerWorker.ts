@@ -1,4 +1,4 @@
-/** The thread of the layer engine. See `layerEngineThread.ts`. */
+/** The worker thread of the layer engine. See `layerEngineThread.ts`. */
 import { parentPort } from 'node:worker_threads';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { EngineAnswer, EngineOrder } from './engineMessages.ts';
@@ -20,7 +20,7 @@ parentPort?.on('message', async (order: EngineOrder) => {
   }
 });
 
-/** The memory of the image library can't be handed over to another thread. */
+/** The memory of the image library can't be transferred to another thread. */
 function ownCopy(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   return new Uint8Array(bytes);
 }
