@@ -1,6 +1,6 @@
 /**
- * Carries items from one window to the board of the main window, and the result back: windows never talk to each other.
- * Whoever asks gets exactly one result.
+ * Transfers items from another window to the board in the main window, and returns the result, because windows can't
+ * communicate directly. Every transfer ends with exactly one result.
  */
 import type { Page } from '../../../desktop/contract.ts';
 import type { BoardCanvasTransferResult } from '../../../shared/channels/library.ts';
@@ -13,12 +13,13 @@ type Outcome = Omit<BoardCanvasTransferResult, 'requestId'>;
 export interface BoardCanvasTransfer {
   source: Page;
   target: Page;
-  /** Called once with the result, also when the source is gone. */
+  /** Called once with the result, even if the source window is closed. */
   onResult?: (result: BoardCanvasTransferResult) => unknown;
   timeoutMs?: number | undefined;
   /**
-   * The target first says that it has started, and may then take as long as it needs. Without the guard, a large picture
-   * on a slow connection would be reported as failed and arrive later. If the target leaves, the transfer has failed.
+   * If this is true, the timeout applies only until the target reports that it has started. Otherwise a large image on
+   * a slow connection would be reported as failed and still arrive later. If the target window closes, the transfer has
+   * failed.
    */
   handoffStartGuard?: boolean;
 }
@@ -61,7 +62,7 @@ export function createBoardCanvasTransferRelay() {
   }
 
   return {
-    /** False for an id that is invalid or already pending, and for pages that are gone. */
+    /** Returns false if the id is invalid or already pending, or if one of the pages is closed. */
     registerPendingBoardCanvasTransfer(requestId: string, transfer: BoardCanvasTransfer): boolean {
       const { source, target, timeoutMs, handoffStartGuard = false } = transfer;
       const isPossible = normalizeBoardCanvasTransferRequestId(requestId) && !source.destroyed && !target.destroyed;
@@ -78,7 +79,7 @@ export function createBoardCanvasTransferRelay() {
     cancelPendingBoardCanvasTransfer: (requestId: string, error = 'board_import_dispatch_failed'): boolean =>
       settle(requestId, { success: false, error }),
 
-    /** Only the page that was asked can answer. */
+    /** Accepts the result only from the page that received the items. */
     handleBoardCanvasTransferResult(payload: unknown, sender: Page): void {
       if (!isRecord(payload)) return;
       const requestId = normalizeBoardCanvasTransferRequestId(payload.requestId);

@@ -51,7 +51,7 @@ beforeEach(() => {
   });
 });
 
-test('opens a page once, and keeps a wanted PDF until the page is ready', () => {
+test('opens each page in one window, and keeps a PDF request until the page is ready', () => {
   expect(documents.openPageDocument({ ...PAGE, title: ' Offer ' })).toEqual({ success: true, reused: false });
   expect(opened[0]?.query).toEqual({ ...PAGE, action: 'open', title: 'Offer', mode: 'page-document' });
   expect(documents.openPageDocument({ ...PAGE, action: 'pdf' })).toEqual({ success: true, reused: true });
@@ -63,7 +63,7 @@ test('opens a page once, and keeps a wanted PDF until the page is ready', () => 
   expect(documents.openPageDocument({ ...PAGE, boardId: 'board_2' })).toEqual({ success: true, reused: false });
 });
 
-test('edits slides in one window only', async () => {
+test('allows editing slides in one window only', async () => {
   const open = (action?: string) => documents.openSlideDocument({ ...SLIDES, action }, pageOf(0));
   expect(await open('check')).toEqual({ success: true, free: true });
   expect(await Promise.all([open(), open()])).toEqual([
@@ -71,11 +71,11 @@ test('edits slides in one window only', async () => {
     { success: true, reused: true },
   ]);
   expect(await open('check')).toEqual({ success: false, error: 'open_elsewhere' });
-  // The window has moved on to other slides.
+  // The window shows other slides by now.
   now = 15_000;
   expect(await open()).toEqual({ success: true, reused: false });
   expect(opened).toHaveLength(2);
-  // The first window holds them, not the one that was opened for them.
+  // The first window edits the slides, not the window that was opened for them.
   holder = 1;
   expect(await open('check')).toEqual({ success: false, error: 'open_here' });
   const { focused = 0 } = opened[0] ?? {};
@@ -83,7 +83,7 @@ test('edits slides in one window only', async () => {
   expect(opened[0]?.focused).toBe(focused + 1);
 });
 
-test('saves before it closes, and lets a page go that does not answer', () => {
+test('saves before closing, and closes a page that does not answer when asked again', () => {
   documents.openPageDocument(PAGE);
   documents.openPageDocument({ ...PAGE, pageId: 'page_2' });
   const [first, second] = opened.map(({ window }) => window);
@@ -97,7 +97,7 @@ test('saves before it closes, and lets a page go that does not answer', () => {
   expect(second?.destroyed).toBe(true);
 });
 
-test('refuses ids that could lead elsewhere, and visitors', async () => {
+test('refuses unsafe ids, and requests while nobody is signed in', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const open = (request: object) => documents.openSlideDocument({ ...SLIDES, ...request }, pageOf(0));
   const file = { action: 'library', libraryItemId: 'item_1' };

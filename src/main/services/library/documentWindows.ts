@@ -1,6 +1,6 @@
 /**
- * Windows that show one page or one set of slides, beside the main window. Slides are edited in one window only, so the
- * window that has them is brought to the front instead of opening another one.
+ * Opens windows that show one page or one set of slides, in addition to the main window. Slides can be edited in one
+ * window only, so the window that already edits them is brought to the front.
  */
 import type { AppWindow, Desktop, Page } from '../../../desktop/contract.ts';
 import type { LibraryCalls, PageDocumentAction } from '../../../shared/channels/library.ts';
@@ -18,7 +18,7 @@ export interface DocumentWindowParts {
   developmentServer: string | null;
   getMainWindow: () => AppWindow | null;
   currentUser: () => string | null;
-  /** The id of the window page that edits the slides. */
+  /** Returns the id of the window page that edits the slides. */
   editHolderOf: (request: object) => Promise<number | null>;
   now?: () => number;
 }
@@ -42,9 +42,9 @@ type SlidesAnswer = LibraryCalls['library:open-slide-document']['answer'];
 
 const PAGE_WINDOW = { width: 980, height: 1000, minWidth: 640, minHeight: 480 };
 const SLIDE_WINDOW = { width: 1280, height: 860, minWidth: 800, minHeight: 560 };
-/** A new window needs some time until it edits its slides. */
+/** The time that a new window needs before it counts as editing its slides. */
 const OPENING_MS = 15_000;
-/** A page that doesn't answer can be closed by asking again. */
+/** If the page has not answered after this time, the next attempt closes the window without it. */
 const CLOSE_PATIENCE_MS = 10_000;
 const LONGEST_TITLE = 120;
 const LONGEST_FILE_NAME = 255;
@@ -88,7 +88,7 @@ export function createDocumentWindows({
     return window;
   }
 
-  /** The page saves its document, and then asks for the window to be closed. */
+  /** Asks the page to save its document. The page then requests that the window is closed. */
   function saveBeforeClose(window: AppWindow): void {
     let askedAt: number | null = null;
     window.on('close', (request) => {
@@ -138,7 +138,7 @@ export function createDocumentWindows({
       return { success: true, reused: false };
     },
 
-    /** Returns the action that was wanted while the page was loading. */
+    /** Returns the action that was requested while the page was loading. */
     pageDocumentReady(sender: Page): { action: PageDocumentAction | null } {
       const opened = [...pages.values()].find(({ window }) => !window.destroyed && window.page === sender);
       if (!opened) return { action: null };
@@ -172,7 +172,7 @@ export function createDocumentWindows({
       }
       const documentSpace: DrawingSpace = space === 'team' ? { kind: 'team', boardId } : { kind: 'personal' };
       const holder = await editHolderOf({ id: documentId, documentSpace, expectedAccountUserId: userId });
-      // From here on nothing waits: two requests at once must not open two windows.
+      // There must be no `await` from here on. Otherwise two simultaneous requests could open two windows.
       const key = [space, boardId, documentId].join(':');
       const opened = liveEntry(slides, key);
       const isOwn = opened?.userId === userId;
@@ -183,7 +183,7 @@ export function createDocumentWindows({
           return { success: false, error: 'open_elsewhere' };
         }
         if (holder === null) return { success: true, free: true };
-        // Two screens of one window can both edit, and the one that saves later would win.
+        // Two screens in one window could both edit the slides, and the later save would overwrite the other one.
         if (holder === sender.id) return { success: false, error: 'open_here' };
         focusHolder(holder);
         return { success: false, error: 'open_elsewhere' };
@@ -204,7 +204,9 @@ export function createDocumentWindows({
       return openNewSlides(key, userId, { ...query, documentId });
     },
 
-    /** Only a document window may close itself in this way: it has saved its document. */
+    /**
+     * Closes a document window at the request of its page, which has saved its document. Other windows are not closed.
+     */
     closeDocument(sender: Page): void {
       if (/[?&]mode=(?:page|slide)-document/.test(sender.url)) windows.fromPage(sender)?.destroy();
     },

@@ -81,7 +81,7 @@ const sofa = (id: string, more: Partial<NewLibraryItem> = {}) => ({
 const kept = () => fs.readdirSync(PATHS.LIBRARY_ASSETS());
 const ids = async (request: object = {}) => (await ask('library:list-items', request)).items.map(({ id }) => id);
 
-test('two accounts keep one picture, and its file goes with the last of them', async () => {
+test('shares one image file between two accounts, and deletes it with the last item', async () => {
   expect(await ask('library:save-item', sofa('m1'))).toMatchObject({ success: true });
   expect(await ask('library:save-item', sofa('m2'))).toEqual({ success: false, duplicate: true });
   expect(changed).toHaveBeenCalledTimes(1);
@@ -108,7 +108,7 @@ test('two accounts keep one picture, and its file goes with the last of them', a
   await expect(ask('library:list-items')).rejects.toThrow('not_authenticated');
 });
 
-test('an id opens no file of another account', async () => {
+test('opens no file of another account', async () => {
   await ask('library:save-item', sofa('m1'));
   const other = path.join(folder, 'other.png');
   fs.writeFileSync(other, 'other');
@@ -132,7 +132,7 @@ test('an id opens no file of another account', async () => {
   expect(kept()).toEqual([`${SOFA}.png`]);
 });
 
-test('what cannot be kept is refused and leaves nothing behind', async () => {
+test('refuses items that cannot be saved, and leaves no files behind', async () => {
   const text = path.join(folder, 'secret.txt');
   fs.writeFileSync(text, 'secret');
   const elsewhere = { assetId: 'b'.repeat(64) };
@@ -152,7 +152,7 @@ test('what cannot be kept is refused and leaves nothing behind', async () => {
   expect(changed).not.toHaveBeenCalled();
 });
 
-test('a model for another program is for this user’s eyes alone, and follows no link', async () => {
+test('writes a model for another program to a private folder, and follows no link', async () => {
   vi.stubEnv('TMPDIR', folder);
   const handOff = path.join(folder, 'tarvexboard_lib');
   const elsewhere = path.join(folder, 'elsewhere');
@@ -166,7 +166,7 @@ test('a model for another program is for this user’s eyes alone, and follows n
   expect([modes, fs.readFileSync(elsewhere, 'utf8')]).toEqual([[0o700, 0o600], 'untouched']);
 });
 
-test('folders hold items, and give them back when they go', async () => {
+test('stores items in folders, and keeps the items when a folder is deleted', async () => {
   const folderOf = (id: string) => ({ id, name: id, parentId: null, createdAt: '2026-01-01' });
   await ask('library:add-folder', folderOf('living'));
   user = JUN;
@@ -200,7 +200,7 @@ test('folders hold items, and give them back when they go', async () => {
   expect((await ask('library:list-folders')).folders).toEqual([]);
 });
 
-test('items that the library no longer keeps are cleaned away, and nothing else', async () => {
+test('removes only items that the library no longer supports', async () => {
   await ask('library:save-item', sofa('picture'));
   db.run(
     `INSERT INTO library_items (id, name, asset_type, node_type, asset_id, file_ext, user_id, created_at)
@@ -213,7 +213,7 @@ test('items that the library no longer keeps are cleaned away, and nothing else'
   expect(kept()).toEqual([`${SOFA}.png`]);
 });
 
-test('a download that breaks off leaves no half of a file, and the next one goes well', async () => {
+test('leaves no partial file after an interrupted download, and completes the next one', async () => {
   const item = { id: 'chair', name: 'Chair', assetType: 'model_3d', assetId: 'chair', fileExt: '.glb', onlineId: 'o1' };
   const request = { item: { ...item, downloadUrl: 'https://media.test/chair.glb' } };
   download = async (_url, file) => {
@@ -228,7 +228,7 @@ test('a download that breaks off leaves no half of a file, and the next one goes
   expect(kept()).toEqual(['chair.glb']);
 });
 
-test('offers a file name that every system can store', async () => {
+test('suggests a file name that is valid on every system', async () => {
   const save = vi.fn(async () => null);
   const host = { dialogs: { save }, windows: { fromPage: () => null } };
   const stored = { filePath: path.join(PATHS.ASSET_DIR(), `${SOFA}.png`), ext: '.png', dir: PATHS.ASSET_DIR() };
@@ -236,7 +236,7 @@ test('offers a file name that every system can store', async () => {
   expect(save).toHaveBeenCalledWith(expect.objectContaining({ defaultPath: 'Sofa 1 2.png' }));
 });
 
-test('an item goes to the main window as it is stored, and its outcome comes back once', async () => {
+test('sends an item to the main window as it is stored, and returns the result once', async () => {
   await ask('library:save-item', sofa('a'));
   const asking = createFakeWindow();
   const boardTransferRequestId = 'request_0123456789';
@@ -247,7 +247,7 @@ test('an item goes to the main window as it is stored, and its outcome comes bac
   expect(await send()).toEqual({ success: false, error: 'board_import_request_rejected' });
 });
 
-test('a video that takes minutes to upload is not reported as failed', async () => {
+test('does not report a video as failed that takes minutes to upload', async () => {
   await ask('library:save-item', sofa('a'));
   vi.useFakeTimers();
   const asking = createFakeWindow();
@@ -261,7 +261,7 @@ test('a video that takes minutes to upload is not reported as failed', async () 
   expect(asking.sent.map(({ payload }) => payload)).toEqual([{ requestId, success: true }]);
 });
 
-test('only the page that was asked can answer, and silence is an answer in the end', async () => {
+test('accepts a result only from the page that received the items, and reports a timeout if there is none', async () => {
   vi.useFakeTimers();
   const [source, target] = [createFakeWindow(), createFakeWindow()];
   const pages = { source: source.page as never, target: target.page as never };
@@ -282,7 +282,7 @@ test('only the page that was asked can answer, and silence is an answer in the e
   ]);
 });
 
-test('a transfer that has started may take its time, but ends when its window goes', () => {
+test('gives a started transfer unlimited time, but ends it when its window closes', () => {
   vi.useFakeTimers();
   const [source, target] = [createFakeWindow(), createFakeWindow()];
   const relay = createBoardCanvasTransferRelay();
@@ -309,7 +309,7 @@ test('a transfer that has started may take its time, but ends when its window go
   expect(onResult.mock.calls.slice(1)).toEqual([[gone]]);
 });
 
-test('the window stands ready for its account, again after it was closed, and never without the main window', () => {
+test('prepares the hidden window for each account and again after closing, but never without the main window', () => {
   vi.useFakeTimers();
   const opened: { window: ReturnType<typeof createFakeWindow>; show: unknown }[] = [];
   let mainWindow: typeof main.window | null = main.window;
@@ -347,7 +347,7 @@ test('the window stands ready for its account, again after it was closed, and ne
   expect(opened).toHaveLength(3);
 });
 
-test('projects are named by the page that was asked, for the account that asked', async () => {
+test("accepts the project list only from the main window's page and for the account that requested it", async () => {
   const catalog = createProjectCatalog({ currentUser: () => user });
   const row = { id: 'b', projectId: 'p', kind: 'other', name: 'x'.repeat(300), editedAt: 'late' };
   const answerAs = async (userId: string) => {
@@ -363,7 +363,7 @@ test('projects are named by the page that was asked, for the account that asked'
   expect(await answerAs(JUN)).toEqual({ success: false, error: 'project_catalog_account_changed' });
 });
 
-test('the library of an early version is taken over once', async () => {
+test('imports the library of an early version once', async () => {
   const older = connect(PATHS.LIBRARY_DB_OLD());
   older.exec(`CREATE TABLE folders (id, name, parent_id, created_at);
     CREATE TABLE items (id, name, asset_type, node_type, folder_id, asset_id, file_name, file_ext, mime_type, file_size,

@@ -1,4 +1,4 @@
-/** A library's asset becomes one of the account's stored assets. An account that changes meanwhile gets nothing of it. */
+/** Imports a library asset into the account's stored assets. If the account changes meanwhile, nothing is imported. */
 import type { ImportedLibraryAsset, LibraryFile, ReadLibraryAsset } from '../../../shared/channels/library.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { saveAsset } from '../file/assets/save/assetSave.ts';

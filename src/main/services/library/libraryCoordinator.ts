@@ -1,6 +1,6 @@
 /**
- * The library as its windows ask for it: each request is bound to the signed-in account, each row to its owner. Refusals
- * that a screen shows are answers; those of accounts and owners fail the call.
+ * The library operations for windows. Every request belongs to the signed-in account, and every row to its owner.
+ * Errors that a screen shows are returned as answers; those about accounts and owners are thrown.
  */
 import os from 'node:os';
 import type { AppWindow, ChannelEvent } from '../../../desktop/contract.ts';
@@ -52,7 +52,7 @@ export type LibraryOperations = {
   ) => Promise<LibraryCalls[Name]['answer']>;
 };
 
-/** Where SketchUp picks up models. */
+/** The folder from which SketchUp imports models. */
 const HAND_OFF_FOLDER = 'tarvexboard_lib';
 
 export function createLibraryCoordinator(parts: LibraryCoordinatorParts): LibraryOperations {
@@ -64,7 +64,7 @@ export function createLibraryCoordinator(parts: LibraryCoordinatorParts): Librar
     return userId;
   }
 
-  /** For lists: nothing that the library no longer keeps is ever in one. */
+  /** Removes unsupported items first, so that lists never contain any. */
   async function requireTidyUser(): Promise<string> {
     const userId = requireUser();
     await library.cleanupUnsupportedLocalItems(userId);
@@ -132,7 +132,7 @@ export function createLibraryCoordinator(parts: LibraryCoordinatorParts): Librar
     async 'library:save-item'(request) {
       const userId = requireUser();
       const { item, thumbnailBuffer, srcAssetPath } = request;
-      // A window that names its user, even as nobody, must mean the one who is signed in here.
+      // If the window states an expected user, even null, it must be the signed-in one.
       if (Object.hasOwn(request, 'expectedUserId') && request.expectedUserId !== userId) {
         throw codedError('library_account_scope_changed');
       }
@@ -222,16 +222,16 @@ export function createLibraryCoordinator(parts: LibraryCoordinatorParts): Librar
       const folder = files.join(os.tmpdir(), HAND_OFF_FOLDER);
       const file = files.join(folder, `${assetId}.glb`);
       try {
-        // Other users of the computer see the temporary folder, too.
+        // Other users of the computer can access the temporary folder too, so check the owner and permissions of ours.
         await durableFiles.openFolder(folder, { create: true, unsafe: 'library_hand_off_folder_unsafe' });
         await durableFiles.replace(file, buffer);
         return file;
       } catch {
-        return null; // The window says that the model could not be handed over.
+        return null; // The window then says that the model could not be passed on.
       }
     },
 
-    /** Only what the store holds goes to the board, never the window's own record. */
+    /** Sends the stored record to the board, never the one from the window. */
     async 'library:send-to-board'(request, { sender }) {
       const userId = requireUser();
       assertOwner(library.getItemOwner(request.id), userId);
@@ -240,7 +240,8 @@ export function createLibraryCoordinator(parts: LibraryCoordinatorParts): Librar
       const requestId = normalizeBoardCanvasTransferRequestId(request.boardTransferRequestId);
       const main = getMainWindow();
       if (!main) return { success: false, error: 'Main window not found' };
-      // The time limit ends with the start message: a video is uploaded before it is placed, which can take minutes.
+      // The timeout ends with the start message, because a video is uploaded before it is placed, which can take
+      // minutes.
       const transfer = { source: sender, target: main.page, handoffStartGuard: true };
       if (requestId && !relay.registerPendingBoardCanvasTransfer(requestId, transfer)) {
         return { success: false, error: 'board_import_request_rejected' };

@@ -1,4 +1,4 @@
-/** Hands the user a file of the library, under a name and in a form that other programs open. */
+/** Exports a file of the library with a name and in a format that other programs can open. */
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { LibraryCalls } from '../../../shared/channels/library.ts';
 import { prepareImageDownload, type ResolvedDownload } from '../file/downloadImageFormat.ts';

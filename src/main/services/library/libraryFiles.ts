@@ -1,4 +1,4 @@
-/** The library's files: one for each asset, whoever keeps it, and one small picture for each item. */
+/** The library's files: one for each asset, shared by all accounts that use it, and one thumbnail for each item. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { sha256OfFile } from '../../utils/contentHash.ts';
@@ -7,7 +7,7 @@ import { localFileStorageService as files } from '../storage/localFileStorageSer
 
 export interface LibraryAssetLocation {
   filePath: string;
-  /** With its dot. */
+  /** Including the dot. */
   ext: string;
   dir: string;
 }
@@ -29,7 +29,7 @@ export function extToMime(ext: string): string {
   return MIME_TYPES[ext] ?? 'application/octet-stream';
 }
 
-/** Names come from pages: each must stay one plain part of a path. */
+/** Checks a name from a page, which must be a single valid path segment. */
 export function isSafeName(name: unknown): name is string {
   return typeof name === 'string' && name !== '' && !/[/\\\0]/.test(name) && name !== '.' && name !== '..';
 }
@@ -38,7 +38,7 @@ export function isSafeFileExt(ext: unknown): ext is string {
   return typeof ext === 'string' && ext.startsWith('.') && !/[/\\\0]/.test(ext) && ext.length <= LONGEST_EXTENSION;
 }
 
-/** Where the library keeps it; null for names that no file may have. */
+/** Returns the path of the asset in the library, or null if the name is not allowed. */
 export function assetFile(assetId: unknown, ext: unknown): string | null {
   return isSafeName(assetId) && isSafeFileExt(ext) ? files.join(PATHS.LIBRARY_ASSETS(), `${assetId}${ext}`) : null;
 }
@@ -53,7 +53,7 @@ export async function ensureLibraryFolders(): Promise<void> {
   }
 }
 
-/** In the library first, then wherever else this computer keeps assets. */
+/** Searches the library first, and then the other asset folders of this computer. */
 export async function resolveAssetPath(
   assetId: unknown,
   preferredExt?: string | null,
@@ -72,7 +72,7 @@ export async function resolveAssetPath(
   return null;
 }
 
-/** Returns true if the file was not there yet. It appears whole or not at all. */
+/** Returns true if the file did not exist yet. The file appears only when it is complete. */
 export async function keepFile(target: string, source: string): Promise<boolean> {
   if (await isKept(target, source)) return false;
   await saveBeside(target, { copyFrom: source });
@@ -80,8 +80,8 @@ export async function keepFile(target: string, source: string): Promise<boolean>
 }
 
 /**
- * Accounts that save the same asset share its file. Throws if the file there has other content: saving an item under the id
- * of somebody else's asset must not open that asset.
+ * Returns whether the same file is already there, because accounts that save the same asset share it. Throws if the
+ * existing file has different content: otherwise a user could open another user's asset by saving an item with its id.
  */
 export async function isKept(target: string, source: string): Promise<boolean> {
   if (!(await files.exists(target))) return false;
@@ -90,6 +90,6 @@ export async function isKept(target: string, source: string): Promise<boolean> {
 }
 
 export async function removeQuietly(file: string | null): Promise<void> {
-  // What stays costs a little room and nothing else.
+  // Ignore errors: a leftover file only takes up some space.
   if (file) await files.removeFile(file).catch(() => {});
 }

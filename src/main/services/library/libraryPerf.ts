@@ -1,4 +1,4 @@
-/** How long the library's work takes, for whoever asks for it with TARVEXBRD_DEBUG_LIBRARY_PERF. */
+/** Measures how long the operations of the library take, if TARVEXBRD_DEBUG_LIBRARY_PERF is set. */
 import { readBrandedEnvFlag } from '../../utils/brandedEnv.ts';
 
 const FLAGS = ['DEBUG_LIBRARY_PERF', 'LIBRARY_PERF_DEBUG'];

@@ -1,6 +1,6 @@
 /**
- * Tells the server which stored assets the library still needs. No library depends on it, and this program cannot write
- * such references yet: a failure is logged once, not with every look into the library.
+ * Tells the server which stored assets the library still needs. The library works without this, and the desktop program
+ * can't write such references yet, so an error is logged once instead of on every access.
  */
 import type { LibraryReferenceAnswer } from '../../../shared/channels/library.ts';
 

@@ -1,6 +1,6 @@
 /**
- * What the accounts of this computer keep in their libraries: rows and files together. Each row belongs to one user; a
- * file serves everybody who keeps the same asset, so it goes with the last row that names it.
+ * Stores the library items of all accounts on this computer, with their files. Each row belongs to one user. Users who
+ * saved the same asset share its file, which is deleted with the last row that refers to it.
  */
 
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
@@ -33,7 +33,7 @@ type StoreAnswer = { success: true } | Exclude<SaveLibraryItemAnswer, { success:
 type Missing = { success: false; error?: 'not_found' | 'not_authorized' };
 type AssetRequest = { assetId: string; fileExt?: string | null };
 
-/** Of items that are nothing without their file. */
+/** The types of items that are useless without their file. */
 const FILE_BACKED_ASSET_TYPES: readonly unknown[] = ['image', 'video'];
 const MOST_DOWNLOADED_BYTES = 2 * 1024 ** 3;
 
@@ -41,7 +41,7 @@ export type LibraryRepository = ReturnType<typeof createLibraryRepository>;
 
 export function createLibraryRepository(db: LocalDatabase, { download = downloadToFile } = {}) {
   const rows = createLibraryRows(db);
-  /** By asset: its file, and the rows that name it, change together. */
+  /** Locks each asset, because its file and the rows that refer to it must change together. */
   const assets = createKeyedQueue();
   const cleanedUsers = new Set<string>();
 
@@ -98,7 +98,7 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
 
   type Plan = { row: SqlRow; fill: ((target: string) => Promise<boolean>) | null };
 
-  /** Files first, then the row that names them. What fails half-way leaves nothing behind. */
+  /** Writes the files first and then the row. If a step fails, nothing is left behind. */
   async function add(
     { id, assetId }: NewLibraryItem,
     thumbnail: Uint8Array | null | undefined,
@@ -129,7 +129,7 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
     });
   }
 
-  /** Through a file beside it, so that a lost connection leaves no half of one. */
+  /** Downloads to a temporary file, so that an interrupted download leaves no partial file. */
   async function fetchFile(url: string, target: string): Promise<boolean> {
     const part = `${target}.part`;
     try {
@@ -142,7 +142,7 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
     }
   }
 
-  /** The rows go first: an item without its file would be worse than a file without an item. */
+  /** Deletes the rows first, because an item without its file would be worse than a file without an item. */
   async function removeItems(userId: string, items: readonly (ItemFileInfo & { id: string })[]): Promise<void> {
     rows.deleteItems(
       userId,
@@ -175,7 +175,7 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
 
     deleteItem: (userId: string, id: string, info: ItemFileInfo) => removeItems(userId, [{ ...info, id }]),
 
-    /** Once a run for each user. */
+    /** Runs once per user and run of the program. */
     async cleanupUnsupportedLocalItems(userId: string): Promise<{ deleted: number }> {
       if (cleanedUsers.has(userId)) return { deleted: 0 };
       const refused = rows.listOwnLocalRows(userId).filter((row) => !isSupportedLibraryItem(row));
@@ -209,7 +209,7 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
   };
 }
 
-/** What the window did not say about the file, the file itself says. Foreign files belong to other accounts only. */
+/** Reads missing details from the file itself. `isForeign` means that the file belongs only to other accounts. */
 async function withFileFacts(
   userId: string,
   item: NewLibraryItem,
@@ -226,14 +226,17 @@ async function withFileFacts(
   return { item: { ...item, fileExt, mimeType, fileName }, source };
 }
 
-/** A window may have any path copied, and then read it: only files of the kinds that the library is for. */
+/**
+ * Accepts only the types of files that the library supports. Otherwise a window could have any file copied and then
+ * read it.
+ */
 async function keepable(path: string): Promise<string | null> {
   const isOfKind = isSupportedLibraryItem({ fileExt: files.extname(path) });
   const status = isOfKind ? await files.lstat(path).catch(() => null) : null;
   return status?.isFile() ? path : null;
 }
 
-/** The columns that both ways of adding fill alike. */
+/** The columns that both ways of adding an item fill in. */
 function rowOf(userId: string, item: NewLibraryItem): SqlRow {
   if (!item.name) throw codedError('library_item_name_required');
   const filled = (value: SqlValue | undefined) => value || null;

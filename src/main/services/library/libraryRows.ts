@@ -1,4 +1,4 @@
-/** The library's two tables. Everything is asked for one user; rows without a user belong to nobody. */
+/** The two tables of the library. Every query is for one user; rows without a user are never returned. */
 
 import type { ListLibraryItems } from '../../../shared/channels/library.ts';
 import {
@@ -133,11 +133,11 @@ export function createLibraryRows(db: LocalDatabase) {
       const where = `user_id = ? AND ${column} = ?${source ? ` AND source = '${source}'` : ''}`;
       return countRows(db, 'library_items', where, [userId, id]) > 0;
     },
-    /** By items of anybody, so also by accounts that are not signed in now. */
+    /** Counts the items of all accounts, including those that are not signed in. */
     isFileNamed: (assetId: string, ext: string): boolean =>
       countRows(db, 'library_items', 'asset_id = ? AND file_ext = ?', [assetId, ext]) > 0,
 
-    /** Rows of an older program can have no source. */
+    /** Rows of older versions may have no source. */
     listOwnLocalRows: (userId: string): SqlRow[] =>
       db.query("SELECT * FROM library_items WHERE user_id = ? AND (source IS NULL OR source = 'local')", [userId]),
 
@@ -157,7 +157,7 @@ export function createLibraryRows(db: LocalDatabase) {
       const sql = 'UPDATE library_items SET is_favorite = ? WHERE id = ? AND user_id = ?';
       db.run(sql, [isFavorite ? 1 : 0, itemId, userId]);
     },
-    /** What lies in it stays. */
+    /** The items in the folder are kept. */
     deleteFolder(userId: string, folderId: string): void {
       db.transaction(() => {
         db.run('UPDATE library_items SET folder_id = NULL WHERE folder_id = ? AND user_id = ?', [folderId, userId]);

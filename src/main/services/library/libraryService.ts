@@ -1,4 +1,4 @@
-/** The library as the rest of the program meets it. What works on items is loaded when a window first asks for one. */
+/** The library service for the rest of the program. The modules for items are loaded with the first request. */
 import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type AppChannels, sendEvent } from '../../bridge/channels.ts';
@@ -14,11 +14,11 @@ import { createProjectCatalog, projectKindOf } from './projectCatalog.ts';
 export interface LibraryServiceParts {
   desktop: Pick<Desktop, 'windows' | 'dialogs'>;
   developmentServer: string | null;
-  /** Null before it was made and after it has closed. */
+  /** Returns null before the window is created and after it is closed. */
   getMainWindow: () => AppWindow | null;
 }
 
-/** Each is an operation of the coordinator, which stands ready by then. */
+/** Each channel calls the coordinator's operation of the same name. */
 const ITEM_CHANNELS: readonly (keyof LibraryOperations)[] = [
   'library:get-all',
   'library:list-folders',

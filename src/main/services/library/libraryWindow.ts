@@ -1,6 +1,6 @@
 /**
- * The one window of the library. It is made ahead of time, hidden, so that the first click shows it at once. What it shows
- * belongs to one account, and it goes with that account.
+ * The library window. It is created hidden in advance, so that the first click shows it immediately. Its content
+ * belongs to one account, so it is closed when the account changes.
  */
 import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
 import type { LibraryCalls, LibraryTab } from '../../../shared/channels/library.ts';
@@ -28,7 +28,7 @@ type Scheduled = { ok: true } | { ok: false; reason: string };
 
 export interface LibraryWindowParts {
   windows: Pick<Desktop['windows'], 'create'>;
-  /** Address of the development server that stands in for the built pages, or null. */
+  /** Address of the development server that serves the pages, or null for the built pages. */
   developmentServer: string | null;
   getMainWindow: () => AppWindow | null;
   currentUser: () => string | null;
@@ -45,7 +45,7 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
   function create(userId: string, { show }: { show: boolean }): void {
     cancelPrewarmLibraryWindow();
     const parent = getMainWindow();
-    // As a child it goes with the main window: alone and hidden it would keep the program from ending.
+    // As a child window, it closes with the main window. Otherwise the hidden window would keep the program running.
     const window = windows.create({
       ...LIBRARY_WINDOW,
       ...rendererWindowWebPreferences('library'),
@@ -114,7 +114,7 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
       return { ok: true, prewarmed: false };
     },
 
-    /** For a page that has just started. */
+    /** Returns the tab that was requested before the page was loaded. */
     takePendingLibraryTab(): LibraryTab | null {
       const tab = pendingTab;
       pendingTab = null;
@@ -126,7 +126,7 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
       if (opened) sendEvent(opened.window.page, 'library:data-changed');
     },
 
-    /** The main window has closed. One that is shown closes with it by itself. */
+    /** Called when the main window has closed. A visible library window closes with it automatically. */
     releaseLibraryWindowForShutdown(): boolean {
       cancelPrewarmLibraryWindow();
       const opened = openWindow();

@@ -1,4 +1,4 @@
-/** Early versions kept the library in a database of its own. An empty table takes it over, once. */
+/** Early versions stored the library in a separate database. This imports it once, into an empty table. */
 import type { LocalDatabase, SqlRow } from '../../db/index.ts';
 import { connect } from '../../db/localDatabase.ts';
 import { countRows, insertMissingRows } from '../../db/rows.ts';
@@ -21,7 +21,7 @@ export async function importOlderLibrary(db: LocalDatabase): Promise<LibraryImpo
   const path = PATHS.LIBRARY_DB_OLD();
   if (!(await files.exists(path))) return { skipped: false, folders: 0, items: 0 };
 
-  // It is only read: nothing is ever saved to it.
+  // This database is only read and never saved.
   const older = connect(path);
   const folders = older.query<SqlRow>(`SELECT ${FOLDER_COLUMNS} FROM folders`);
   const items = readItems(older);
@@ -34,7 +34,7 @@ export async function importOlderLibrary(db: LocalDatabase): Promise<LibraryImpo
     );
   });
   await db.save();
-  // A file that stays is harmless: the table is no longer empty.
+  // Ignore errors: a file that stays is not imported again, because the table is no longer empty.
   await files.rename(path, `${path}.bak`).catch(() => {});
   return { skipped: false, folders: folders.length, items: items.length };
 }
@@ -45,7 +45,7 @@ function readItems(older: LocalDatabase): SqlRow[] {
   try {
     return read('ifnull(is_favorite, 0)');
   } catch {
-    return read('0'); // The oldest ones had no favourites.
+    return read('0'); // The oldest versions had no column for favorites.
   }
 }
 

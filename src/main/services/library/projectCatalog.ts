@@ -1,4 +1,4 @@
-/** The list of projects as the main window shows it, for the library's window, which reads none of its own. */
+/** Passes the main window's list of projects to the library window, which does not load its own. */
 import type { AppWindow, Page } from '../../../desktop/contract.ts';
 import type { LibraryCalls, LibraryProjectKind, ProjectCatalogRow } from '../../../shared/channels/library.ts';
 import { isRecord, listOf } from '../../../shared/records/looseValues.ts';

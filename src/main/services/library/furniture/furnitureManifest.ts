@@ -1,4 +1,4 @@
-/** The list of furniture models, as the model host publishes it. */
+/** The list of furniture models that the model host publishes. */
 import type { FurnitureLamp, FurnitureModelFacts, Sides } from '../../../../shared/channels/furniture3d.ts';
 import { isRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 
@@ -16,7 +16,7 @@ export interface FurnitureManifest {
 }
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
-/** It names a folder on this computer, so it has no dots. */
+/** The version becomes a folder name on this computer, so it may not contain dots. */
 const VERSION = /^v[a-z0-9_-]{1,40}$/i;
 const FILE = /^[A-Za-z0-9._-]{1,120}\.glb$/i;
 const SHA256 = /^[0-9a-f]{64}$/;
@@ -27,13 +27,13 @@ export function isManifestVersion(value: unknown): value is string {
   return typeof value === 'string' && VERSION.test(value);
 }
 
-/** Null for something that is no item of the library. */
+/** Returns null if the value is not the id of a library item. */
 export function normalizeFurnitureItemId(value: unknown): string | null {
   const id = typeof value === 'string' ? value.trim().toLowerCase() : '';
   return UUID.test(id) ? id : null;
 }
 
-/** Damaged entries are left out. Returns null if the whole manifest can't be used. */
+/** Damaged entries are omitted. Returns null if the whole manifest is invalid. */
 export function normalizeFurnitureModelManifest(value: unknown): FurnitureManifest | null {
   const { version, items } = recordOf(value);
   if (!isManifestVersion(version) || !isRecord(items)) return null;

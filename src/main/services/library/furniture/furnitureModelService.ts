@@ -1,4 +1,7 @@
-/** 3D models of furniture for the windows. The list is read once a run; a model is downloaded at its first use and verified. */
+/**
+ * Provides 3D models of furniture to the windows. The list is downloaded once per run. Each model is downloaded and
+ * verified when it is first used.
+ */
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { Furniture3dCalls, FurnitureModelFailure } from '../../../../shared/channels/furniture3d.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -46,7 +49,7 @@ export function createFurnitureModelService({
   async function download(path: string, { maxBytes, timeoutMs }: typeof MODEL_LIMITS, init: RequestInit = {}) {
     const response = await fetchImpl(`${baseAddress(env)}/${PLACE}/${path}`, {
       ...init,
-      // Another host could send anything.
+      // Don't follow redirects, because another host could send anything.
       redirect: 'error',
       signal: AbortSignal.timeout(timeoutMs),
     });
@@ -64,7 +67,7 @@ export function createFurnitureModelService({
     const manifest = normalizeFurnitureModelManifest(document);
     if (!manifest) throw new Error('Furniture 3D manifest is not valid');
     held = manifest;
-    // The copy is for a later start without a connection. A full disk must not hide the models now.
+    // The copy is for a later start without a connection. If it can't be saved, the models are still shown.
     await files
       .writeFile(copyPath(), JSON.stringify(document))
       .catch((error) => console.warn('[furniture-3d] the list of models could not be kept:', messageOf(error)));
@@ -78,7 +81,7 @@ export function createFurnitureModelService({
         if (isManifestVersion(name) && name !== current) await files.removeDir(files.join(rootDir(), name));
       }
     } catch {
-      // They only take up space, and the next run tries again.
+      // Ignore errors: leftover files only take up space, and the next run tries to delete them again.
     }
   }
 
@@ -118,7 +121,7 @@ export function createFurnitureModelService({
   async function manifest(): Promise<Furniture3dCalls['furniture-3d:manifest']['answer']> {
     const found = await getManifest();
     if (!found) throw codedError('furniture_3d_unavailable', { message: 'Furniture 3D models are not available' });
-    // The windows need no file names and digests.
+    // Windows don't need the file names and checksums.
     const items = Object.entries(found.items).map(([id, { size, lamp, sizeMm }]) => [
       id,
       { size, ...(lamp && { lamp }), ...(sizeMm && { sizeMm }) },
@@ -168,7 +171,7 @@ function baseAddress(env: Readonly<Record<string, string | undefined>>): string 
   return base.replace(/\/+$/, '');
 }
 
-/** A server may send more than it has declared. */
+/** Counts the received bytes, because a server may send more than it has declared. */
 async function readLimited(response: Response, maxBytes: number): Promise<Uint8Array<ArrayBuffer>> {
   const tooLarge = () => new Error('Furniture 3D file is too large');
   if (Number(response.headers.get('content-length')) > maxBytes) {

@@ -42,7 +42,7 @@ const start = (base = 'https://x.example/') =>
     now: () => clock,
   });
 
-it('downloads a model once, verifies it, and serves it without a connection', async () => {
+it('downloads and verifies a model once, and then provides it without a connection', async () => {
   const first = start();
   expect(await first.manifest()).toEqual({
     ok: true,
@@ -63,12 +63,12 @@ it('downloads a model once, verifies it, and serves it without a connection', as
   expect(await readdir(join(folder, 'v1'))).toEqual([]);
 });
 
-it('shows the models although the list cannot be written to the disk', async () => {
+it('shows the models even if the list cannot be saved', async () => {
   await mkdir(join(folder, 'manifest.json'));
   expect(await start().manifest()).toMatchObject({ ok: true, version: 'v1' });
 });
 
-it('waits a minute after a failure before it asks for the list again', async () => {
+it('waits a minute after an error before it requests the list again', async () => {
   isOffline = true;
   const service = start();
   expect(await service.manifest()).toMatchObject({ ok: false, code: 'furniture_3d_unavailable' });
@@ -78,7 +78,7 @@ it('waits a minute after a failure before it asks for the list again', async () 
   expect(await service.manifest()).toMatchObject({ ok: true });
 });
 
-it('refuses unknown items, and hosts without encryption', async () => {
+it('refuses unknown items and unencrypted hosts', async () => {
   expect(await start().readModel('../manifest')).toMatchObject({ code: 'furniture_3d_bad_item' });
   await start('http://x.example').manifest();
   expect(requests).toEqual([]);
@@ -87,7 +87,7 @@ it('refuses unknown items, and hosts without encryption', async () => {
 test.each([
   ['a version that is a path', { ...manifest, version: 'v..' }],
   ['a list of items', { version: 'v1', items: [] }],
-])('%s makes the whole manifest useless', (_, document) => {
+])('rejects the whole manifest if %s', (_, document) => {
   expect(normalizeFurnitureModelManifest(document)).toBeNull();
 });
 
@@ -97,7 +97,7 @@ test.each([
   ['too many bytes', CHAIR, { ...entry, bytes: 4_194_305 }],
   ['a file in another folder', CHAIR, { ...entry, file: '../chair.glb' }],
   ['a side too few', CHAIR, { ...entry, size: [1, 2] }],
-])('an entry with %s is left out', (_, id, damaged) => {
+])('omits an entry with %s', (_, id, damaged) => {
   const items = { [id]: damaged, [CHAIR.replace('0f', '1f')]: entry };
   expect(Object.keys(normalizeFurnitureModelManifest({ version: 'v1', items })?.items ?? {})).toHaveLength(1);
 });

@@ -6,10 +6,10 @@ const TEAM_BOARD = 'teamboard_1';
 
 interface World {
   signedIn?: string | null;
-  /** What the back end answers for the board. */
+  /** The back end's answer for the board. */
   row?: { data: object | null; error: object | null };
   isCurrent?: boolean;
-  /** Why there is no session. */
+  /** The reason why there is no session. */
   failure?: 'auth_required' | 'auth_unavailable';
   env?: Record<string, string>;
 }
@@ -30,7 +30,7 @@ function ask(request: object, { signedIn = MINA, row, isCurrent = true, failure,
 const own = { expectedBoardId: 'b', expectedUserId: MINA };
 const team = { ...own, expectedBoardId: TEAM_BOARD };
 
-test('admits the own boards of the account and those of its teams', async () => {
+test('accepts boards of the account and of its teams', async () => {
   expect(await ask(own)).toEqual({ boardId: 'b', userId: MINA });
   expect(await ask(team, { env: { TEAM_PLAN_ENABLED: '1' } })).toEqual({ boardId: TEAM_BOARD, userId: MINA });
 });

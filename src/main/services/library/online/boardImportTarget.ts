@@ -1,4 +1,4 @@
-/** Whether an online item may go to the board that a window names. */
+/** Checks whether an online item may be placed on the board that a window names. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { isSameAccount } from '../../../supabase/auth/accountGuard.ts';
@@ -14,7 +14,7 @@ const TEAM_BOARD = /^teamboard_[\w-]{1,140}$/;
 
 export interface BoardImportParts {
   getContext?: typeof getUserScopedDataContext;
-  /** A read that fails is told at once: the user is waiting. */
+  /** Does not retry failed reads, because the user is waiting. */
   clientOf?: typeof accountClient;
   isCurrent?: typeof isSameAccount;
   listTeamBoards?: typeof listInternalTeamBoardCatalog;
@@ -36,7 +36,7 @@ export async function requireBoardImportTarget(
   if (!boardId || !userId || !signedInUserId) throw codedError('board_import_scope_required');
   if (userId !== signedInUserId) throw codedError('board_import_account_changed');
   const context = await getContext();
-  // Without a connection an expired session can't be renewed. The window then places the picture itself.
+  // An expired session can't be refreshed without a connection. The window then places the image itself.
   if (context.error === 'auth_unavailable') throw codedError('board_import_target_unconfirmed');
   if (context.error) throw codedError('board_import_account_changed');
   const { expectedAccountScope: scope } = context;

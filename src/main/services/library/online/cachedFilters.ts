@@ -1,4 +1,6 @@
-/** Filters and orders of cached items. They answer as the server does, as far as a part of the catalog can. */
+/**
+ * Filters and sorts cached items. The results match the server's as far as possible with only a part of the catalog.
+ */
 import type {
   OnlineLibraryFolder,
   OnlineLibraryItem,
@@ -40,7 +42,7 @@ const ORDERS: Record<OnlineSort, (one: Item, other: Item) => number> = {
   name: (one, other) => names.compare(one.name ?? '', other.name ?? ''),
 };
 
-/** Items that are equal otherwise keep the server's order. */
+/** Items that compare as equal keep the server's order. */
 export function itemOrder(sortBy: OnlineSort): (one: Item, other: Item) => number {
   const compare = ORDERS[sortBy] ?? ORDERS.popular;
   return (one, other) => compare(one, other) || compareTexts(one.id, other.id);

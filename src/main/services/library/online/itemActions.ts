@@ -1,4 +1,4 @@
-/** What users do with an online item: put it on a board, take it as a reference, or save its file. */
+/** Actions for an online item: place it on a board, use it as a reference, or save its file. */
 import type { AppWindow, ChannelEvent } from '../../../../desktop/contract.ts';
 import type { OnlineItemForBoard, OnlineLibraryCalls } from '../../../../shared/channels/onlineLibrary.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -32,7 +32,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
   const { reads, fetchMedia, client, relay, getMainWindow, host, requireTarget, currentUser } = parts;
   const materializer = createMaterializer(parts);
 
-  /** The counters only help to sort the catalog. */
+  /** Ignores errors, because the counters only help to sort the catalog. */
   async function incrementItemCounterBestEffort(itemId: string, counterName: OnlineCounter): Promise<void> {
     await client
       .incrementItemCounter({ itemId, counterName })
@@ -67,7 +67,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
       const transfer = {
         source: sender,
         target: main.page,
-        // A copy that the board refused is none.
+        // Don't count a copy that the board refused.
         onResult: ({ success }: { success: boolean }) => (success ? countCopy() : undefined),
       };
       if (!relay.registerPendingBoardCanvasTransfer(requestId, transfer)) {
@@ -129,7 +129,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
   };
 }
 
-/** The item's own name, since keys are often nothing but an id. */
+/** Uses the name of the item, because keys often contain only an id. */
 function offeredName(name: string, key: string): string {
   const plain = plainFileName(name);
   return plain ? `${plain}${getExtensionFromKey(key)}` : files.basename(key);

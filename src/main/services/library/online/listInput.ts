@@ -1,4 +1,4 @@
-/** What windows ask of the catalog, in the one form that goes to the server and into cache keys. */
+/** Normalizes the catalog requests of windows to one form, which is sent to the server and used for cache keys. */
 import type { OnlineCacheOptions } from '../../../../shared/channels/onlineLibrary.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import {
@@ -27,7 +27,7 @@ export interface ItemsFilter {
   offset: number;
   search: string | null;
   sortBy: OnlineSort;
-  /** Absent: of all folders. */
+  /** Undefined selects all folders. */
   folderId?: string | null;
   materialFilters?: MaterialFilters;
 }
@@ -35,7 +35,7 @@ export interface ItemsFilter {
 const LARGEST_OFFSET = 1_000_000;
 const INVALID = 'online_library_list_input_invalid';
 
-/** The filter of a request to the server. What the server would refuse is refused here. */
+/** Returns the filter for a request to the server, and throws if the server would refuse it. */
 export function normalizeItemsInput(given: LooseRecord): Readonly<ItemsFilter> {
   const { folderId, materialFilters } = given;
   return Object.freeze({
@@ -82,13 +82,13 @@ function facetsOf(value: unknown): MaterialFilters {
   return Object.freeze(Object.fromEntries(known.map((facet) => [facet, filters[facet]])));
 }
 
-/** As a form converts it: null counts as 0. */
+/** Converts the value like the server: null counts as 0. */
 function bounded(value: unknown, { least, most, usual }: { least: number; most: number; usual: number }): number {
   const number = value === undefined ? Number.NaN : Number(value);
   return Number.isFinite(number) ? clampNumber(Math.floor(number), least, most) : usual;
 }
 
-/** The request of a window, still loose: fields that only the server client checks pass through. */
+/** A partly validated request. The server client checks the remaining fields. */
 export type ListRequest = Omit<ListOnlineItems, 'folderIds' | 'favoriteIds'> & {
   folderIds: string[] | null;
   favoriteIds: string[] | null;

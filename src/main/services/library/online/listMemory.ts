@@ -1,4 +1,4 @@
-/** Whole answers of the server, kept for as long as the catalog stays the same. Only the manifest is asked again. */
+/** Caches the server's answers until the catalog changes. Only the manifest is requested again. */
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { OnlineLibraryManifest } from '../../../../shared/library/online/onlineRecords.ts';
 import { getRemoteManifestFingerprint } from './onlineCache.ts';
@@ -45,7 +45,7 @@ export function createListMemory({
   }
 
   return {
-    /** The key must name the account, or the next one would get answers of the last. */
+    /** The key must include the account. Otherwise the next account would get answers for the previous one. */
     async readThroughListCache<Answer>(key: string, load: () => Promise<Answer>): Promise<RememberedList<Answer>> {
       const fingerprint = await currentListFingerprint().catch((error) => {
         console.warn('[onlineLibrary] manifest check failed; reading the list remotely:', messageOf(error));

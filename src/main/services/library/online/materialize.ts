@@ -1,4 +1,7 @@
-/** Puts the picture of an online item into the asset folder, named by its content, so that a copy is there only once. */
+/**
+ * Saves the image of an online item in the asset folder. The file is named after its content, so that there is only one
+ * copy.
+ */
 import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { MaterializedReference, OnlineItemForBoard } from '../../../../shared/channels/onlineLibrary.ts';
@@ -27,7 +30,7 @@ export interface MaterializedOnlineAsset {
   updatedAt: string | null;
   assetType: OnlineItemForBoard['assetType'];
   sourceUrlKind: MaterializedReference['sourceUrlKind'];
-  /** The server was not reached, so nothing is counted there. */
+  /** True if the server was not reached, so that its counters are not updated. */
   usedCacheFallback: boolean;
   reused: boolean;
 }
@@ -44,7 +47,7 @@ type Detail = Awaited<ReturnType<OnlineReads['detail']>>;
 const MAX_MATERIALIZED_REFERENCE_CACHE_ENTRIES = 200;
 
 export function createMaterializer({ reads, media, fetchMedia, currentUser }: MaterializeParts) {
-  /** The least recently used first. */
+  /** Ordered by last use, the oldest entry first. */
   const references = new Map<string, MaterializedOnlineAsset>();
   const flights = createSingleFlight<MaterializedOnlineAsset>();
 
@@ -97,7 +100,7 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser }: Ma
     } satisfies MaterializedOnlineAsset;
   }
 
-  /** Null unless its file is still there. */
+  /** Returns null if the file no longer exists. */
   async function readMaterializedReferenceCache(key: string | null): Promise<MaterializedOnlineAsset | null> {
     const known = key === null ? undefined : references.get(key);
     if (!known || key === null) return null;

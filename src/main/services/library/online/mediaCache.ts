@@ -1,7 +1,4 @@
-/**
- * Pictures of the catalog that were fetched once, for all accounts of this computer. What was not used for the longest time
- * goes first.
- */
+/** Caches images of the catalog for all accounts on this computer. The least recently used ones are deleted first. */
 import { randomUUID } from 'node:crypto';
 import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
@@ -17,7 +14,7 @@ import { fetchPublicOnlineLibraryMedia, mediaFailure } from './publicMediaFetch.
 export const ONLINE_MEDIA_CACHE_MAX_FILES = 3_000;
 export const ONLINE_MEDIA_CACHE_MAX_BYTES = 2 * 1024 ** 3;
 const ONLINE_MEDIA_CACHE_PRUNE_INTERVAL_MS = 30_000;
-/** A full cache is pruned to this, so that the next file does not start the work again. */
+/** A full cache is reduced to this share of its limit, so that the next file does not require pruning again. */
 const PRUNED_SHARE = 0.85;
 
 const EXT_BY_MIME: Readonly<Record<string, string>> = {
@@ -53,7 +50,7 @@ export function createOnlineMediaCache({
   let index: Promise<Map<string, string>> | null = null;
   let prunedAt = Number.NEGATIVE_INFINITY;
 
-  /** By the hash of what was asked for: the path of its file. */
+  /** Maps the hash of each request to the path of its file. */
   function readIndex(): Promise<Map<string, string>> {
     index ??= files.readDir(getFolder()).then(
       (names) =>
@@ -87,7 +84,7 @@ export function createOnlineMediaCache({
       await files.writeFile(staging, buffer);
       await files.rename(staging, path);
     } catch (error) {
-      await files.removeFile(staging).catch(() => {}); // The first failure is the one to tell.
+      await files.removeFile(staging).catch(() => {}); // Throw the first error, not this one.
       throw error;
     }
     (await readIndex()).set(hash, path);
@@ -99,7 +96,7 @@ export function createOnlineMediaCache({
     const found = await Promise.all(
       (await files.readDir(folder)).map(async (name) => {
         const path = files.join(folder, name);
-        const status = await files.lstat(path).catch(() => null); // Another prune may have removed it.
+        const status = await files.lstat(path).catch(() => null); // Another pruning run may have deleted it.
         return status?.isFile() ? [{ path, name, size: status.size, time: status.mtimeMs }] : [];
       }),
     );
@@ -162,7 +159,7 @@ function markAsUsed(file: string): void {
   try {
     files.updateTimesSync(file, time, time);
   } catch {
-    // Only the order in which files are pruned depends on it.
+    // Ignore the error: the time only determines the order in which files are deleted.
   }
 }
 
@@ -181,13 +178,13 @@ export function onlineMediaCacheDir(): string {
   return files.join(PATHS.LIBRARY_DIR(), 'online-cache', 'media');
 }
 
-/** The same picture for another use, or of another edition, is another file. */
+/** Includes the kind and the version, because the same image is stored separately for each. */
 export function mediaCacheIdentity({ kind, key, updatedAt }: { kind: string; key: string; updatedAt: string | null }) {
   const version = isVersionedOnlineLibraryMediaKey(key) ? '' : (updatedAt ?? '');
   return sha256Of(Buffer.from(`${kind}|${key}|${version}`));
 }
 
-/** With its dot; empty without one. */
+/** Including the dot. Empty if there is no extension. */
 export function getExtensionFromKey(key: string): string {
   const extension = /\.[a-z0-9]+$/.exec((key.split(/[?#]/, 1)[0] ?? '').toLowerCase())?.[0] ?? '';
   return extension.length <= 12 ? extension : '';

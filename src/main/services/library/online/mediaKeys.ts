@@ -1,4 +1,4 @@
-/** The keys under which the pictures and files of the catalog lie on the public media origin. */
+/** The keys of the catalog's images and files on the public media host. */
 
 const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}';
 const SHA256 = '[0-9a-f]{64}';
@@ -9,13 +9,13 @@ const VERSIONED = [
   `ambientcg-v2/(?:${NAME}+/)+${SHA256}/texture-1k-color\\.jpg`,
 ].map((form) => new RegExp(`^online-library/${form}$`, 'i'));
 
-/** Null for a key that could mean another one, or lead out of its folder. */
+/** Returns null if the key is ambiguous or could lead out of its folder. */
 export function validateExactObjectKey(value: unknown): string | null {
   if (typeof value !== 'string' || !value || /[\\%?#\s\u0000-\u001f\u007f]/.test(value)) return null;
   return value.split('/').some((segment) => segment === '' || segment === '.' || segment.includes('..')) ? null : value;
 }
 
-/** The bytes of such a key never change. */
+/** Returns whether the key contains a version, so that its content never changes. */
 export function isVersionedOnlineLibraryMediaKey(value: unknown): boolean {
   const key = validateExactObjectKey(value);
   return key !== null && VERSIONED.some((form) => form.test(key));
@@ -26,7 +26,7 @@ export function isAllowedOnlineMediaKey(value: string): boolean {
   return key.startsWith('online-library/') && !key.includes('..');
 }
 
-/** Records name media by its key, or by its address on the configured origin. Null for an address anywhere else. */
+/** Records refer to media by key or by URL on the configured host. Returns null for a URL on any other host. */
 export function storedUrlToR2Key(stored: unknown, origin = process.env.R2_PUBLIC_URL_BASE): string | null {
   const value = typeof stored === 'string' ? stored.trim() : '';
   const base = (origin ?? '').trim().replace(/\/+$/, '');
@@ -35,6 +35,6 @@ export function storedUrlToR2Key(stored: unknown, origin = process.env.R2_PUBLIC
   try {
     return decodeURIComponent(value.slice(base.length + 1).split(/[?#]/, 1)[0] ?? '') || null;
   } catch {
-    return null; // A percent sign that escapes nothing.
+    return null; // The text contains an invalid percent-encoding.
   }
 }

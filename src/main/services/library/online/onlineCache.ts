@@ -1,4 +1,7 @@
-/** What this computer has seen of the catalog. It answers while the server can't, and is never the authority. */
+/**
+ * Stores the parts of the catalog that this computer has received. They are used while the server is unreachable;
+ * otherwise the server's data takes precedence.
+ */
 
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type {
@@ -30,7 +33,7 @@ export interface ManifestRecord {
   local: { folderCount: number; itemCount: number };
 }
 
-/** `hasCache` is false when nothing was ever seen. */
+/** `hasCache` is false if the cache is empty. */
 export type Cached<Answer> = Answer & {
   hasCache: boolean;
   cache: { source: 'cache'; stale: true; fallback: true; cachedAt: string | null; [detail: string]: unknown };
@@ -45,7 +48,7 @@ const ITEMS = 'online_library_cache_items';
 const FOLDERS = 'online_library_cache_folders';
 
 export function createOnlineLibraryCache(db: LocalDatabase) {
-  /** Parsed once: a page of a list must not parse thousands of rows again. */
+  /** Keeps parsed items, because parsing thousands of rows for every page of a list would be slow. */
   let items: Map<string, CachedItem> | null = null;
 
   function readItems(): Map<string, CachedItem> {
@@ -103,7 +106,10 @@ export function createOnlineLibraryCache(db: LocalDatabase) {
     };
   }
 
-  /** All or nothing. A failure is answered, since the caller has what it wanted from the server. */
+  /**
+   * Writes everything or nothing. Errors are returned instead of thrown, because the caller already has the server's
+   * answer.
+   */
   function write(context: string, work: (cachedAt: string) => void): CacheWrite {
     const cachedAt = new Date().toISOString();
     try {
@@ -113,7 +119,7 @@ export function createOnlineLibraryCache(db: LocalDatabase) {
       console.warn(`[${context}] cache write failed:`, messageOf(error));
       return { ok: false, error: messageOf(error) };
     }
-    // Losing it in a crash costs another request, so nobody waits for the disk.
+    // Save in the background: if a crash loses this data, it is simply requested again.
     db.save().catch((error) => console.warn(`[${context}] cache save failed:`, messageOf(error)));
     return { ok: true, cachedAt };
   }
@@ -124,7 +130,7 @@ export function createOnlineLibraryCache(db: LocalDatabase) {
   }
 
   function writeItem(item: CachedItem, cachedAt: string): void {
-    // A list knows less than a detail, and must not take away what the detail has told.
+    // A list item contains fewer fields than a detail. Keep those that a detail has already stored.
     const given = Object.fromEntries(Object.entries(item).filter(([, value]) => value !== undefined));
     const merged = { ...readItems().get(item.id), ...given } as CachedItem;
     readItems().set(item.id, merged);
@@ -233,7 +239,7 @@ export function createOnlineLibraryCache(db: LocalDatabase) {
   };
 }
 
-/** Whether the catalog has changed since it was looked at last. */
+/** Returns whether the catalog has changed since the last check. */
 export function remoteManifestChanged({ remote }: ManifestRecord, fresh: OnlineLibraryManifest | null): boolean {
   return !remote || !fresh || getRemoteManifestFingerprint(remote) !== getRemoteManifestFingerprint(fresh);
 }

@@ -1,4 +1,7 @@
-/** The one way to the online library's routes: every request is checked before it leaves, every answer before it is used. */
+/**
+ * The client for the routes of the online library. It validates every request before sending it, and every answer
+ * before returning it.
+ */
 import { z } from 'zod';
 import type { FavoritesImport, OnlineFavorite } from '../../../../shared/channels/onlineLibrary.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -195,7 +198,7 @@ function listIn(answer: LooseRecord, name: string, fields: readonly string[], co
   return rows;
 }
 
-/** A write without a readable answer may have been carried out all the same. */
+/** If a write gets no readable answer, the server may have carried it out. */
 function favoritesFailure(error: unknown, isWrite: boolean): string {
   const code = codeOf(error) ?? messageOf(error);
   const { status } = recordOf(error);

@@ -1,4 +1,4 @@
-/** The channels of the online material library. What reads the catalog is loaded when a window first asks for it. */
+/** The channels of the online material library. The modules that read the catalog are loaded with the first request. */
 import type { AppWindow, ChannelEvent, Desktop } from '../../../../desktop/contract.ts';
 import type { OnlineCopyIntent, OnlineLibraryCalls } from '../../../../shared/channels/onlineLibrary.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -19,7 +19,7 @@ export interface OnlineLibraryServiceParts {
 type FavoritesChannel = Extract<keyof OnlineLibraryCalls, `online-library:favorites-${string}`>;
 
 interface FavoritesOperation {
-  /** Beside the account of the window. */
+  /** The allowed fields, in addition to the window's account. */
   fields: readonly string[];
   run: (client: OnlineLibraryServerClient, input: Record<string, unknown>) => Promise<object>;
 }
@@ -94,13 +94,13 @@ export function createOnlineLibraryService({ desktop, getMainWindow, relay }: On
       return { success: true, accountScope, ...result };
     } catch (error) {
       const code = isCurrent() || !currentUser() ? (codeOf(error) ?? messageOf(error)) : 'auth_account_changed';
-      // It may have been carried out all the same, so every window reads its favorites again.
+      // The server may have carried out the change, so every window reads its favorites again.
       if (isWrite && code === 'favorites_result_unknown') tellFavoritesChanged(accountScope, 'recheck');
       return { success: false, error: code, accountScope };
     }
   }
 
-  /** Asks the main window to put the item on the board that it shows, and waits for its result. */
+  /** Asks the main window to place the item on the open board, and waits for the result. */
   async function requestCopyToBoard(
     request: OnlineLibraryCalls['online-library:request-copy-to-board']['argument'],
     { sender }: Pick<ChannelEvent, 'sender'>,
@@ -125,7 +125,7 @@ export function createOnlineLibraryService({ desktop, getMainWindow, relay }: On
     try {
       sendEvent(main.page, 'online-library:add-to-canvas', intent);
     } catch {
-      relay.cancelPendingBoardCanvasTransfer(requestId); // Its result says what went wrong.
+      relay.cancelPendingBoardCanvasTransfer(requestId); // The result explains what went wrong.
     }
     const { success, assetId, error } = await settled.promise;
     if (success && request.openMaterialTool === true && !main.destroyed) {
@@ -168,7 +168,7 @@ export function createOnlineLibraryService({ desktop, getMainWindow, relay }: On
   };
 }
 
-/** A renewed token is no change. */
+/** Notifies windows of account changes, but not of refreshed tokens. */
 function tellAccountChanges(): void {
   let known = authSessionProvider.captureAccountScope();
   authSessionProvider.subscribeSessionChanges(() => {
@@ -179,7 +179,7 @@ function tellAccountChanges(): void {
   });
 }
 
-/** A window that can't be told reads its favorites again when it opens. */
+/** Notifies all windows. If that fails, they read the favorites again when they are next opened. */
 function tellFavoritesChanged(accountScope: AccountScope, reason: 'changed' | 'recheck' | 'account'): void {
   try {
     tellEveryWindow('online-library:favorites-changed', { accountScope, reason });

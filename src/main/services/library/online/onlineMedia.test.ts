@@ -29,7 +29,7 @@ function setUp(limits = { files: 100, bytes: 1_000_000 }) {
   return { fetchMedia, cache: createOnlineMediaCache({ getFolder: () => folder, fetchMedia, limits }) };
 }
 
-test('fetches a picture once for everybody, and again for another edition', async () => {
+test('downloads an image once for all accounts, and again for a new version', async () => {
   const { cache, fetchMedia } = setUp();
   const [one, other] = await Promise.all([
     cache.cacheMedia({ url: KEY }),
@@ -43,14 +43,14 @@ test('fetches a picture once for everybody, and again for another edition', asyn
   expect((await cache.cacheMedia({ url: KEY })).source).toBe('remote');
 });
 
-test('a failed fetch leaves nothing behind', async () => {
+test('leaves no files behind after a failed download', async () => {
   const { cache } = setUp();
   await expect(cache.cacheMedia({ url: 'online-library/gone.webp' })).rejects.toThrow('r2_download_failed: http_404');
   expect(fs.readdirSync(folder)).toEqual([]);
 });
 
 test.for([`https://elsewhere.example/${KEY}`, 'users/1/assets/a.png', 'online-library/../users/a.png', '/etc/passwd'])(
-  'does not fetch %s',
+  'does not download %s',
   async (url) => {
     const { cache, fetchMedia } = setUp();
     await expect(cache.cacheMedia({ url })).rejects.toThrow('unsupported_media_cache_url');
@@ -58,7 +58,7 @@ test.for([`https://elsewhere.example/${KEY}`, 'users/1/assets/a.png', 'online-li
   },
 );
 
-test('removes what was not used for the longest time when it is full', async () => {
+test('deletes the least recently used images when it is full', async () => {
   for (let old = 0; old < 10; old += 1) {
     const file = path.join(folder, `${String(old).padStart(64, '0')}.webp`);
     fs.writeFileSync(file, 'old');
@@ -71,7 +71,7 @@ test('removes what was not used for the longest time when it is full', async () 
   expect(left).not.toContain(`${'0'.repeat(64)}.webp`);
 });
 
-test('the address of a key that never changes carries no version', () => {
+test('adds no version to the address of an immutable key', () => {
   const updatedAt = '2026-01-05 10:00';
   expect(buildPublicOnlineLibraryMediaUrl(KEY, { updatedAt })).toBe(`${ORIGIN}/${KEY}?v=2026-01-05%2010%3A00`);
   expect(buildPublicOnlineLibraryMediaUrl(VERSIONED, { updatedAt })).toBe(`${ORIGIN}/${VERSIONED}`);

@@ -24,7 +24,7 @@ let account = { userId: idOf(1), generation: 1 };
 let time = 0;
 let items: object[] = [];
 let edition = 1;
-/** By the last part of the path. */
+/** Changes answers by route, which is the last part of the path. */
 let change: Record<string, (answer: object) => unknown> = {};
 let folder: string;
 let db: ReturnType<typeof connect>;
@@ -118,7 +118,7 @@ test('refuses filters that the server would misunderstand, before anything is se
   expect(requestJson.mock.calls[0]?.[1].body).toMatchObject({ folderId: null, limit: 1 });
 });
 
-test('a write of favorites without a readable answer counts as neither done nor refused', async () => {
+test('reports a write of favorites without a readable answer as uncertain', async () => {
   const set = () => client.setFavorite({ itemId: idOf(1), value: true });
   const fail = (code: string, status: unknown) => {
     change.favorites = () => Promise.reject(codedError(code, { status }));
@@ -137,7 +137,7 @@ test('a write of favorites without a readable answer counts as neither done nor 
 });
 
 describe('a list', () => {
-  test('is remembered for as long as the catalog stays the same, for one account alone', async () => {
+  test('is cached until the catalog changes, separately for each account', async () => {
     const reads = open();
     await reads.listItemsForUser({});
     expect(await reads.listItemsForUser({})).toMatchObject({ stale: false, cache: { source: 'manifest-list-cache' } });
@@ -150,7 +150,7 @@ describe('a list', () => {
     expect(asked('items')).toBe(3);
   });
 
-  test('shows without a connection what was seen, but never as the result of a search', async () => {
+  test('shows cached items without a connection, but never as a search result', async () => {
     await open().listItemsForUser({ limit: 2 });
     offline();
     const seen = await open().listItemsForUser({ sortBy: 'name' });
@@ -159,7 +159,7 @@ describe('a list', () => {
     expect(await open().listItemsForUser({ search: 'oak', cacheMode: 'cache-only' })).toMatchObject({ total: 0 });
   });
 
-  test('asks the server for nothing when no folder or favorite is wanted', async () => {
+  test('sends no request if no folder or favorite is selected', async () => {
     expect(await open().listItemsForUser({ folderIds: [] })).toMatchObject({ total: 0 });
     expect(await open().listItemsForUser({ favoritesOnly: true })).toMatchObject({ total: 0 });
     expect(asked('items')).toBe(0);
@@ -167,7 +167,7 @@ describe('a list', () => {
 });
 
 describe('a detail', () => {
-  test('keeps what it has told when the item is seen in a list again', async () => {
+  test('keeps its fields when the item is later received in a list', async () => {
     const reads = open();
     await reads.detail({ id: idOf(1) });
     await reads.listItemsForUser({});
@@ -176,7 +176,7 @@ describe('a detail', () => {
     await expect(reads.detail({ id: idOf(2) })).rejects.toThrow('fetch failed');
   });
 
-  test('of an item that left the catalog removes it here; an unreachable server does not', async () => {
+  test('of an item that was removed from the catalog is deleted here, but not if the server is unreachable', async () => {
     const reads = open();
     await reads.listItemsForUser({});
     items = items.slice(1);
@@ -184,7 +184,7 @@ describe('a detail', () => {
     expect((await reads.listItemsForUser({ cacheMode: 'cache-only' })).total).toBe(2);
   });
 
-  test('answers at once from this computer and refreshes itself in the background', async () => {
+  test('is returned from the cache at once and refreshed in the background', async () => {
     const reads = open();
     await reads.detail({ id: idOf(1) });
     const again = await reads.detail({ id: idOf(1), staleWhileRevalidate: true });

@@ -1,6 +1,6 @@
 /**
- * Reads the catalog for windows. The server is the authority; what this computer has seen answers at once, if a window asks
- * for that, and whenever the server can't.
+ * Reads the catalog for windows. The server's data takes precedence. Cached data is returned first if a window asks for
+ * it, and whenever the server can't be reached.
  */
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type {
@@ -40,17 +40,17 @@ export interface OnlineReadsParts {
   now?: () => number;
 }
 
-/** One way of reading: from the server, and from this computer. */
+/** Describes one kind of read: how to get the answer from the server and from the cache. */
 interface Read<Result> {
   scope: OnlineReadScope;
-  /** Goes along when windows are told about the background read. */
+  /** Added to the event that reports the background read. */
   about?: { itemId: string };
   payload: object;
   cached: () => Cached<Result>;
-  /** Whether the cached answer is good enough to be shown while the server is asked. */
+  /** Returns whether the cached answer may be shown while the server is asked. */
   isComplete?: (cached: Cached<Result>) => boolean;
   remote: () => Promise<Result & OnlineReadSource>;
-  /** Asks the server in the background; what it returns goes to all windows. */
+  /** Reads from the server in the background. The result is sent to all windows. */
   refresh: () => Promise<Record<string, unknown>>;
 }
 
@@ -69,7 +69,7 @@ export function createOnlineReads(parts: OnlineReadsParts) {
   >();
   let browseCacheManifestFingerprint: string | null = null;
 
-  /** Several windows that ask for the same share one request, and each gets its own copy. */
+  /** Windows that send the same request at the same time share one answer, and each gets its own copy. */
   async function shared<Result>(key: string, load: () => Promise<Result>): Promise<Result> {
     return structuredClone(await flights.run(key, load)) as Result;
   }
@@ -159,7 +159,7 @@ export function createOnlineReads(parts: OnlineReadsParts) {
       return await client.fetchDetail({ id });
     } catch (error) {
       if (recordOf(error).status !== 404) throw error;
-      // Only the server's own word removes an item: an unreachable server says nothing about it.
+      // Delete the item only if the server says that it does not exist, not if the server is unreachable.
       cache.removeItems([id], `${context}.not_found`);
       throw codedError('not_found', { message: 'item_not_found', cause: error });
     }
@@ -236,7 +236,7 @@ export function createOnlineReads(parts: OnlineReadsParts) {
       const key = buildListItemsInFlightKey(request);
       const load = () => shared(`items ${key}`, () => fetchListItemsRemote(request));
       const readThroughListCache = () => lists.readThroughListCache(`items|${accountKey()}|${key}`, load);
-      // A part of the catalog can't say what a search finds in the whole of it, so it is not asked.
+      // The cache contains only a part of the catalog, so it can't answer a search.
       if (Object.hasOwn(request, 'materialFilters') || textOf(request.search)) {
         if (wantedCacheMode(payload) === 'cache-only') {
           const { limit, offset } = request;
@@ -325,7 +325,7 @@ function withRemoteCacheMeta<Result extends object>(result: Result, write?: Cach
   return { ...result, source: 'remote', stale: false, cache };
 }
 
-/** Remembered answers are as good as the server's: the catalog has not changed since. */
+/** Marks the cached answer as current, because the catalog has not changed since. */
 function withMemoryMeta<Result extends object>(
   result: Result,
   details: { source: string; [detail: string]: unknown } = { source: 'manifest-list-cache' },

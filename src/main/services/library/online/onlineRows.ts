@@ -1,4 +1,4 @@
-/** The rows of the catalog as the server sends them. One bad row refuses the whole answer. */
+/** Validates the catalog rows from the server. One invalid row rejects the whole answer. */
 import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import {
@@ -146,7 +146,7 @@ function commonFields(item: LooseRecord) {
   };
 }
 
-/** Keeps only what is known and short enough. Null when nothing is left. */
+/** Keeps only known fields of valid length. Returns null if none is left. */
 export function normalizeDesignReference(value: unknown): DesignReference | null {
   const { recipe, surface_crops: crops } = recordOf(value);
   const faces = textsOf(recordOf(recipe).faces, RECIPE_FACES, 120);
@@ -197,7 +197,7 @@ export function hasExactly(record: LooseRecord, fields: readonly string[]): bool
   return Object.keys(record).length === fields.length && fields.every((field) => Object.hasOwn(record, field));
 }
 
-/** Servers write some numbers as texts. */
+/** Servers send some numbers as text. */
 export function safeInteger(value: unknown): number {
   const number = Number(value);
   if (!Number.isSafeInteger(number)) throw codedError('online_library_response_invalid');

@@ -1,4 +1,4 @@
-/** Reads the catalog's media from the public origin: over HTTPS, without any credential. */
+/** Downloads the catalog's media from the public host, over HTTPS and without credentials. */
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { httpFetch } from '../../../utils/http.ts';
@@ -8,14 +8,14 @@ export type PublicMedia =
   { ok: true; buffer: Uint8Array; contentType: string | null; size: number } | { ok: false; error: string };
 
 interface MediaVersion {
-  /** Of the item: another one makes another address, which no cache on the way can answer with old bytes. */
+  /** The version of the item. It is added to the URL, so that no proxy cache returns outdated bytes. */
   updatedAt?: string | null | undefined;
 }
 
 const PUBLIC_ONLINE_LIBRARY_MEDIA_FETCH_TIMEOUT_MS = 60_000;
 const MAX_PUBLIC_ONLINE_LIBRARY_MEDIA_REDIRECTS = 2;
 const HEADERS = { 'user-agent': 'Tarvexbrd/1.0 online-library-media' };
-/** Used while no origin is configured. */
+/** Used if no host is configured. */
 const DEFAULT_ORIGIN = 'https://media.tarvexbrd.app';
 
 export async function fetchPublicOnlineLibraryMedia(
@@ -39,7 +39,7 @@ export async function fetchPublicOnlineLibraryMedia(
   }
 }
 
-/** The message says why, and the code is the same for every reason. */
+/** Creates an error whose message contains the reason. The code is the same for all reasons. */
 export function mediaFailure(reason: string): Error {
   return codedError('r2_download_failed', { message: `r2_download_failed: ${reason || 'unknown'}` });
 }
