@@ -1,4 +1,4 @@
-/** Hands the background removal its model. It is downloaded at the first use. */
+/** Provides the model for background removal to windows. It is downloaded when it is first used. */
 import type { Desktop } from '../../../desktop/contract.ts';
 import type { LoadedModel } from '../../../shared/channels/bgRemover.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
@@ -21,7 +21,7 @@ export function createBgRemoverModelService(
   { publishFile }: Pick<Desktop['schemes'], 'publishFile'>,
   cache: ModelAssetCache = modelCaches.background,
 ) {
-  /** Later loads of this run need no network. */
+  /** Later loads in this run need no network. */
   let prepared: PreparedModel | null = null;
 
   async function withModel<Answer>(load: (model: PreparedModel) => Promise<Answer>): Promise<Answer | VisionFailure> {

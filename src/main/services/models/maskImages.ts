@@ -1,4 +1,4 @@
-/** Reads the mask of a surface: from the cache of this computer, or from the hosts that store segmentation results. */
+/** Reads the mask of a surface: from the local cache, or from the hosts that store segmentation results. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { MaskImageBytes } from '../../../shared/vision/modelFiles.ts';
@@ -6,7 +6,7 @@ import { objectStoreDomain } from '../../storage/objectStoreDomain.ts';
 import { fetchExternalImageBuffer } from '../file/assets/web/externalImageFetchCopyService.ts';
 import { readMaskFileBytes } from './caches/analysisCache.ts';
 
-/** A setting: the media hosts of the segmentation provider. */
+/** The default for the media hosts of the segmentation provider, which a setting can replace. */
 const DEFAULT_MASK_ALLOWED_HOSTS = ['fal.media', 'v3.fal.media'];
 const MAX_AUTO_SELECT_MASK_BYTES = 8 * 1024 * 1024;
 
@@ -49,7 +49,7 @@ export function assertAllowedMaskUrl(url: string, environment: Environment = pro
 function getMaskAllowedHosts(environment: Environment): string[] {
   const { MATERIAL_VISUALIZER_MASK_ALLOWED_HOSTS = '', R2_ACCOUNT_ID, R2_PUBLIC_URL_BASE = '' } = environment;
   const hosts = [...DEFAULT_MASK_ALLOWED_HOSTS, ...MATERIAL_VISUALIZER_MASK_ALLOWED_HOSTS.split(',')];
-  // Our server keeps the masks of its own segmentation there.
+  // Our server stores the masks of its own segmentation there.
   if (R2_ACCOUNT_ID) hosts.push(`${R2_ACCOUNT_ID}.${objectStoreDomain(environment)}`);
   hosts.push(URL.parse(R2_PUBLIC_URL_BASE)?.hostname ?? '');
   return hosts.map((host) => host.trim().toLowerCase()).filter(Boolean);

@@ -1,4 +1,4 @@
-/** Everything that the material visualizer and region edits keep on this computer: models, selections and analyses. */
+/** Registers the local services of the material visualizer and region edits: models, selections and analyses. */
 import type { Desktop } from '../../../desktop/contract.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { ModelCacheResult } from '../../../shared/vision/modelFiles.ts';
@@ -58,7 +58,7 @@ function registerModels(channels: AppChannels, addressOf: (file: string) => stri
   );
 }
 
-/** Selections and analyses have the same channels; `cacheDomain` tells them apart. */
+/** Selections and analyses share the same channels; `cacheDomain` distinguishes them. */
 function registerCaches(channels: AppChannels): void {
   const isMaskDraft = (payload: unknown) => recordOf(payload).cacheDomain === MASK_DRAFT_CACHE_DOMAIN;
   channels.handle('material-visualizer:analysis-cache-load', (payload) =>

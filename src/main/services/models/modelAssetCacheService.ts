@@ -1,4 +1,7 @@
-/** The model files that windows run, in a folder for every feature and version. All accounts share them. */
+/**
+ * Downloads and stores the model files that run in windows, in one folder for each feature and version. All accounts
+ * share them.
+ */
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { ModelCacheResult, ModelFileBytes, ModelFileStatus } from '../../../shared/vision/modelFiles.ts';
@@ -25,7 +28,7 @@ export interface ModelAssetCacheParts {
 
 export interface ModelAssetCache {
   getStatus(): Promise<ModelCacheResult>;
-  /** Downloads what is missing or damaged; with `force`, everything. */
+  /** Downloads missing and damaged files, or all files with `force`. */
   prepare(options?: { force?: boolean }): Promise<ModelCacheResult>;
   /** Never downloads. */
   readFileBytes(request: { key?: unknown }): Promise<ModelFileBytes>;
@@ -52,7 +55,7 @@ export function createModelAssetCache(
   const { label, requiredFileKeys, fileLabelOf } = config;
   const preparing = createSingleFlight<ModelCacheResult>();
 
-  /** Reads the manifest anew at every call, so that a new version is noticed. */
+  /** Reads the manifest again at every call, so that a new version is noticed. */
   async function resolveModel(): Promise<ResolvedModel> {
     const given = getManifestUrl(config, environment);
     const url = given ? assertAllowedAddress(given, { what: 'manifest' }, config, environment) : null;

@@ -1,4 +1,4 @@
-/** The model files of this computer. Windows are notified of the progress of downloads. */
+/** The caches of model files. Windows are notified of download progress. */
 import type { VisionModel } from '../../../shared/vision/modelFiles.ts';
 import { tellEveryWindow } from '../../supabase/auth/authPlatform.ts';
 import { createModelAssetCache } from './modelAssetCacheService.ts';

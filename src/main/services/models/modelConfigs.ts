@@ -1,4 +1,4 @@
-/** The models that run in the windows, and where they come from. */
+/** The models that run in windows, and their download locations. */
 import type { VisionModel } from '../../../shared/vision/modelFiles.ts';
 import type { ModelAssetCacheConfig } from './modelManifest.ts';
 
@@ -10,7 +10,7 @@ interface ModelSettings {
   version: string;
   maxFileBytes: number;
   fetchTimeoutMs: number;
-  /** Of the environment variables, for example "BG_REMOVER_MODEL" in "BG_REMOVER_MODEL_ALLOWED_HOSTS". */
+  /** The prefix of the environment variables, for example "BG_REMOVER_MODEL" in "BG_REMOVER_MODEL_ALLOWED_HOSTS". */
   prefix: string;
   manifestEnvVars: readonly string[];
 }

@@ -1,6 +1,6 @@
 /**
- * Downloads one model file. It gets its final name only after its size and checksum were verified. An interrupted
- * download continues where it ended.
+ * Downloads one model file. It gets its final name only after its size and checksum are verified. An interrupted
+ * download continues where it stopped.
  */
 import { createHash, type Hash } from 'node:crypto';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -14,9 +14,9 @@ export interface ModelDownload {
   sha256: string;
   bytes: number;
   maxFileBytes: number;
-  /** Until the response begins, and between two parts of it. */
+  /** The maximum time until the response begins, and between two parts of it. */
   timeoutMs: number;
-  /** Of the messages: the model and the file. */
+  /** The name of the model and the file for error messages. */
   label: string;
   fileLabel: string;
   onProgress: (loaded: number, total: number) => void;
@@ -30,7 +30,7 @@ export async function downloadModelFile(download: ModelDownload): Promise<void> 
   try {
     await receive(download, staging, isResumable ? start : 0);
   } catch (error) {
-    // The beginning may be of another file, for example of an earlier version.
+    // The first part may belong to another file, for example from an earlier version, so start again.
     if (!isResumable || !isWrongContent(error)) throw error;
     await receive(download, staging, 0);
   }
@@ -51,7 +51,7 @@ async function receive(download: ModelDownload, staging: string, start: number):
     const response = await fetch(url, { redirect: 'error', signal: stop.signal, headers });
     if (!response.ok || !response.body) {
       await response.body?.cancel();
-      // The server may have another file now.
+      // The server may have a different file now.
       if (start && response.status === 416) throw wrongContent(`${fileLabel} sha256 mismatch`);
       throw new Error(`${label} model download failed: ${response.status}`);
     }
@@ -86,7 +86,10 @@ async function receive(download: ModelDownload, staging: string, start: number):
   }
 }
 
-/** Wrong bytes are deleted. After all other failures, the next attempt continues with what has arrived. */
+/**
+ * Thrown if the content is wrong, so that it is deleted. After any other error, the next attempt continues with the
+ * downloaded part.
+ */
 class WrongContent extends Error {}
 
 function wrongContent(message: string): Error {

@@ -1,26 +1,26 @@
-/** Reads the description of a model: the addresses, sizes and checksums of its files. */
+/** Reads the manifest of a model: the URLs, sizes and checksums of its files. */
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import { finiteNumber } from '../../../shared/records/numbers.ts';
 
 export interface ModelAssetCacheConfig {
-  /** Of the messages. */
+  /** The name of the model for error messages. */
   label: string;
-  /** Folders below the model folder. */
+  /** The path of the folder below the model folder. */
   featureId: string;
   defaultVersion: string;
-  /** Relative to the public address of the model host. */
+  /** Relative to the public URL of the model host. */
   manifestPath: string;
   /** In the order in which the files are checked and downloaded. */
   requiredFileKeys: readonly [string, ...string[]];
   maxFileBytes: number;
   defaultFileNames?: Readonly<Record<string, string>>;
-  /** Environment variables; the first one with a value is used. */
+  /** Names of environment variables. The first one with a value is used. */
   publicBaseEnvVars: readonly string[];
   manifestEnvVars: readonly string[];
   allowedHostsEnvVar: string;
   modelFetchTimeoutMs: number;
   missingManifestCode?: string;
-  /** A model of one file may be described by the manifest itself. */
+  /** If this is true, the manifest itself may describe the only file. */
   isSingleFile: boolean;
   fileLabelOf: (key: string) => string;
   readLabelOf: (key: string) => string;
@@ -40,7 +40,7 @@ export interface NormalizedManifest {
   files: readonly ModelFileSpec[];
 }
 
-/** A setting: where models are if no environment variable says otherwise. */
+/** The default location of models, if no environment variable is set. */
 const DEFAULT_PUBLIC_MODEL_BASE_URL = 'https://models.tarvexbrd.app/';
 const VERSION = /^[A-Za-z0-9][A-Za-z0-9._-]{0,96}$/;
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
@@ -81,7 +81,7 @@ function readSpec(key: string, entry: LooseRecord, { label, defaultFileNames }: 
   };
 }
 
-/** Throws unless the manifest says everything that is needed to verify the files. */
+/** Throws unless the manifest contains everything that is needed to verify the files. */
 export function assertDownloadable(files: readonly ModelFileSpec[], config: ModelAssetCacheConfig): void {
   const { label, maxFileBytes, fileLabelOf } = config;
   for (const { key, url, sha256, bytes } of files) {
@@ -94,13 +94,13 @@ export function assertDownloadable(files: readonly ModelFileSpec[], config: Mode
   }
 }
 
-/** Returns null if no address can be formed. */
+/** Returns null if the settings give no valid URL. */
 export function getManifestUrl(config: ModelAssetCacheConfig, environment: Environment): string | null {
   const given = firstValue(config.manifestEnvVars, environment);
   return given ?? URL.parse(config.manifestPath, publicBaseOf(config, environment))?.href ?? null;
 }
 
-/** Models run in the program's own windows, so they may only come from the hosts that the settings name. */
+/** Throws unless the host is in the settings, because models run in the program's own windows. */
 export function assertAllowedAddress(
   address: string,
   { what, base }: { what: string; base?: URL },

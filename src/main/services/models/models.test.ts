@@ -16,7 +16,7 @@ const sha256 = createHash('sha256').update(MODEL).digest('hex');
 
 let folder: string;
 let server: Server;
-/** What the model host answers to the next requests for the file; afterwards, it sends the whole file. */
+/** The answers of the model host to the next requests for the file. After that, it sends the whole file. */
 let answers: ((range: string | undefined) => { body: Buffer; isCut?: boolean; status?: number })[];
 let requests: string[];
 let manifest: object;
@@ -33,7 +33,7 @@ beforeEach(async () => {
     const { body, isCut, status } = answers.shift()?.(range) ?? { body: MODEL.subarray(start) };
     response.writeHead(status ?? (start ? 206 : 200), { 'content-length': isCut ? body.length + 1 : body.length });
     response.write(body);
-    // A connection that ends at once takes along what the client has not read yet.
+    // If the connection closed immediately, data that the client has not read yet would be lost.
     if (isCut) void vi.waitFor(hasBeginning).finally(() => response.destroy());
     else response.end();
   });

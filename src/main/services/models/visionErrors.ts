@@ -1,7 +1,7 @@
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { VisionFailure } from '../../../shared/vision/modelFiles.ts';
 
-/** Pages get failures as answers, with the failure's own code or the one of the service. */
+/** Returns errors to pages as answers, with the error's own code or the default code of the service. */
 export async function withVisionErrors<Answer>(
   code: string,
   task: () => Answer | Promise<Answer>,

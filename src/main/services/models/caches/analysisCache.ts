@@ -1,4 +1,7 @@
-/** The surfaces that the scene analysis found in a picture, with their masks. All accounts of this computer share them. */
+/**
+ * Caches the surfaces that the scene analysis found in an image, with their masks. All accounts on this computer share
+ * them.
+ */
 import { fileURLToPath } from 'node:url';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -71,7 +74,7 @@ async function findAnalysis(entry: CacheEntry): Promise<AnalysisHit | string> {
   const readLegacy: ReadMask = (name) => readLegacyFile({ root, entryDir, name }, { maxBytes: MAX_MASK_BYTES });
   const legacy = await readLegacy(ANALYSIS_FILE_NAME);
   if (legacy) return materialize(parseJson(legacy), assetKey, entryDir, readLegacy);
-  // Tells why the last result can't be used, for example that masks were missing when it was saved.
+  // Find out why the last result can't be used, for example because masks were missing when it was saved.
   const unusable = await store.loadLatestGeneration({ entryDir }, { ...LIMITS, allowedRootDir: root });
   if (unusable) return readGeneration(unusable, assetKey);
   return (await files.exists(files.join(entryDir, GENERATIONS_DIR_NAME))) ? 'damaged_generation' : 'missing';
@@ -232,7 +235,7 @@ export async function clearAnalysis(payload: LooseRecord, options: CacheFolderOp
   return { ok: true, assetKey, cleared };
 }
 
-/** Reads a mask by the file address that a load returned. Anything outside of this cache is refused. */
+/** Reads a mask by the file URL that a load has returned. Paths outside this cache are refused. */
 export async function readMaskFileBytes(payload: LooseRecord, options: CacheFolderOptions = {}) {
   const address = URL.parse(textOf(payload.url ?? payload.fileUrl ?? payload.maskUrl));
   if (!address) throw failure('file_url_invalid', 'cache mask file URL is invalid.');

@@ -1,4 +1,4 @@
-/** The stored form of a scene analysis ("analysis.json"): its surfaces, and the names of their mask files. */
+/** The format of a stored scene analysis ("analysis.json"): its surfaces and the names of their mask files. */
 import { isRecord, type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { clampNumber, numberOf } from '../../../../shared/records/numbers.ts';
 import type { AnalysisElement } from '../../../../shared/vision/caches.ts';
@@ -31,7 +31,7 @@ export type IncompleteReason = 'invalid_elements' | 'missing_mask_bytes';
 const SCALE = 1000;
 const MASK_FILE_NAME = /^mask-[A-Za-z0-9._-]+\.png$/;
 
-/** Returns null for an element without a box, a pin or a prompt: nothing could be selected with it. */
+/** Returns null for an element without a box, a pin or a prompt, because it could not be selected. */
 export function sanitizeAnalysisElement(value: unknown, index: number, maskFile: string | null): StoredElement | null {
   const element = recordOf(value);
   const box = readBox(element.box_2d);
@@ -64,7 +64,7 @@ export function maskFileNameOf(id: string, index: number): string {
   return `mask-${segment}-${sha256Text(`${index}:${id}`).slice(0, 8)}.png`;
 }
 
-/** Returns null for a name that is not one of a mask file. */
+/** Returns null if the name is not that of a mask file. */
 export function sanitizeMaskFileName(value: unknown): string | null {
   const name = textOf(value).split(/[\\/]/).at(-1) ?? '';
   return MASK_FILE_NAME.test(name) ? name : null;
@@ -82,7 +82,7 @@ export function readAnalysisDocument(document: unknown, assetKey: string): reado
   return isStateRight ? elements : 'invalid_empty_state';
 }
 
-/** ymin, xmin, ymax, xmax */
+/** The order is ymin, xmin, ymax, xmax. */
 function readBox(value: unknown): AnalysisElement['box_2d'] | null {
   const [top, left, bottom, right] = listOf(value).slice(0, 4).map(roundedOf);
   if (top === undefined || left === undefined || bottom === undefined || right === undefined) return null;

@@ -1,5 +1,5 @@
 /**
- * Keeps the picture caches within their disk limits. It runs a moment after a cache was used, and removes whole entries,
+ * Keeps the image caches within their disk limits. It runs shortly after a cache was used, and removes whole entries,
  * the least recently used first. An entry that was used within the last ten minutes is never removed.
  */
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -27,7 +27,7 @@ export interface BudgetOptions {
   globalLimitBytes?: number;
   typeLimits?: Partial<Record<CacheType, number>>;
   bounds?: ScanBounds;
-  /** Number of entries that can be in use at once. */
+  /** The maximum number of entries that can be in use at once. */
   maxProtectedEntries?: number;
   onEnforcementResult?: (result: BudgetEnforcementResult) => void;
 }
@@ -40,7 +40,7 @@ export type BudgetEnforcementResult =
       aborted: false;
       deleted: readonly Pick<ScannedEntry, 'cacheType' | 'entryDir' | 'sizeBytes'>[];
       deletionErrors: readonly { code: string; entryDir: string; error: string }[];
-      /** The caches are still too large, for example because all entries are in use. */
+      /** True if the caches are still too large, for example because all entries are in use. */
       needsRetry: boolean;
       remainingBytes: number;
       remainingByType: Readonly<Record<CacheType, number>>;
@@ -49,7 +49,10 @@ export type BudgetEnforcementResult =
     };
 
 const GLOBAL_LIMIT_BYTES = 1024 * 1024 * 1024;
-/** Removal starts above the limit and goes on down to this share of it, so that not every save removes something. */
+/**
+ * When the limit is exceeded, entries are removed until this share of it is reached, so that not every save removes
+ * something.
+ */
 const TARGET_RATIO = 0.9;
 const RECENT_ENTRY_TTL_MS = 10 * 60_000;
 const TOUCH_INTERVAL_MS = 60 * 60_000;
@@ -72,9 +75,9 @@ export function createCacheBudget({
   maxProtectedEntries = MAX_PROTECTED_ENTRIES,
   onEnforcementResult,
 }: BudgetOptions = {}) {
-  /** Entries in use, with the time until which they are protected. */
+  /** Entries in use, with the time at which their protection ends. */
   const leases = new Map<string, number>();
-  /** While there are too many leases to remember, no entry at all is removed. */
+  /** If there are more leases than can be stored, no entry is removed until this time. */
   let allProtectedUntil = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isRunning = false;
@@ -101,7 +104,7 @@ export function createCacheBudget({
     return files.sep === '\\' ? resolved.toLowerCase() : resolved;
   }
 
-  /** The last check runs in the entry's queue, so no load or save can begin between the check and the removal. */
+  /** The last check runs in the entry's queue, so that no load or save can start between the check and the removal. */
   async function remove(entry: ScannedEntry, startedAt: number): Promise<boolean> {
     if (isProtected(entry, startedAt)) return false;
     const { cleared, skipped } = await store.clearEntry(
@@ -157,7 +160,7 @@ export function createCacheBudget({
       const candidates = oldestFirst.filter(({ cacheType }) => cacheType === type);
       await shrink(candidates, limitOf(type), () => sizes[type]);
     }
-    // Selections are the user's own work: the results that can be computed again go first.
+    // Selections are the user's own work, so results that can be computed again are removed first.
     const isDraft = ({ cacheType }: ScannedEntry) => cacheType === 'mask-draft';
     const remaining = oldestFirst.filter((entry) => !deleted.has(entry));
     const draftsLast = [...remaining.filter((entry) => !isDraft(entry)), ...remaining.filter(isDraft)];
@@ -209,12 +212,12 @@ export function createCacheBudget({
 
   return Object.freeze({
     /**
-     * Call this before an entry is loaded or saved, and with `touch` when it was. The entry is protected at once, before
-     * the work on it is queued.
+     * Call this before an entry is loaded or saved, and with `touch` after it was used. The entry is protected
+     * immediately, before the operation on it is queued.
      */
     observeEntry({ cacheType, entryDir, touch: isUsed }: { cacheType: CacheType; entryDir: string; touch: boolean }) {
       protect(entryDir);
-      // Without the new time the entry only counts as older than it is.
+      // If this fails, the entry only counts as older than it is.
       if (isUsed) touch(cacheType, entryDir).catch(() => {});
       schedule();
     },

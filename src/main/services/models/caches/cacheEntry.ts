@@ -1,4 +1,4 @@
-/** Where the entry of a picture is stored, and the report of its use to the disk limits. */
+/** Returns the folder of an image's cache entry, with a function that reports its use to the disk limits. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
@@ -8,15 +8,15 @@ import { safeSegment, sha256Text } from './storedFields.ts';
 
 const MAX_ASSET_KEY_LENGTH = 512;
 
-/** For a folder of its own, in tests. The disk limits are not applied to it. */
+/** Uses a separate folder in tests, to which the disk limits are not applied. */
 export interface CacheFolderOptions {
   cacheRootDir?: string;
 }
 
 export interface CacheArea {
-  /** Of the error codes. */
+  /** The prefix of the error codes. */
   code: string;
-  /** Of the messages. */
+  /** The name that error messages contain. */
   name: string;
 }
 
@@ -24,11 +24,11 @@ export interface CacheEntry {
   assetKey: string;
   root: string;
   entryDir: string;
-  /** Protects the entry from being removed. Call it before the work on the entry, and with `touch` after a use. */
+  /** Protects the entry from removal. Call this before an operation on the entry, and with `touch` after using it. */
   observe(touch: boolean): void;
 }
 
-/** `folders` lie between the folder of the cache type and the entry. */
+/** `folders` are between the folder of the cache type and the entry. */
 export function openEntry(
   cacheType: CacheType,
   payload: LooseRecord,
@@ -51,7 +51,7 @@ export function typeRootOf(cacheType: CacheType): string {
   return files.join(getMaterialVisualizerCacheRoot(), TYPE_CONFIGS[cacheType].rootName);
 }
 
-/** The key names a picture. The page chooses it, and it is compared exactly. */
+/** Validates the key of an image. The page chooses it, and it is compared exactly. */
 function normalizeAssetKey(value: unknown, { code, name }: CacheArea): string {
   const key = String(value || '').trim();
   const refuse = (reason: string, text: string) =>
@@ -63,7 +63,7 @@ function normalizeAssetKey(value: unknown, { code, name }: CacheArea): string {
   return key;
 }
 
-/** A readable beginning, and a hash that tells apart keys with the same one. */
+/** Combines the readable start of the key with a hash that distinguishes keys with the same start. */
 function entryNameOf(assetKey: string): string {
   return `${safeSegment(assetKey, 96) || 'asset'}-${sha256Text(assetKey).slice(0, 16)}`;
 }

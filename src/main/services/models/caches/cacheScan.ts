@@ -1,4 +1,4 @@
-/** Finds and measures the entries of the picture caches. It changes nothing. */
+/** Finds and measures the entries of the image caches. Read-only. */
 import { createHash } from 'node:crypto';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { localFileStorageService } from '../../storage/localFileStorageService.ts';
@@ -14,7 +14,7 @@ export type CacheType = (typeof CACHE_TYPES)[keyof typeof CACHE_TYPES];
 const MIB = 1024 * 1024;
 const ENTRY_NAME = /^[A-Za-z0-9_-]{1,96}-[a-f0-9]{16}$/;
 
-/** `levels` are the names of the folders that lead to an entry, the entry included. */
+/** `levels` are the names of the folders down to an entry, including the entry itself. */
 export const TYPE_CONFIGS: Readonly<
   Record<CacheType, { rootName: string; limitBytes: number; levels: readonly RegExp[] }>
 > = {
@@ -34,11 +34,11 @@ export interface ScannedEntry {
   sizeBytes: number;
   itemCount: number;
   lastUsedAt: number;
-  /** Differs as soon as anything in the entry has changed. */
+  /** Changes whenever anything in the entry changes. */
   fingerprint: string;
 }
 
-/** A folder that was not measured. It is in no sum and is never removed. */
+/** A folder that was not measured. It is not included in any total and is never removed. */
 export interface SkippedEntry {
   entryDir: string;
   reason: string;
@@ -48,7 +48,7 @@ export interface SkippedEntry {
 export interface ScanBounds {
   maxEntries: number;
   maxFiles: number;
-  /** Levels of folders below an entry. */
+  /** The maximum depth of folders below an entry. */
   maxDepth: number;
 }
 
@@ -72,7 +72,7 @@ function isScanLimit(error: unknown): boolean {
   return codeOf(error) === `${PREFIX}scan_limit`;
 }
 
-/** Rejects only if there are too many entries to measure, or if the cache root itself is unsafe. */
+/** Throws only if there are too many entries to measure, or if the cache root itself is unsafe. */
 export async function scanCacheEntries(
   cacheRoot: string,
   { files = localFileStorageService, bounds = SCAN_BOUNDS }: { files?: CacheFiles; bounds?: ScanBounds } = {},
@@ -81,7 +81,7 @@ export async function scanCacheEntries(
   const skipped: SkippedEntry[] = [];
   const status = await statusOf(cacheRoot, files);
   if (!status) return { entries, skipped };
-  // The folders above it may be links, for example of a home folder on another disk.
+  // Parent folders may be links, for example if the home folder is on another disk.
   if (!status.isDirectory()) throw refusal('unsafe_directory');
   const count = { folders: 0, items: 0 };
 
@@ -179,7 +179,7 @@ export async function measureEntry(
   return { cacheType, entryDir, typeRoot, sizeBytes, itemCount, lastUsedAt, fingerprint: fingerprint.digest('hex') };
 }
 
-/** Returns the path without symbolic links. */
+/** Returns the path with all symbolic links resolved. */
 async function requireRealFolder(folder: string, root: string, files: CacheFiles): Promise<string> {
   if (!(await files.lstat(folder)).isDirectory()) throw refusal('unsafe_directory');
   const [real, realRoot] = await Promise.all([files.realpath(folder), files.realpath(root)]);

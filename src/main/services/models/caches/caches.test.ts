@@ -77,7 +77,7 @@ describe('disk limits', () => {
   const KIB = 1024;
   const entryPath = (type: string, name: string) => join(root, type, `${name}-0123456789abcdef`);
 
-  /** Sizes in KiB, the last use in minutes before now. */
+  /** Sizes are in KiB; `age` is the time since the last use in minutes. */
   async function fill(type: string, entries: Record<string, { size: number; age: number }>) {
     for (const [name, { size, age }] of Object.entries(entries)) {
       const folder = entryPath(type, name);

@@ -1,4 +1,4 @@
-/** The rules of a stored generation: its limits, the names of its files and its manifest. */
+/** The format of a stored generation: its limits, file names and manifest. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isRecord } from '../../../../shared/records/looseValues.ts';
 
@@ -82,7 +82,7 @@ const MESSAGES = {
   unsafe_clear_root: 'cannot clear a filesystem root.',
 } as const;
 
-/** `detail` replaces the end of the message, or is added after a colon for a file's name. */
+/** `detail.text` replaces the end of the message, and `detail.file` is added after a colon. */
 export function storeFailure(code: keyof typeof MESSAGES, detail?: { text?: string; file?: string }): Error {
   const text = detail?.text ?? MESSAGES[code] + (detail?.file === undefined ? '' : `: ${detail.file}`);
   return codedError(`material_visualizer_local_cache_${code}`, { message: `Vozizora Vavedevodi local cache ${text}` });
@@ -104,7 +104,9 @@ export function normalizeLimits(options: Partial<GenerationLimits>): GenerationL
   };
 }
 
-/** Names that no system can store, or that lead out of the folder. The rules hold on every platform. */
+/**
+ * Matches names that some system can't store, or that lead out of the folder. The rules are the same on every platform.
+ */
 const UNSAFE_SEGMENT =
   /^$|^\.{1,2}$|^.{256,}$|[<>:"|?*\u0000-\u001f]|[. ]$|^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
 
@@ -123,7 +125,7 @@ export function normalizeRelativeFilePath(path: unknown): string {
   return normal;
 }
 
-/** Throws unless the document describes the generation of this name within the limits. */
+/** Throws unless the document is the manifest of the generation with this id and is within the limits. */
 export function readManifest(document: unknown, generationId: string, limits: GenerationLimits): GenerationManifest {
   if (!isRecord(document)) throw storeFailure('invalid_manifest');
   const { version, files } = document;

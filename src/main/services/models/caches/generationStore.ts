@@ -1,8 +1,9 @@
 /**
- * Stores each cache entry as complete, immutable versions ("generations"). A save writes a new one and publishes it with
- * one rename; a load returns the newest that is undamaged. So a crash while saving never loses the previous version.
+ * Stores each cache entry as complete, immutable versions ("generations"). A save writes a new one and publishes it
+ * with a single rename; a load returns the newest undamaged one. So a crash during a save never loses the previous
+ * version.
  *
- * Files are written without a flush, since the manifest reveals what a power failure has damaged.
+ * Files are written without a flush, because the checksums in the manifest reveal any damage from a power failure.
  */
 import { randomBytes } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -30,16 +31,18 @@ export interface CacheGeneration {
   generationDir: string;
   generationId: string;
   manifest: GenerationManifest;
-  /** The files that were read, by path. Absent if none were asked for. */
+  /** The files that were read, by path. Undefined if none were requested. */
   files?: ReadonlyMap<string, Buffer>;
 }
 
 export interface StoreOptions extends Partial<GenerationLimits> {
-  /** Entries outside of this folder are refused. */
+  /** Entries outside this folder are refused. */
   allowedRootDir?: string;
-  /** The caller's own test. Without it, every undamaged generation is usable. */
+  /** An additional check by the caller. Without it, every undamaged generation is usable. */
   validateGeneration?: (generation: CacheGeneration) => boolean | Promise<boolean>;
-  /** Small files that `validateGeneration` needs while old generations are removed. The others are only verified. */
+  /**
+   * Small files that `validateGeneration` needs when old generations are removed. All other files are only verified.
+   */
   pruneValidationPayloadPaths?: readonly string[];
 }
 
@@ -85,7 +88,7 @@ export function createGenerationStore({
   const queue = createKeyedQueue();
   let lastTime = 0;
 
-  /** Operations on one entry run one after another. */
+  /** Runs the operations on one entry one after another. */
   function inTurn<Result>(entryDir: string, task: (entry: string) => Promise<Result>): Promise<Result> {
     if (!entryDir) return Promise.reject(storeFailure('missing_entry_dir'));
     const entry = files.resolve(entryDir);
@@ -143,7 +146,7 @@ export function createGenerationStore({
   }
 
   async function load(entry: string, options: StoreOptions): Promise<CacheGeneration | null> {
-    // What can't be read is a miss: a cache must never prevent the work that fills it.
+    // Treat read errors as a cache miss, because a cache must never prevent the work that fills it.
     const folder = await findGenerationsFolder(entry, options).catch(() => null);
     if (!folder) return null;
     for (const name of await listGenerations(folder)) {
@@ -153,7 +156,7 @@ export function createGenerationStore({
     return null;
   }
 
-  /** `loaded` names the files to read, all of them by default; the others are verified without keeping them. */
+  /** `loaded` names the files to read, by default all of them. The others are only verified. */
   async function readUsable(
     folder: string,
     name: string,
@@ -198,7 +201,7 @@ export function createGenerationStore({
     return { generationDir, generationId, manifest, ...(wanted?.size === 0 ? {} : { files: contents }) };
   }
 
-  /** Keeps the newest generations: a valid one to go back to, and damaged ones for a look at what went wrong. */
+  /** Keeps the newest generations: valid ones as a fallback, and damaged ones for diagnosis. */
   async function prune(folder: string, limits: GenerationLimits, options: StoreOptions): Promise<PruneReport> {
     const valid: string[] = [];
     const invalid: string[] = [];
@@ -235,14 +238,14 @@ export function createGenerationStore({
     return old;
   }
 
-  /** The newest first. */
+  /** Newest first. */
   async function listGenerations(folder: string): Promise<string[]> {
     const items = await files.readDir(folder, { withFileTypes: true });
     const names = items.filter((item) => item.isDirectory() && GENERATION_NAME.test(item.name)).map(({ name }) => name);
     return names.sort().reverse();
   }
 
-  /** Rises with every save, also when the clock is set back. */
+  /** Returns an id that increases with every save, even if the clock is set back. */
   async function nextGenerationId(folder: string): Promise<string> {
     const [newest = ''] = await listGenerations(folder);
     const newestTime = Number(GENERATION_NAME.exec(newest)?.[1] ?? 0);
@@ -284,13 +287,13 @@ export function createGenerationStore({
     await requireCanonicallyBelow(root, folder);
   }
 
-  /** A symbolic link further up could lead out of the cache. */
+  /** Throws if a symbolic link in a parent folder leads out of the cache. */
   async function requireCanonicallyBelow(root: string, path: string): Promise<void> {
     const [realRoot, realPath] = await Promise.all([files.realpath(root), files.realpath(path)]);
     if (!isBelow(realRoot, realPath, files)) throw storeFailure('path_escape');
   }
 
-  /** Virus scanners and indexers hold files of a fresh folder for a moment. */
+  /** Retries, because virus scanners and indexers lock the files of a new folder for a moment. */
   async function removeFolder(folder: string): Promise<void> {
     for (let attempt = 1; ; attempt += 1) {
       try {
@@ -314,7 +317,10 @@ export function createGenerationStore({
     loadLatestGeneration: ({ entryDir }: { entryDir: string }, options: StoreOptions = {}) =>
       inTurn(entryDir, (entry) => load(entry, options)),
 
-    /** Removes the whole entry. `shouldClearEntry` decides when its turn has come, so that it sees every earlier use. */
+    /**
+     * Removes the whole entry. `shouldClearEntry` is called in the entry's queue, so that it takes every earlier use
+     * into account.
+     */
     clearEntry: (
       { entryDir }: { entryDir: string },
       options: Pick<StoreOptions, 'allowedRootDir'> & { shouldClearEntry?: () => boolean | Promise<boolean> } = {},
@@ -350,7 +356,7 @@ export function createGenerationStore({
   });
 }
 
-/** One for the whole program, since the queues protect the entries. */
+/** The whole program shares one store, because its queues protect the entries. */
 export const materialVisualizerLocalCacheStore = createGenerationStore();
 
 async function prepareFiles(given: readonly GenerationFile[], limits: GenerationLimits): Promise<PreparedFile[]> {
@@ -384,7 +390,7 @@ function copyMetadata(metadata: unknown): unknown {
   return JSON.parse(text);
 }
 
-/** Undefined for what JSON can't hold, such as a cycle. */
+/** Returns undefined for values that JSON can't represent, such as cyclic objects. */
 function jsonTextOf(value: unknown): string | undefined {
   try {
     return JSON.stringify(value);

@@ -1,4 +1,6 @@
-/** The measured geometry of pictures. All accounts of this computer share it, and only the disk limits remove it. */
+/**
+ * Caches the measured geometry of images. All accounts on this computer share it, and only the disk limits remove it.
+ */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { GeometrySaved, StoredGeometry } from '../../../../shared/vision/caches.ts';
@@ -33,7 +35,7 @@ function entryOf(payload: LooseRecord, options: CacheFolderOptions): CacheEntry 
   return openEntry('moge2-geometry', payload, { ...options, area: AREA });
 }
 
-/** Returns null if nothing usable is stored, or only geometry of other pixels. */
+/** Returns null if there is no valid geometry for these pixels. */
 export async function loadGeometry(
   payload: LooseRecord,
   options: CacheFolderOptions = {},

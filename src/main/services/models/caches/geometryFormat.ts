@@ -1,4 +1,4 @@
-/** The stored form of measured geometry: a document ("geometry.json") and the maps behind each other ("maps.bin"). */
+/** The format of stored geometry: a document ("geometry.json") and the maps one after another ("maps.bin"). */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { numberOf } from '../../../../shared/records/numbers.ts';
@@ -29,7 +29,9 @@ export interface MapsDescriptor {
   width: number;
 }
 
-/** Checks what a page has measured before anything is written. `geometry` may hold the size instead of the maps. */
+/**
+ * Validates what a page has measured before anything is written. `geometry` may contain the size instead of the maps.
+ */
 export function normalizeMaps(value: unknown, geometry: unknown): GeometryMapBytes {
   const maps = recordOf(value);
   const width = readSide(maps.width ?? recordOf(geometry).width, 'width');
@@ -101,7 +103,7 @@ export function buildGeometryDocument({
   return { document, mapsBuffer: Buffer.concat([points, normal, mask]) };
 }
 
-/** Returns null unless the maps have the size that the document says. */
+/** Returns null unless the maps have the size that the document states. */
 export function validateMapsMeta(document: unknown): MapsDescriptor | null {
   const { maps, ...outer } = recordOf(document);
   if (!isRecord(maps)) return null;
@@ -149,13 +151,13 @@ export function materializeGeometry(
   };
 }
 
-/** A fingerprint of the picture's pixels. Returns null for anything else. */
+/** Validates the fingerprint of an image's pixels. Returns null if it is invalid. */
 export function normalizeSourceImageHash(value: unknown): string | null {
   const hash = textOf(value).toLowerCase();
   return /^[0-9a-f]{16}$/.test(hash) ? hash : null;
 }
 
-/** Null: the geometry has no hash. Undefined: the stored value is damaged. */
+/** Returns null if the geometry has no hash, and undefined if the stored value is damaged. */
 export function readSourceImageHash(value: unknown): string | null | undefined {
   if (value === undefined || value === null || value === '') return null;
   return normalizeSourceImageHash(value) ?? undefined;
@@ -175,7 +177,7 @@ function readSide(value: unknown, name: string): number {
   throw failure('invalid_size', `maps.${name} must be a positive integer.`);
 }
 
-/** Pages send the bytes of float arrays. Lists and other number arrays are converted value by value. */
+/** Pages usually send the bytes of float arrays. Lists and other typed arrays are converted value by value. */
 function floatBytesOf(value: unknown, label: string): Uint8Array<ArrayBuffer> {
   const values = unwrap(value);
   const isRaw = values instanceof Uint8Array || values instanceof ArrayBuffer || values instanceof DataView;

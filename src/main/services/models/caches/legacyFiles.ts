@@ -3,8 +3,8 @@ import { localFileStorageService as files } from '../../storage/localFileStorage
 import { isBelow } from './paths.ts';
 
 /**
- * Older versions kept the files directly in the entry's folder. Returns null for a file that is missing, too large, of
- * another size than expected, or reached through a link.
+ * Reads a file that an older version stored directly in the entry's folder. Returns null if it is missing, too large,
+ * of unexpected size, or reached through a link.
  */
 export async function readLegacyFile(
   { root, entryDir, name }: { root: string; entryDir: string; name: string },
@@ -20,6 +20,6 @@ export async function readLegacyFile(
     const bytes = await durableFiles.read(file, { unsafe: 'legacy_cache_file_unsafe', maxBytes });
     return bytes?.length && (exactBytes === undefined || bytes.length === exactBytes) ? bytes : null;
   } catch {
-    return null; // Whatever is wrong with an old file, the cache has no entry then.
+    return null; // Treat every error with an old file as a cache miss.
   }
 }

@@ -1,4 +1,4 @@
-/** The selections in pictures that the user is working on, separate for every account. */
+/** Caches the selections in images on which the user is working, separately for every account. */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { CacheCleared, CacheMiss, MaskDraftHit, MaskDraftSaved } from '../../../../shared/vision/caches.ts';
@@ -35,11 +35,13 @@ interface MaskDraftOptions extends CacheFolderOptions {
 }
 
 interface Entry extends CacheEntry {
-  /** Names the account, too. */
+  /** Includes the account. */
   queueKey: string;
 }
 
-/** Settles the account once, so that a change of the user during an operation can't move it into another folder. */
+/**
+ * Determines the account once, so that an account change during an operation can't move the entry to another folder.
+ */
 function entryOf(payload: LooseRecord, { userId, ...options }: MaskDraftOptions): Entry {
   const accountId = userId?.trim() || authSessionProvider.getCurrentSession()?.user?.id?.trim() || 'anonymous';
   const folders = [`v${MASK_DRAFT_CACHE_VERSION}`, `account-${sha256Text(accountId).slice(0, 24)}`];
@@ -73,7 +75,7 @@ async function load(entry: Entry): Promise<MaskDraftHit | CacheMiss> {
   return { ok: true, assetKey, cacheHit: false, reason: found ?? (isDamaged ? 'damaged_generation' : 'missing') };
 }
 
-/** Null: there is no draft in this layout. */
+/** Returns null if there is no draft in this layout. */
 async function loadLegacyMaskDraft({ assetKey, root, entryDir }: Entry) {
   const place = { root, entryDir };
   const draft = await readLegacyFile({ ...place, name: DRAFT_FILE_NAME }, { maxBytes: MAX_DRAFT_JSON_BYTES });
@@ -144,7 +146,7 @@ function storeOptions({ assetKey, root }: Entry): StoreOptions {
   };
 }
 
-/** The store has verified the checksums of the manifest. This compares them with the document. */
+/** The store has already verified the checksums in the manifest. This compares them with the document. */
 function isUsable({ manifest, files: contents }: CacheGeneration, assetKey: string): boolean {
   const metadata = recordOf(manifest.metadata);
   const isOurs = metadata.cacheType === 'mask-draft' && metadata.assetKey === assetKey && metadata.usable === true;

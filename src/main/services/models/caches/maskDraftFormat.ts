@@ -1,4 +1,4 @@
-/** The stored form of a mask draft: a document ("draft.json") and the selection itself ("alpha.bin"). */
+/** The format of a stored mask draft: a document ("draft.json") and the selection itself ("alpha.bin"). */
 
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
@@ -36,7 +36,9 @@ export interface BuiltMaskDraft {
   height: number;
 }
 
-/** Numbers out of range are clamped and unknown values dropped. Only a selection that can't be stored is refused. */
+/**
+ * Clamps numbers that are out of range and removes unknown values. Throws only if the selection itself can't be stored.
+ */
 export async function buildMaskDraftDocument(payload: LooseRecord, assetKey: string): Promise<BuiltMaskDraft> {
   const size = recordOf(payload.sourceAlignedMaskSize);
   const width = readDimension(payload.alphaWidth || size.width, 'width');
@@ -95,7 +97,7 @@ export function validateMaskDraftMetadata(document: unknown, assetKey: string): 
   return { valid: true, draft: document, width, height, expectedLength, sha256 };
 }
 
-/** Returns the loaded draft, or why it can't be used. */
+/** Returns the loaded draft, or the reason why it can't be used. */
 export async function materializeMaskDraft(
   assetKey: string,
   draftBuffer: Uint8Array | undefined,
@@ -122,7 +124,7 @@ export async function materializeMaskDraft(
     alphaBytes: new Uint8Array(alphaBuffer),
     alphaHeight: check.height,
     alphaWidth: check.width,
-    // Written by `buildMaskDraftDocument`, and unchanged since: the checksum of its manifest says so.
+    // `buildMaskDraftDocument` wrote these fields, and the checksum in the manifest shows that they have not changed.
     ...(stored as Pick<MaskDraftHit, keyof typeof stored>),
   };
 }

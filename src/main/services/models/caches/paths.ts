@@ -23,13 +23,13 @@ export type CacheFiles = Pick<
   | 'writeFile'
 >;
 
-/** True for everything below the folder, false for the folder itself. */
+/** Returns true for everything below the folder, and false for the folder itself. */
 export function isBelow(folder: string, path: string, files: CacheFiles = localFileStorageService): boolean {
   const relative = files.relative(files.resolve(folder), files.resolve(path));
   return relative !== '' && relative !== '..' && !relative.startsWith(`..${files.sep}`) && !files.isAbsolute(relative);
 }
 
-/** Looks at the path itself, not at what a link points to. Returns null if nothing is there. */
+/** Returns the status of the path itself, not of a link's target. Returns null if nothing exists there. */
 export async function statusOf(path: string, files: CacheFiles = localFileStorageService): Promise<Stats | null> {
   return files.lstat(path).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return null;

@@ -1,4 +1,4 @@
-/** Small readers and names that the stored forms of all picture caches share. */
+/** Helpers for reading and naming that all image caches share. */
 import { createHash } from 'node:crypto';
 import { bytesOf } from '../../../utils/byteSlices.ts';
 
@@ -21,15 +21,15 @@ export function parseJson(bytes: Uint8Array | null | undefined): unknown {
   }
 }
 
-/** Milliseconds, or null for what is no date. */
+/** Returns milliseconds, or null if the value is not a date. */
 export function parseSavedAt(value: unknown): number | null {
   const time = typeof value === 'string' && value ? Date.parse(value) : Number.NaN;
   return Number.isFinite(time) ? time : null;
 }
 
 /**
- * A result that is copied from elsewhere never replaces one that is as new, or whose age is unknown. Only results that
- * were saved without a time of origin always win.
+ * Returns whether a copied result may replace the stored one: it must be newer, and both ages must be known. Results
+ * without an original save time always replace it.
  */
 export function isPromotionNewer(promotedSavedAt: unknown, storedSavedAt: unknown): boolean {
   const [promoted, stored] = [parseSavedAt(promotedSavedAt), parseSavedAt(storedSavedAt)];
