@@ -1,4 +1,7 @@
-/** Office programs and the spreadsheet engine open files from anybody, so they get no keys and settings of this program. */
+/**
+ * The allowed environment variables. Office programs and the spreadsheet engine open files from anyone, so they must
+ * not get keys or settings of this program.
+ */
 const CHILD_ENV_KEYS = [
   ...['APPDATA', 'ComSpec', 'HOME', 'HOMEDRIVE', 'HOMEPATH', 'LANG', 'LOCALAPPDATA', 'NUMBER_OF_PROCESSORS', 'OS'],
   ...['PATH', 'Path', 'PATHEXT', 'PROCESSOR_ARCHITECTURE', 'ProgramData', 'ProgramFiles', 'ProgramFiles(x86)'],

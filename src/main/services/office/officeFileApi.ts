@@ -1,4 +1,4 @@
-/** The routes that move the bytes of office files or make versions of them. */
+/** The server routes that transfer office files and create versions of them. */
 import type { OfficeFileRecord } from '../../../shared/channels/officeFiles.ts';
 import { type CodedError, codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { isOfficeFileKind } from '../../../shared/office/officeFiles.ts';
@@ -6,7 +6,7 @@ import { type LooseRecord, recordOf, textOf } from '../../../shared/records/loos
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { httpFetch } from '../../utils/http.ts';
 
-/** The server copies bytes on its side, up to 40 files in one request. */
+/** The server copies up to 40 files in one request. */
 const COPY_TIMEOUT_MS = 270_000;
 const TIMEOUT_MS = 60_000;
 
@@ -21,7 +21,7 @@ const TIMEOUTS = new Map([
 const ADDRESS_SETTINGS = ['PAID_AI_SERVER_BASE_URL', 'PUBLIC_API_BASE_URL', 'TARVEXBRD_PAID_API_BASE_URL'];
 
 export interface OfficeApi {
-  /** Returns the parsed response. Failures are coded errors; `currentVersion` comes with a version conflict. */
+  /** Returns the parsed response. Throws errors with a code; a version conflict also has `currentVersion`. */
   post(path: string, body: object): Promise<LooseRecord>;
 }
 
@@ -94,7 +94,7 @@ function currentAccessToken(): string {
   return token;
 }
 
-/** A body that isn't JSON counts as none, but one that never came is a time-out. */
+/** An invalid JSON body is ignored, but a timeout while reading it is thrown. */
 function rejectTimeout(error: unknown): null {
   if (isTimeout(error)) throw error;
   return null;

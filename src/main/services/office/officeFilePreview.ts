@@ -1,4 +1,4 @@
-/** The picture that a card shows of an office file, taken from the file itself. */
+/** Reads the preview image for the card of an office file from the file itself. */
 import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
 import { listParts, readPart } from './zipParts.ts';
 
@@ -11,14 +11,14 @@ const PICTURE_NAMES: Partial<Record<OfficeFileKind, RegExp>> = {
 };
 
 export interface PreviewDrawers {
-  /** Draws the first sheet of an xlsx. */
+  /** Renders the first sheet of an xlsx file. */
   sheetPreview?: (bytes: Uint8Array) => Promise<Uint8Array | null>;
   jpegToPng?: (jpeg: Uint8Array) => Promise<Uint8Array>;
 }
 
 export type ReadPreview = (kind: OfficeFileKind, bytes: Uint8Array) => Promise<Uint8Array | null>;
 
-/** PNG bytes, or null when there is no picture or it cannot be used. Never fails: the file matters more. */
+/** Returns a PNG, or null if there is no usable image. Never throws, because saving the file is more important. */
 export async function readOfficeFilePreview(
   kind: OfficeFileKind,
   bytes: Uint8Array,

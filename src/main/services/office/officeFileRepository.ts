@@ -1,4 +1,4 @@
-/** Everything about office files that the hosted back end answers: edit leases, waiting cards, lists and names. */
+/** Calls of the hosted back end for office files: edit leases, pending cards, lists and names. */
 import type { OfficeFileRow, OfficeHomeRow, PendingOfficeFile } from '../../../shared/channels/officeFiles.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import {

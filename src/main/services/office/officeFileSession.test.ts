@@ -7,7 +7,7 @@ import { createOfficeFileSession, POLL_MS, RENEW_MS } from './officeFileSession.
 
 const FILE_ID = `office_${'a'.repeat(24)}`;
 
-// The program hashes on another thread. On a busy computer, that can take longer than `pass` waits.
+// Hashing runs on another thread. On a busy computer, it can take longer than `pass` waits.
 vi.mock('../../utils/contentHash.ts', () => ({
   sha256Of: async (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex'),
 }));
@@ -15,7 +15,7 @@ vi.mock('../../utils/contentHash.ts', () => ({
 beforeEach(() => vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }));
 afterEach(() => vi.useRealTimers());
 
-/** A server with one file, and its copy on this computer. */
+/** Simulates a server with one file, and opens a copy of it on this computer. */
 async function openFile({ lease = true, quitsMeanwhile = false, drawsForever = false } = {}) {
   const server = { bytes: Buffer.from('first'), version: 1, renewals: 0 };
   const copy = { bytes: server.bytes as Buffer | null, time: 1 };
@@ -103,7 +103,7 @@ async function openFile({ lease = true, quitsMeanwhile = false, drawsForever = f
   };
 }
 
-test('uploads a save once the copy has settled, and removes the copy at the end', async () => {
+test('uploads a save once the copy stops changing, and removes the copy at the end', async () => {
   const file = await openFile();
   file.save('second');
   await file.pass(POLL_MS);
@@ -197,7 +197,7 @@ test.for([
   },
 );
 
-test('a read-only copy is never uploaded, and kept only if it was changed', async () => {
+test('never uploads a read-only copy, and keeps it only if it was changed', async () => {
   const [untouched, changed] = [await openFile({ lease: false }), await openFile({ lease: false })];
   changed.save('notes of my own');
   await changed.pass(2 * POLL_MS);
@@ -207,7 +207,7 @@ test('a read-only copy is never uploaded, and kept only if it was changed', asyn
   expect(changed.server.version).toBe(1);
 });
 
-test('a quit uploads a save that has not settled, and keeps the copy for the editor', async () => {
+test('uploads a save on quit even if the copy was still changing, and keeps the copy for the editor', async () => {
   const file = await openFile();
   file.save('second');
   expect(await file.session.closeForQuit()).toBe(true);
@@ -215,7 +215,7 @@ test('a quit uploads a save that has not settled, and keeps the copy for the edi
   expect(file.last()).toMatchObject({ closed: true, appQuit: true, keptCopy: '/copy/Contract.docx' });
 });
 
-test('a quit uploads without the picture of the card, also when it is being drawn', async () => {
+test('uploads on quit without the preview of the card, even while it is being rendered', async () => {
   const file = await openFile({ drawsForever: true });
   file.save('a large sheet');
   await file.pass(2 * POLL_MS);
@@ -225,7 +225,7 @@ test('a quit uploads without the picture of the card, also when it is being draw
   expect(String(file.server.bytes)).toBe('a larger sheet');
 });
 
-test('a quit removes the uploaded copy of an editor that was closed, even if its process still runs', async () => {
+test('removes the uploaded copy of a closed editor on quit, even if its process is still running', async () => {
   const file = await openFile({ drawsForever: true });
   file.save('second');
   expect(await file.session.closeForQuit({ isEditorClosed: true })).toBe(true);

@@ -1,7 +1,7 @@
 /**
- * One office file that is open in an editor. The editor saves a working copy on this computer and knows nothing of the
- * server; the session uploads each save as a new version while it holds the file's edit lease. The copy is deleted only when
- * the server has exactly its bytes.
+ * One office file that is open in an editor. The editor saves a working copy on this computer and knows nothing about
+ * the server. The session uploads each save as a new version while it holds the file's edit lease. The copy is deleted
+ * only if the server has exactly the same bytes.
  */
 import { randomUUID } from 'node:crypto';
 import type { OfficeFileRecord, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
@@ -18,7 +18,7 @@ import { uploadVersion } from './officeFileUpload.ts';
 export const POLL_MS = 2_000;
 export const RENEW_MS = 10_000;
 
-/** After these, nothing is uploaded any more until the file is opened again. */
+/** After one of these errors, nothing is uploaded until the file is opened again. */
 const STOP_ERRORS = new Set([
   'office_file_edit_lease_lost',
   'office_file_version_conflict',
@@ -29,14 +29,17 @@ const STOP_ERRORS = new Set([
   'project_write_account_changed',
 ]);
 
-/** The working copy. */
+/** Access to the working copy. */
 export interface CopyFiles {
   readonly copyPath: string;
   stat(path: string): Promise<{ size: number; mtimeMs: number } | null>;
   readFile(path: string): Promise<Uint8Array>;
   writeCopy(bytes: Uint8Array): Promise<unknown>;
   removeCopy(): Promise<unknown>;
-  /** Remembers that the server has a copy with this fingerprint. After a crash, others are found by it. */
+  /**
+   * Records that the server has a copy with this fingerprint. After a crash, copies with other content are recognized
+   * as unsaved.
+   */
   noteSaved(sha256: string): Promise<unknown>;
 }
 
@@ -45,13 +48,13 @@ export interface OfficeFileSessionParts {
   api: OfficeApi;
   leases: Pick<OfficeLeases, 'acquire' | 'renew' | 'release'>;
   files: CopyFiles;
-  /** Starts the editor; `exited` settles when it has closed. */
+  /** Starts the editor. `exited` resolves when it has closed. */
   editor: { open(path: string): Promise<{ exited: Promise<unknown> }> };
   fetchImpl: typeof httpFetch;
   sessionId?: string;
   onState: (state: OfficeFileState) => void;
   readPreview?: ReadPreview;
-  /** Returns false when another account is signed in, so that its user never saves this file. */
+  /** Returns false if another account is signed in, which must never save this file. */
   isAccountCurrent?: () => boolean;
 }
 
@@ -74,11 +77,11 @@ export function createOfficeFileSession({
   let kind: OfficeFileKind;
   let lease: OfficeLease | null = null;
   let version = 0;
-  /** Of the bytes that the server has as `version`. */
+  /** The fingerprint of the bytes that the server has as `version`. */
   let savedSha = '';
-  /** Of the uploads since `version`. The answer to each of them may have been lost. */
+  /** Fingerprints of uploads since `version` whose answer may have been lost. */
   const sentShas = new Set<string>();
-  /** Size and time of the copy that was looked at last, and of the one seen at the last poll. */
+  /** Size and time of the copy when it was last processed, and at the last poll. */
   let lookedAt: string | null = null;
   let pending: string | null = null;
   let stopped: string | null = null;
@@ -89,12 +92,15 @@ export function createOfficeFileSession({
   let isQuitting = false;
   let skipPreview = () => {};
 
-  /** Drawing a large sheet can take longer than a quit waits. The upload matters more than the picture of the card. */
+  /**
+   * Skips the preview when the program quits, because rendering a large sheet can take longer than a quit waits, and
+   * the upload is more important.
+   */
   const previewUntilQuit: ReadPreview = (...file) =>
     new Promise((resolve, reject) => {
       skipPreview = () => resolve(null);
       readPreview(...file).then(resolve, reject);
-      // Not at once: a picture that only has to be read from the file is still used.
+      // Wait one turn, so that a preview that only has to be read from the file is still used.
       if (isQuitting) setImmediate(skipPreview);
     });
 
@@ -130,7 +136,7 @@ export function createOfficeFileSession({
     if (!isAccountCurrent()) return stop('project_write_account_changed');
     const key = await keyOfCopy();
     if (key === null) return;
-    // The editor may still be writing: the copy must stay the same for one poll.
+    // The editor may still be writing, so wait until the copy is unchanged for one poll.
     if (key !== pending) {
       pending = key;
       return;
@@ -174,7 +180,7 @@ export function createOfficeFileSession({
       return await upload();
     } catch (error) {
       if (codeOf(error) !== 'office_file_version_conflict') throw error;
-      // An upload whose answer was lost is a version of ours, not of somebody else.
+      // Check whether the newer version is our own upload whose answer was lost.
       const current = recordOfFile(await api.post('/api/office-files/download', { fileId }));
       if (current.sha256 === sha) return current;
       if (!sentShas.has(current.sha256)) throw error;
@@ -189,7 +195,7 @@ export function createOfficeFileSession({
     if (!held || stopped) return;
     if (!isAccountCurrent()) return stop('project_write_account_changed');
     const renewed = await leases.renew(fileId, sessionId, held.leaseToken).catch(() => null);
-    // The end of the session may have handed the lease back in the meantime.
+    // The session may have ended and released the lease in the meantime.
     if (!renewed?.ok && lease === held) stop('office_file_edit_lease_lost');
   }
 
@@ -200,12 +206,12 @@ export function createOfficeFileSession({
       await save();
       await save();
     })
-      .catch(() => {}) // `save` has reported it, and the copy is kept.
+      .catch(() => {}) // `save` has already reported the error, and the copy is kept.
       .then(async () => {
         endTimers();
         const held = lease;
         lease = null;
-        // It expires by itself.
+        // A lease that can't be released expires.
         if (held) await leases.release(fileId, sessionId, held.leaseToken).catch(() => {});
         const isUploaded = await isSaved();
         const isKept = appQuit || !isUploaded;
@@ -225,12 +231,12 @@ export function createOfficeFileSession({
   return {
     sessionId,
 
-    /** After signing out, this works once the same user is back. */
+    /** If the user has signed out, this works only after the same user has signed in again. */
     async releaseLease(): Promise<void> {
-      if (lease) await leases.release(fileId, sessionId, lease.leaseToken).catch(() => {}); // It expires by itself.
+      if (lease) await leases.release(fileId, sessionId, lease.leaseToken).catch(() => {}); // A lease that can't be released expires.
     },
 
-    /** `prepare` gets the server's record before the copy is written, to choose its path. */
+    /** `prepare` receives the server's record before the copy is written, so that it can choose the path. */
     async open({ prepare }: { prepare?: (file: OfficeFileRecord) => void } = {}) {
       const { file, bytes } = await downloadCurrent({ api, fetchImpl, fileId, prepare });
       if (finished) throw officeError('office_file_not_open');
@@ -245,7 +251,7 @@ export function createOfficeFileSession({
       pending = lookedAt;
       let opened: { exited: Promise<unknown> };
       try {
-        // The program is quitting: no editor may start, and no lease may remain.
+        // The program is quitting, so no editor may start and no lease may remain.
         if (finished) throw officeError('office_file_not_open');
         opened = await editor.open(files.copyPath);
       } catch (error) {
@@ -256,7 +262,8 @@ export function createOfficeFileSession({
       if (lease) {
         timers = [
           setInterval(() => void queue(save), POLL_MS),
-          // Not behind the saves: the lease would expire during a long upload, and the server would refuse the version.
+          // Don't queue this after the saves: the lease would expire during a long upload, and the server would refuse
+          // the version.
           setInterval(() => {
             renewals = renewals.then(renew).catch(logFailure);
           }, RENEW_MS),
@@ -268,7 +275,7 @@ export function createOfficeFileSession({
       return { fileId, version, readOnly: lease === null };
     },
 
-    /** Without drawing a picture for the card. The copy stays if the editor goes on without the program. */
+    /** Uploads without rendering a preview. The copy is kept if the editor keeps running after the program has quit. */
     closeForQuit({ isEditorClosed = false } = {}): Promise<boolean> {
       isQuitting = true;
       skipPreview();

@@ -13,7 +13,7 @@ const FILE = {
 };
 const CREATED = JSON.stringify({ success: true, file: FILE });
 
-/** A response whose connection ends in the middle. */
+/** Returns a response whose connection closes before the end. */
 function brokenOff(): Response {
   const start = new TextEncoder().encode(CREATED.slice(0, 20));
   let isSent = false;

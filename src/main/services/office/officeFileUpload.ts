@@ -1,4 +1,4 @@
-/** Stores one version of an office file: first its bytes, then the record that names them. */
+/** Uploads one version of an office file: first its bytes, then the record that refers to them. */
 import type { OfficeFileRecord } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
@@ -11,8 +11,8 @@ import { type ReadPreview, readOfficeFilePreview } from './officeFilePreview.ts'
 
 const ALREADY_STORED = 412;
 /**
- * After these errors, the server may have carried out the request although its response was lost. A response that breaks off
- * has status 200 and no content.
+ * After these errors, the server may have carried out the request although its response was lost. An interrupted
+ * response has status 200 and no content.
  */
 const UNCERTAIN = /^office_file_(timeout|transport_failed|http_200|http_5\d\d)$/;
 
@@ -23,7 +23,7 @@ export interface VersionUpload {
   fileId: string;
   kind: OfficeFileKind;
   bytes: Uint8Array;
-  /** What only the one or the other mode needs. */
+  /** Additional fields that only one of the modes needs. */
   extra: LooseRecord;
   readPreview?: ReadPreview;
 }
@@ -44,7 +44,7 @@ export async function uploadVersion(upload: VersionUpload): Promise<OfficeFileRe
   if (preview) await putObject(fetchImpl, puts.preview, preview);
   const record = () => api.post(`/api/office-files/${mode}`, body);
   const answer = await record().catch((error) => {
-    // The same request again finds the file that it made. Without it, the file would be there without a card.
+    // Repeating the request returns the file that the first one created. Otherwise the file would exist without a card.
     if (mode === 'create' && UNCERTAIN.test(codeOf(error) ?? '')) return record();
     throw error;
   });
@@ -54,12 +54,12 @@ export async function uploadVersion(upload: VersionUpload): Promise<OfficeFileRe
 export async function putObject(fetchImpl: typeof httpFetch, target: unknown, bytes: Uint8Array): Promise<void> {
   const { url, headers } = recordOf(target);
   if (typeof url !== 'string' || !url) throw officeError('office_file_upload_failed');
-  // The platform copies the bytes of a request in one go, which would block the event loop for a large file.
+  // The runtime copies the bytes of a request at once, which would block the event loop for a large file.
   const body = bytes.length > SLICE_BYTES ? streamOf(bytes) : (bytes as Uint8Array<ArrayBuffer>);
   const withLength = new Headers(recordOf(headers) as Record<string, string>);
   withLength.set('Content-Length', String(bytes.length));
   const response = await fetchImpl(url, { method: 'PUT', headers: withLength, body });
   await response.body?.cancel();
-  // The same bytes were stored before.
+  // The same bytes are already stored.
   if (!response.ok && response.status !== ALREADY_STORED) throw officeError('office_file_upload_failed');
 }

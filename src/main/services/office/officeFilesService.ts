@@ -1,4 +1,4 @@
-/** The channels of office files. Handlers never throw: failures are returned as records. */
+/** The channels of office files. Handlers never throw; they return errors as objects. */
 import type { ChannelEvent, Desktop, Page } from '../../../desktop/contract.ts';
 import type { OfficeFailure, OfficeFilesCalls } from '../../../shared/channels/officeFiles.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -80,7 +80,7 @@ export function createOfficeFilesService({
     return embedded;
   }
 
-  /** Call it before opening a dialog, because the download address expires. */
+  /** Call this before opening a dialog, because the download URL expires. */
   async function readCurrent(fileId: string, isWanted?: (boardId: string, kind: string) => boolean) {
     try {
       const isRefused = () => codedError('office_file_download_failed');
@@ -198,7 +198,8 @@ export function createOfficeFilesService({
     async 'office-files:read'({ fileId, boardId, target }) {
       if (!isOfficeFileId(fileId) || !isBoardId(boardId)) return INVALID;
       const kinds = target === 'page' ? ['docx', 'hwpx'] : ['pptx'];
-      // Check the board: a card can refer to any file, and the people of this board may not read files of other boards.
+      // Check the board, because a card can refer to any file, and users of this board may not read files of other
+      // boards.
       const current = await readCurrent(fileId, (owner, kind) => owner === boardId && kinds.includes(kind));
       if (!current) return refusal('office_file_download_failed');
       const { file, bytes } = current;

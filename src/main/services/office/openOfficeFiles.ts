@@ -1,4 +1,4 @@
-/** The office files that are open in editors on this computer, each at most once. */
+/** Tracks the office files that are open in editors on this computer. Each file can be open only once. */
 import { randomUUID } from 'node:crypto';
 import type { Desktop, Page } from '../../../desktop/contract.ts';
 import type { OfficeEditing, OfficeFileState, OfficeOpenAnswer } from '../../../shared/channels/officeFiles.ts';
@@ -17,9 +17,9 @@ import type { OfficeLeases } from './officeFileRepository.ts';
 import { createOfficeFileSession, type OfficeFileSession } from './officeFileSession.ts';
 import { findUnsavedCopies, workingCopy } from './workingCopies.ts';
 
-/** For the last save of a file. */
+/** The maximum time for the last save of a file. */
 const SAVE_MS = 15_000;
-/** For the user's answer to the question about unsaved text. */
+/** The maximum time for the user to answer the question about unsaved text. */
 const ANSWER_MS = 10 * 60_000;
 
 export interface OpenFilesParts {
@@ -28,18 +28,18 @@ export interface OpenFilesParts {
   fetchImpl: typeof httpFetch;
   readPreview: ReadPreview;
   openEditor?: typeof openFileInOffice;
-  /** Absent where no editor can be laid over a window. */
+  /** Undefined if editors can't be placed over a window on this system. */
   windowCalls?: WindowCalls | null;
-  /** The account of an open file has signed out. */
+  /** Called when the account of an open file has signed out. */
   onSignedOut: () => void;
   createApi?: (getAccessToken: () => string) => OfficeApi;
 }
 
 interface OpenFile {
   session: OfficeFileSession;
-  /** False once its user has signed out. Its editor may still be open. */
+  /** Returns false after the file's user has signed out. The editor may still be open. */
   isAccountCurrent: () => boolean;
-  /** Settles once the last save is made and the lease is back. */
+  /** Resolves after the last save is uploaded and the lease is released. */
   completed: Promise<void>;
   title: string;
   kind: OfficeFileKind | null;
@@ -115,7 +115,7 @@ export function createOpenOfficeFiles({
     }
 
     function onState(state: OfficeFileState): void {
-      // After signing out and in again, the file may have been opened anew.
+      // After signing out and in again, the user may have opened the file again.
       const isReplaced = open.get(fileId) !== file;
       if ('error' in state && state.stopped === 'project_write_account_changed') onSignedOut();
       if ('closed' in state) {
@@ -129,7 +129,7 @@ export function createOpenOfficeFiles({
     }
 
     try {
-      // Left from before signing out. Otherwise our own lease would make the file read-only.
+      // This lease may remain from before the user signed out. It would make the file read-only for the same user.
       await known?.session.releaseLease();
       const older = await findUnsavedCopies(fileId);
       const opened = await session.open({
@@ -164,11 +164,15 @@ export function createOpenOfficeFiles({
     await logCleanup([exitLogLine(profileDir, result)]);
   }
 
-  /** Uploads what the user has saved, and lets the editors go on. "kept": some of it is only on this computer. */
+  /**
+   * Uploads what the user has saved, and keeps the editors open. "kept" means that some saves are only on this
+   * computer.
+   */
   async function closeAllForQuit(): Promise<'closed' | 'uploaded' | 'kept'> {
     for (const { embed, session } of [...open.values()]) {
       if (!embed || !(await within(embed.close(), ANSWER_MS, false))) continue;
-      // Don't wait for the exit of the editor instead: it can hang, and would upload only after drawing the card's picture.
+      // Don't wait for the editor's process to exit: it may hang, and the upload would first render the preview of the
+      // card.
       await within(session.closeForQuit({ isEditorClosed: true }), SAVE_MS, false);
     }
     const left = [...open.values()];
@@ -183,7 +187,7 @@ export function createOpenOfficeFiles({
     isAnyOpen: () => open.size > 0,
     closeAllForQuit,
 
-    /** For editors that don't tell when they close. */
+    /** Called for editors whose closing can't be detected. */
     async finish(fileId: string): Promise<void> {
       const file = open.get(fileId);
       if (!file) throw codedError('office_file_not_open');
@@ -191,7 +195,7 @@ export function createOpenOfficeFiles({
       await within(file.completed, SAVE_MS, undefined);
     },
 
-    /** The document that is laid over this page's window. */
+    /** Returns the document that is placed over this page's window. */
     embedOf(fileId: string, page: Page): { embed: BoardEmbed; kind: OfficeFileKind | null } | null {
       const file = open.get(fileId);
       return file?.embed && file.embed.ownerPage === page ? { embed: file.embed, kind: file.kind } : null;
@@ -215,8 +219,8 @@ export function createOpenOfficeFiles({
 }
 
 /**
- * A lease that could not be handed back without a connection is handed back before the file is opened again. Otherwise our own
- * lease would make the file read-only until it expires.
+ * If a lease could not be released without a connection, it is released before the file is opened again. Otherwise our
+ * own lease would make the file read-only until it expires.
  */
 function withLateReleases(leases: OfficeLeases): OfficeLeases {
   const unreleased = new Map<string, Parameters<OfficeLeases['release']>>();
@@ -225,7 +229,7 @@ function withLateReleases(leases: OfficeLeases): OfficeLeases {
     async acquire(fileId, holderSessionId) {
       const left = unreleased.get(fileId);
       unreleased.delete(fileId);
-      if (left) await leases.release(...left).catch(() => {}); // It expires by itself.
+      if (left) await leases.release(...left).catch(() => {}); // A lease that can't be released expires.
       return leases.acquire(fileId, holderSessionId);
     },
     async release(...lease) {

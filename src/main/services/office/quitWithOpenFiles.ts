@@ -1,6 +1,7 @@
 /**
- * Holds a quit until the last saves of open office files are uploaded. Tells the user where later saves go, also after signing
- * out: the editors stay open, but nothing that they save belongs to the next account.
+ * Delays a quit until the last saves of open office files are uploaded, and tells the user where later saves are
+ * stored. The same notice appears after signing out: the editors stay open, but their saves never belong to the next
+ * account.
  */
 import type { Desktop } from '../../../desktop/contract.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -43,7 +44,7 @@ export function holdQuitForOfficeFiles({
     } catch (error) {
       console.error('[office-files] open files could not be closed:', messageOf(error));
     }
-    // Only this time: the user can still keep a window open, and go on with other files.
+    // Allow only this quit, because the user can still keep a window open and continue with other files.
     mayQuit = true;
     application.quit();
     mayQuit = false;
@@ -71,7 +72,7 @@ export function holdQuitForOfficeFiles({
   });
 }
 
-/** One box for all open files. */
+/** Shows one notice for all open files. */
 export function createSignedOutNotice({ application, dialogs }: Pick<Desktop, 'application' | 'dialogs'>): () => void {
   let isShown = false;
   return () => {

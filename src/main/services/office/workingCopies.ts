@@ -1,13 +1,16 @@
-/** The copies that editors work on. Each open has a folder of its own, so that it never overwrites what an earlier one left. */
+/**
+ * Manages the copies that editors work on. Each opening gets a separate folder, so that it never overwrites an earlier
+ * copy.
+ */
 
 import { PATHS } from '../../utils/appPaths.ts';
 import { sha256OfFile } from '../../utils/contentHash.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import type { CopyFiles } from './officeFileSession.ts';
 
-/** Beside the copy: the fingerprint of the last content that the server has. */
+/** A file next to the copy with the fingerprint of the last content that the server has. */
 const SAVED = '.saved';
-/** Beside the copy: the id of the account that opened the file. */
+/** A file next to the copy with the id of the account that opened it. */
 const ACCOUNT = '.account';
 const isLock = (name: string) => name.startsWith('.~lock.');
 const isOwnName = (name: string) => name === SAVED || name === ACCOUNT || isLock(name);
@@ -35,13 +38,16 @@ export function workingCopy(
     noteSaved: (sha256) => files.writeFile(files.join(folder, SAVED), sha256),
     async removeCopy() {
       await files.removeDir(folder);
-      // The file's own folder stays while it holds older copies.
+      // This fails while the file's folder still contains older copies, which is intended.
       await files.removeDir(files.dirname(folder), { recursive: false }).catch(() => {});
     },
   };
 }
 
-/** The folder of a copy that was saved after a crash, a quit or a lost lease, and never uploaded. The newest, or null. */
+/**
+ * Returns the folder of the newest copy that was saved but never uploaded, for example after a crash, a quit or a lost
+ * lease. Returns null if there is none.
+ */
 export async function findUnsavedCopies(fileId: string): Promise<string | null> {
   const root = files.join(PATHS.OFFICE_EDIT_DIR(), fileId);
   const found: { folder: string; time: number }[] = [];
@@ -57,7 +63,7 @@ export async function findUnsavedCopies(fileId: string): Promise<string | null> 
   return found.sort((one, other) => other.time - one.time)[0]?.folder ?? null;
 }
 
-/** Leaves out copies that LibreOffice still has open: its user can go on saving there. */
+/** Leaves out copies that are still open in LibreOffice, because the user can continue to save them. */
 export async function findCopiesOfAccount(userId: string): Promise<string[]> {
   const found: string[] = [];
   for (const fileFolder of await listFolder(PATHS.OFFICE_EDIT_DIR())) {

@@ -1,4 +1,7 @@
-/** The board's side of an embedded editor: positions it over the board window, and asks about unsaved text on close. */
+/**
+ * Controls an embedded editor from the board window: positions the editor over the board, and asks about unsaved text
+ * before closing.
+ */
 import type { AppWindow, Off, Page, Rect } from '../../../../desktop/contract.ts';
 import type { AreaRect, OfficeEmbedCommand } from '../../../../shared/channels/officeFiles.ts';
 import { type BoardMessage, EDITOR_COMMANDS, readBounds, readEditorMessage } from './embedMessages.ts';
@@ -8,13 +11,13 @@ export { ownerArg } from './embedMessages.ts';
 const READY_TIMEOUT_MS = 30_000;
 const CLOSE_EXIT_WAIT_MS = 10_000;
 
-/** What the system knows of a board window. Only Windows can lay another process's window over it. */
+/** System calls for board windows. Only Windows can place another process's window over them. */
 export interface WindowCalls {
   windowHandle(window: AppWindow): number | null;
-  /** Of the page inside the frame, on the screen. */
+  /** Returns the screen area of the page, without the window frame. */
   contentBounds(window: AppWindow): Rect;
   zoomFactor(window: AppWindow): number;
-  /** Moved, resized, shown, hidden, minimized, restored, maximized or full screen. */
+  /** Called when the window is moved, resized, shown, hidden, minimized, restored, maximized or full screen. */
   onChanged(window: AppWindow, listener: () => void): Off;
 }
 
@@ -50,7 +53,7 @@ export function createBoardEmbed({
 
   const readyTimer = setTimeout(() => {
     settleReady(false);
-    // Nothing was shown, so nothing can have been edited.
+    // The editor was never shown, so there can't be unsaved text.
     send({ type: 'close' });
   }, readyTimeoutMs);
   const offs: Off[] = [
@@ -72,9 +75,9 @@ export function createBoardEmbed({
   function send(message: BoardMessage): void {
     if (gone || !child.connected) return;
     try {
-      child.send(message, () => {}); // The child's exit settles everything.
+      child.send(message, () => {}); // Ignore errors: the exit of the editor's process handles everything.
     } catch {
-      // As above.
+      // Ignore errors here too.
     }
   }
 
@@ -157,11 +160,11 @@ export function createBoardEmbed({
 
   return {
     ready: ready.promise,
-    /** The page that embeds the document. Other pages must not move, control or close it. */
+    /** The page that embeds the document. Other pages may not move, control or close it. */
     get ownerPage(): Page | null {
       return ownerGone || ownerWindow.destroyed ? null : ownerWindow.page;
     },
-    /** The board window has closed, and the user kept the document in a window of its own. */
+    /** True if the board window has closed and the user has kept the document in a separate window. */
     get detached() {
       return detached;
     },

@@ -1,6 +1,7 @@
 /**
- * The editor's side of being laid over a board window. It offers the editor bundle a hook before the bundle makes its window.
- * If anything is missing, the editor opens an ordinary window, and the board is told so.
+ * Places an editor over a board window. It runs in the editor's process and gives the editor bundle a hook, which the
+ * bundle calls before it creates its window. If anything is missing, the editor opens a normal window and informs the
+ * board.
  */
 import type { Rect } from '../../../../desktop/contract.ts';
 import type { OfficeEmbedCommand } from '../../../../shared/channels/officeFiles.ts';
@@ -10,7 +11,7 @@ import type { EditorKind } from './officeProcess.ts';
 export const EMBED_HOOK = '__tarvexbrdHwpEmbed';
 const STANDALONE_SIZE = { width: 1280, height: 900 };
 
-/** The board places the window, so the user can't. */
+/** The board positions the window, so the user can't move or resize it. */
 export const EDITOR_WINDOW_OPTIONS = Object.freeze({
   ...{ show: false, frame: false, titleBarStyle: 'default', titleBarOverlay: false, thickFrame: false },
   ...{ hasShadow: false, minWidth: 0, minHeight: 0, skipTaskbar: true, resizable: false, movable: false },
@@ -18,7 +19,7 @@ export const EDITOR_WINDOW_OPTIONS = Object.freeze({
 });
 
 const HYPHENATED = { save: 'save', saveAs: 'save-as', exportPdf: 'export-pdf', print: 'print' } as const;
-/** How each editor's own File menu calls the commands. */
+/** The channel and names that the File menu of each editor uses for the commands. */
 const COMMAND_EDITORS: Record<EditorKind, { channel: string; words: Record<OfficeEmbedCommand, string> }> = {
   hwp: { channel: 'hwp:file-command', words: { save: 'save', saveAs: 'saveAs', exportPdf: 'pdf', print: 'print' } },
   docs: { channel: 'menu:command', words: HYPHENATED },
@@ -26,14 +27,14 @@ const COMMAND_EDITORS: Record<EditorKind, { channel: string; words: Record<Offic
   slides: { channel: 'slides:menu', words: HYPHENATED },
 };
 
-/** Calls of the system that know windows of other processes. */
+/** System calls that work with windows of other processes. */
 export interface NativeWindows {
   isWindow(handle: number): boolean;
   setOwner(handle: number, owner: number): void;
   ownerOf(handle: number): number;
 }
 
-/** The editor's window, as its bundle hands it over. */
+/** The editor's window, as its bundle provides it. */
 export interface EditorWindow {
   readonly destroyed: boolean;
   readonly visible: boolean;
@@ -42,19 +43,22 @@ export interface EditorWindow {
   onClose(listener: (request: { prevent(): void }) => void): void;
   setBounds(bounds: Rect): void;
   resizeAndCenter(size: { width: number; height: number }): void;
-  /** Without the focus unless told otherwise. */
+  /** Shows the window, without focus by default. */
   show(options: { focus: boolean }): void;
   hide(): void;
   focus(): void;
   destroy(): void;
-  /** Gives it a taskbar button, and lets the user move and resize it. */
+  /** Adds a taskbar button, and allows the user to move and resize the window. */
   release(): void;
-  /** To its page, or for Hangul on the process's own channels as if the page had sent it. */
+  /**
+   * Sends to the editor's page. For Hangul, the message is emitted on the process's own channels, as if the page had
+   * sent it.
+   */
   send(channel: string, word: string): void;
 }
 
 export interface EditorHooks {
-  /** Resolves true when the document may close. */
+  /** Resolves to true if the document may be closed. */
   requestClose(parent: EditorWindow | null): Promise<boolean>;
   needsPrompt?: () => boolean | Promise<boolean>;
   keepMenu?: boolean;
@@ -77,7 +81,7 @@ export interface EditorEmbedOptions {
   target?: object;
 }
 
-/** True when the hook was set. */
+/** Returns true if the hook was set. */
 export function setupEditorEmbed({
   kind,
   argv = process.argv,
@@ -104,7 +108,7 @@ function nativeFor(owner: number, readBundle: () => string, loadNative: () => Na
     const native = readBundle().includes(EMBED_HOOK) ? loadNative() : null;
     return native?.isWindow(owner) ? native : null;
   } catch {
-    return null; // An ordinary window always works.
+    return null; // A normal window always works.
   }
 }
 
@@ -112,7 +116,7 @@ function tell(pipe: ParentPipe, message: EditorMessage): void {
   try {
     pipe.send?.(message);
   } catch {
-    // The board has gone; its end of the pipe says so, too.
+    // The board's process has ended, which also closes the pipe.
   }
 }
 
@@ -239,7 +243,7 @@ function createEmbeddedEditor({
     if (!liveWindow()) return true;
     const asks = await Promise.resolve(hooks?.needsPrompt?.()).catch(() => false);
     const hidden = liveWindow();
-    // The question is asked next to the document that it is about.
+    // Show the window first, so that the question appears next to its document.
     if (asks === true && hidden && !hidden.visible) {
       if (isBoardGone() || !bounds) becomeStandalone();
       else {
@@ -256,7 +260,7 @@ function createEmbeddedEditor({
     const shown = liveWindow();
     if (!shown?.visible || isClosing) return;
     const { channel, words } = COMMAND_EDITORS[kind];
-    // The dialogs that follow appear in front of it.
+    // Dialogs that follow then appear in front of it.
     shown.focus();
     shown.send(channel, words[name]);
   }

@@ -28,7 +28,7 @@ test.for([
   expect(officeKindFromArgv(argv)).toBe(kind);
 });
 
-test('an editor gets its own profile, and nothing secret of this process', () => {
+test("gives an editor its own profile, and none of this process's secrets", () => {
   expect([officeKindForFile('/a/b.HWPX'), officeKindForFile('a.csv'), officeKindForFile('a.ods')]).toEqual([
     'hwp',
     'sheets',
@@ -41,7 +41,7 @@ test('an editor gets its own profile, and nothing secret of this process', () =>
   });
 });
 
-test('prefers the editor that comes with the program, then LibreOffice, then the program of the system', async () => {
+test("prefers the bundled editor, then LibreOffice, then the system's default program", async () => {
   const root = join(folder, 'editors');
   await mkdir(join(root, 'apps/docs/out/main'), { recursive: true });
   await writeFile(join(root, 'apps/docs/out/main/index.mjs'), '');
@@ -71,7 +71,7 @@ test('prefers the editor that comes with the program, then LibreOffice, then the
 const nameOf = (digit: string) => `docs-${digit.repeat(16)}`;
 const day = 24 * 60 * 60_000;
 
-test('removes old profiles, and keeps what may hold the work of a user', async () => {
+test("removes old profiles, and keeps those that may contain a user's work", async () => {
   const old = new Date(Date.now() - 2 * day);
   const make = async (digit: string, entry: string, isFile = false) => {
     const profile = join(base, nameOf(digit));
@@ -98,7 +98,7 @@ test('removes old profiles, and keeps what may hold the work of a user', async (
   expect(await judgeProfile({ app, name: nameOf('6'), profileBase: folder })).toMatchObject({ reason: 'base' });
 });
 
-test('waits for the lock of an editor that has just closed', async () => {
+test('waits until an editor that has just closed releases its lock', async () => {
   const profileDir = join(base, nameOf('8'));
   await mkdir(profileDir, { recursive: true });
   await writeFile(join(profileDir, 'SingletonLock'), '');

@@ -20,14 +20,14 @@ test.for([
   expect(ownerFromArgv(argv)).toBe(owner);
 });
 
-test('refuses areas and bounds that are no rectangle of this screen', () => {
+test('refuses invalid areas and bounds', () => {
   expect(readBounds({ x: 0.5, y: 0, width: 1, height: 1 })).toBeNull();
   expect(readBounds({ x: 100_001, y: 0, width: 1, height: 1 })).toBeNull();
   expect(readAreaRect({ ...AREA, width: 0.5 }), 'hides').toBeNull();
   expect(readAreaRect({ ...AREA, x: Number.NaN }), 'malformed').toBeUndefined();
 });
 
-/** Both ends of the pipe, joined, with a board window and the hook that an editor would find. */
+/** Connects both ends of the pipe, with a board window and the hook for the editor. */
 function connect({ asks = false, agrees = async () => true } = {}) {
   const [toEditor, toBoard] = [new EventEmitter(), new EventEmitter()];
   const sent: unknown[] = [];
@@ -125,7 +125,7 @@ test('keeps the editor over its area of the board, and hides it with the board',
   expect(state.visible).toBe(false);
 });
 
-test('closes only when the user agrees; a document that outlives its board gets a window of its own', async () => {
+test('closes only if the user agrees, and moves a document that stays open to a separate window', async () => {
   const answers = [false, false];
   const { embed, attach, state, closeBoard } = connect({ asks: true, agrees: async () => answers.shift() ?? true });
   attach();
@@ -139,7 +139,7 @@ test('closes only when the user agrees; a document that outlives its board gets 
   expect([await embed.close(), embed.command('save')]).toEqual([false, false]);
 });
 
-test('gives up on an editor that never shows itself', async () => {
+test('gives up if an editor never shows its window', async () => {
   const { embed, sent } = connect();
   vi.advanceTimersByTime(30_000);
   expect(await embed.ready).toBe(false);

@@ -16,7 +16,7 @@ export type EditorMessage = { type: 'ready'; embedded: boolean } | { type: 'clos
 
 export const ownerArg = (handle: number): string => `${OWNER_ARG}${handle}`;
 
-/** The handle of the board window, or null. */
+/** Returns the handle of the board window, or null. */
 export function ownerFromArgv(argv: readonly unknown[]): number | null {
   const argument = argv.find((value) => typeof value === 'string' && value.startsWith(OWNER_ARG));
   const digits = typeof argument === 'string' ? argument.slice(OWNER_ARG.length) : '';
@@ -24,7 +24,7 @@ export function ownerFromArgv(argv: readonly unknown[]): number | null {
   return handle > 0 && Number.isSafeInteger(handle) ? handle : null;
 }
 
-/** In screen pixels that don't depend on the display's scale. */
+/** Returns bounds in screen pixels that don't depend on the scale of the display. */
 export function readBounds(value: unknown): Rect | null {
   if (!isRecord(value)) return null;
   const { x, y, width, height } = value;
@@ -53,7 +53,9 @@ export function readEditorMessage(message: unknown): EditorMessage | null {
   return type === 'close-result' && typeof ok === 'boolean' ? { type, ok } : null;
 }
 
-/** The area of the page that the editor covers. Null hides the editor. Returns undefined for an invalid value. */
+/**
+ * Returns the area of the page that the editor covers. Null hides the editor. Returns undefined for an invalid value.
+ */
 export function readAreaRect(value: unknown): AreaRect | null | undefined {
   if (value === null) return null;
   if (!isRecord(value)) return undefined;

@@ -1,4 +1,4 @@
-/** Edits a file in the LibreOffice of this computer: one process and one profile for each file. */
+/** Edits a file in the installed LibreOffice, with a separate process and profile for each file. */
 import { type ChildProcess, execFile } from 'node:child_process';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -8,15 +8,18 @@ import { findLibreOffice } from '../../file/presentations/libreOffice.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import type { EditorKind } from './officeProcess.ts';
 
-/** Its parts are installed one by one. It reads no Hangul files of today. */
+/**
+ * These modules can be installed separately. Hangul files are missing because LibreOffice can't read the current
+ * format.
+ */
 const MODULES: Partial<Record<EditorKind, string>> = { docs: 'swriter', sheets: 'scalc', slides: 'simpress' };
 const LOOK_MS = 500;
 const START_LIMIT_MS = 30_000;
-/** A save may replace the lock file. */
+/** The document counts as closed after this many checks without a lock file, because a save may replace the file. */
 const LOOKS_WITHOUT_LOCK = 4;
 
 const COMMON = '/org.openoffice.Office.Common';
-/** Files come from anybody, so no macro may run. Files are saved in their own format, without questions. */
+/** Macros are disabled, because files may come from anyone. Files are saved in their own format without questions. */
 const SETTINGS = [
   [`${COMMON}/Security/Scripting`, 'DisableMacrosExecution', 'true'],
   [`${COMMON}/Save/Document`, 'WarnAlienFormat', 'false'],
@@ -29,7 +32,7 @@ export async function findLibreOfficeFor(kind: EditorKind): Promise<string | nul
   const module = MODULES[kind];
   const program = module && (await findLibreOffice());
   if (!program) return null;
-  // On macOS all parts are one program.
+  // On macOS, all modules are in one program.
   if (process.platform === 'darwin') return program;
   const folder = path.dirname(await files.realpath(program));
   const names = process.platform === 'win32' ? [`${module}.exe`] : [module];
@@ -45,8 +48,8 @@ export async function prepareLibreOffice(profile: string, filePath: string): Pro
 }
 
 /**
- * LibreOffice finds no file with a Korean name if the language of the system is set, but not installed. It then takes all names
- * for ASCII.
+ * Adjusts the environment, because LibreOffice can't open files with Korean names if the language of the system is set
+ * but not installed: it then treats all names as ASCII.
  */
 export async function withReadableNames(env: Record<string, string>): Promise<Record<string, string>> {
   if (process.platform !== 'linux') return env;
@@ -55,7 +58,7 @@ export async function withReadableNames(env: Record<string, string>): Promise<Re
 }
 
 function settingsXml(profile: string): string {
-  // The clean-up of profiles keeps whatever it finds in such a folder.
+  // The cleanup of profiles keeps everything that it finds in such a folder.
   const recovery = files.toFileUrl(path.join(profile, 'recovery-autosave'));
   const backup = ["/org.openoffice.Office.Paths/Paths/org.openoffice.Office.Paths:NamedPath['Backup']", 'WritePath'];
   const items = [...SETTINGS, [...backup, recovery]].map(
@@ -67,8 +70,8 @@ function settingsXml(profile: string): string {
 }
 
 /**
- * Waits until the document is open. `exited` settles when the user has closed it: LibreOffice itself may go on with its start
- * window, but it removes its lock file.
+ * Waits until the document is open. `exited` resolves when the user has closed it: LibreOffice itself may keep running
+ * with its start window, but it removes its lock file.
  */
 export async function followLibreOffice(
   child: Pick<ChildProcess, 'once'>,
@@ -85,7 +88,7 @@ export async function followLibreOffice(
     child.once('error', end);
   });
   const deadline = Date.now() + START_LIMIT_MS;
-  // A password is asked for before the document opens.
+  // The user may have to enter a password before the document opens.
   while (!(await files.exists(lock)) && Date.now() < deadline) {
     await Promise.race([wait(LOOK_MS), ended]);
     if (hasEnded) throw codedError('office_editor_failed');

@@ -1,6 +1,6 @@
 /**
- * Each office file is edited in a process of its own, with a profile folder of its own. Both ends of that arrangement, and
- * everything that shares its folders, take their paths and environment from here.
+ * Each office file is edited in a separate process with its own profile folder. This module defines the paths and
+ * environment that both sides and the cleanup use.
  */
 import { createHash } from 'node:crypto';
 import path from 'node:path';
@@ -38,18 +38,18 @@ function isEditorKind(kind: string): kind is EditorKind {
   return Object.hasOwn(OFFICE_KINDS, kind);
 }
 
-/** Holds the editors that come with the program, if any. */
+/** Returns the folder with the bundled editors, if there are any. */
 export function officeRoot({ packaged, resourcesPath }: Pick<App, 'packaged' | 'resourcesPath'>): string {
   return packaged ? path.join(resourcesPath, 'office') : path.join(PROJECT_ROOT, 'vendor', 'office', 'src');
 }
 
-/** The entry module of the editor for this kind, or null if the program comes without it. */
+/** Returns the entry module of the editor for this type, or null if it is not bundled. */
 export function findEditorBundle(root: string, kind: EditorKind): string | null {
   const entry = path.join(root, 'apps', kind, 'out', 'main', 'index');
   return ['.js', '.mjs', '.cjs'].map((extension) => entry + extension).find(files.existsSync) ?? null;
 }
 
-/** The program that an editor for spreadsheets reads its files with. */
+/** Returns the path of the program with which the spreadsheet editor reads its files. */
 export function sheetsSidecarPath(app: Pick<App, 'packaged' | 'resourcesPath'>, env = process.env): string {
   const program = process.platform === 'win32' ? 'xlsx-sidecar.exe' : 'xlsx-sidecar';
   const own = path.join(officeRoot(app), 'native', program);
@@ -60,7 +60,7 @@ export function officeProfileBase({ packaged, folder }: Pick<App, 'packaged' | '
   return path.join(folder('appData'), packaged ? 'Tarvexbrd Office' : 'Tarvexbrd Office-Dev');
 }
 
-/** Two spellings of one path that differ in letter case share a profile, and so its lock. */
+/** Paths that differ only in upper and lower case share one profile, and therefore its lock. */
 export function officeUserDataDir(app: Pick<App, 'packaged' | 'folder'>, kind: EditorKind, filePath?: string): string {
   const subject = filePath ? path.resolve(filePath).toLowerCase() : '(new)';
   const key = createHash('sha256').update(subject).digest('hex').slice(0, PROFILE_KEY_LENGTH);

@@ -1,4 +1,4 @@
-/** Opens a file on this computer in the best editor there is, each time in a process of its own. */
+/** Opens a file of this computer in the best available editor, each in a separate process. */
 import { type ChildProcess, spawn as spawnProcess } from 'node:child_process';
 import path from 'node:path';
 import type { Application, AppWindow, Shell } from '../../../../desktop/contract.ts';
@@ -20,7 +20,7 @@ export interface OpenFileOptions {
   app: Pick<Application, 'packaged' | 'resourcesPath' | 'folder'>;
   shell: Pick<Shell, 'openPath'>;
   filePath: string;
-  /** The board window to lay the editor over. Works where `windowCalls` can handle the system's windows. */
+  /** The board window over which the editor is placed. This needs `windowCalls` that support the operating system. */
   owner?: AppWindow | null;
   windowCalls?: WindowCalls | null;
   spawn?: typeof spawnProcess;
@@ -34,10 +34,10 @@ export type OpenedEditor =
       ok: true;
       kind: EditorKind;
       editing: OfficeEditing;
-      /** Settles when the editor has closed. If the program can't detect that, `finish` settles it. */
+      /** Resolves when the editor has closed. If the program can't detect that, calling `finish` resolves it. */
       exited: Promise<void>;
       finish: () => void;
-      /** Null for programs that keep their own profile. */
+      /** Null for programs that manage their own profile. */
       profileDir: string | null;
       embed: BoardEmbed | null;
     };
@@ -64,7 +64,7 @@ export async function openFileInOffice(options: OpenFileOptions): Promise<Opened
   return { ok: true, kind, editing: 'button', exited, finish, profileDir: null, embed: null };
 }
 
-/** The program's own executable, started again as the host of an editor. */
+/** Starts the program's own executable again as the host of an editor. */
 function openBundle(
   { filePath, owner, windowCalls, spawn }: OpenFileOptions & { spawn: typeof spawnProcess },
   kind: EditorKind,

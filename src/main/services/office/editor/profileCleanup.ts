@@ -1,6 +1,6 @@
 /**
- * Removes the profiles of editors that have closed. An editor's profile is made for one copy of a file and never used again.
- * Whatever cannot be read, or may hold a user's work, is kept, and the log says why.
+ * Removes the profiles of closed editors. Each profile is made for one copy of a file and never used again. Profiles
+ * that can't be read or may contain a user's work are kept, and the reason is logged.
  */
 import type { Dirent } from 'node:fs';
 import path from 'node:path';
@@ -16,11 +16,11 @@ export const SWEEP_MIN_AGE_MS = 24 * 60 * 60_000;
 
 const PROFILE_NAME = /^(hwp|docs|sheets|slides)-[0-9a-f]{16}$/;
 const BASE_NAMES = ['Tarvexbrd Office', 'Tarvexbrd Office-Dev'];
-/** The last one is LibreOffice's. */
+/** The last name is used by LibreOffice. */
 const LOCK_NAMES = ['lockfile', 'SingletonLock', '.lock'];
-/** What an editor had not saved when it ended abnormally. */
+/** Contains unsaved work of an editor that ended abnormally. */
 const RECOVERY_DIR = /-autosave$/;
-/** An editor saves here when there is neither a documents folder nor a home folder. */
+/** An editor saves here if there is neither a documents folder nor a home folder. */
 const SAVE_DIR = 'Tarvexbrd Office';
 const EXIT_RETRY_MS = [0, 500, 1_500, 3_000];
 const LOG_MAX_BYTES = 256 * 1024;
@@ -34,14 +34,14 @@ export type CleanupResult =
 export interface JudgeOptions {
   app: App;
   name: string;
-  /** Profiles of editors that this run has started and that are still open. */
+  /** Profiles of editors that were started in this run and are still open. */
   liveDirs?: ReadonlySet<string>;
   minAgeMs?: number;
   now?: number;
   profileBase?: string;
 }
 
-/** Whether a folder may be removed. The first test that fails gives the reason. */
+/** Decides whether a folder may be removed. The first failed check determines the reason. */
 export async function judgeProfile(options: JudgeOptions): Promise<CleanupResult> {
   const { app, name, liveDirs = new Set(), minAgeMs = 0, now = Date.now() } = options;
   if (!PROFILE_NAME.test(name)) return keep('name');
@@ -50,7 +50,7 @@ export async function judgeProfile(options: JudgeOptions): Promise<CleanupResult
   const folder = path.join(base, name);
   try {
     if (!(await isRealFolder(folder))) return keep('not_a_folder');
-    // A store can redirect the application data, but not the last two names.
+    // The system may redirect the application data folder, but the last two names stay the same.
     const real = (await files.realpath(folder)).split(path.sep).slice(-2).join(path.sep);
     if (!samePath(real, path.join(path.basename(base), name))) return keep('outside');
     if ([...liveDirs].some((live) => samePath(path.resolve(live), folder))) return keep('open');
@@ -70,7 +70,7 @@ export async function judgeProfile(options: JudgeOptions): Promise<CleanupResult
   }
 }
 
-/** Only a lock is worth waiting for: it disappears when the editor's processes have exited. */
+/** Retries only while the profile is locked: the lock disappears when the editor's processes have exited. */
 export async function removeProfileAfterExit({
   app,
   profileDir,
@@ -146,7 +146,7 @@ async function isRealFolder(folder: string): Promise<boolean> {
   );
 }
 
-/** Anything that is not a folder counts, links included. */
+/** Everything that is not a folder counts as a file, including links. */
 async function holdsFile(folder: string, entry: Dirent): Promise<boolean> {
   if (!entry.isDirectory()) return true;
   const inner = path.join(folder, entry.name);
@@ -193,6 +193,6 @@ export async function logCleanup(lines: readonly string[]): Promise<void> {
     );
     await files.writeFile(file, text, { flag: size > LOG_MAX_BYTES ? 'w' : 'a' });
   } catch {
-    // The next start writes again.
+    // Ignore errors: the next start writes to the log again.
   }
 }

@@ -1,4 +1,4 @@
-/** The process of one editor: takes its own profile, answers the editor's questions about its host, and loads its bundle. */
+/** Runs one editor: sets its profile, answers its questions about the host, and loads its bundle. */
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -13,14 +13,14 @@ import {
   sheetsSidecarPath,
 } from './officeProcess.ts';
 
-/** The editors show no AI panel and stay light. */
+/** Fixed answers: the editors show no AI panel and use the light theme. */
 const SHELL_ANSWERS: Readonly<Record<string, unknown>> = Object.freeze({
   'app:get-ai-panel-prefs': Object.freeze({ showAiSidebar: false, openInNewDocs: false }),
   'app:get-theme': 'light',
   'app:get-auto-save-default': false,
   'drive:ai-enabled': false,
 });
-/** The others take it themselves. */
+/** The other editors take the lock themselves. */
 const LOCKED_HERE: readonly EditorKind[] = ['hwp', 'sheets'];
 const WRONG_KIND = 2;
 
@@ -51,7 +51,7 @@ export async function runOfficeProcess(
   app.setUserDataFolder(officeUserDataDir(app, kind, file));
   env.VELDOFFICE_LANG ??= 'ko';
   if (kind === 'sheets') env.XLSX_SIDECAR_PATH = sheetsSidecarPath(app);
-  // Another process has this file open already.
+  // Another process has already opened this file.
   if (LOCKED_HERE.includes(kind) && !(await app.takeInstanceLock())) return app.quit();
   for (const [channel, answer] of Object.entries(SHELL_ANSWERS)) channels.handle(channel, () => answer);
   const bundle = findEditorBundle(root, kind);

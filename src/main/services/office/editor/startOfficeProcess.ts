@@ -1,4 +1,7 @@
-/** Makes the host of one editor. Nothing of the board application is loaded, and no window opens before the editor's own. */
+/**
+ * Creates the host of one editor. No modules of the board application are loaded, and the first window is the editor's
+ * own.
+ */
 import { join } from 'node:path';
 import { createDesktop } from '../../../../desktop/index.ts';
 import { PROGRAM } from '../../../bootstrap/programFacts.ts';

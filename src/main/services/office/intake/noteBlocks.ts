@@ -1,4 +1,7 @@
-/** Makes the blocks of a page fit for a Hangul document. What such a document cannot hold is left out and counted. */
+/**
+ * Converts the blocks of a page for a Hangul document. Content that such a document can't contain is omitted and
+ * counted.
+ */
 import { readPicture, type VettedPicture } from '../../../../../server/shared/officeFormats/pictureInfo.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { isRecord, type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -17,7 +20,10 @@ const PICTURE_BLOCK_ID = /^[A-Za-z0-9_-]{1,64}$/;
 
 export type NotePictures = ReadonlyMap<unknown, VettedPicture>;
 
-/** By the id of their block. Null refuses the note. Pictures that Hangul cannot show are left out. */
+/**
+ * Returns the images by the id of their block, without those that Hangul can't display. Returns null if the note is
+ * invalid.
+ */
 export function notePictures(list: unknown, read: typeof readPicture = readPicture): NotePictures | null {
   if (list === undefined || list === null) return new Map();
   if (!Array.isArray(list) || list.length > MAX_PICTURES) return null;
@@ -34,7 +40,7 @@ export function notePictures(list: unknown, read: typeof readPicture = readPictu
   return pictures;
 }
 
-/** Null refuses the note. */
+/** Returns null if the note is invalid. */
 export function noteBlocksForHwpx(
   blocks: unknown,
   pictures: NotePictures,
@@ -53,7 +59,7 @@ export function noteBlocksForHwpx(
     return walked;
   }
 
-  /** One block, none, or those of a row of pictures. Null refuses the note. */
+  /** Returns one block, none, or several for a row of images. Returns null if the note is invalid. */
   function prepare(entry: unknown, depth: number): PageBlock[] | null {
     if (isRecord(entry)) {
       const children = Array.isArray(entry.children) ? entry.children : null;
@@ -78,7 +84,7 @@ function blockOf({ id, props, content }: LooseRecord, type: string, children: re
   return { ...(typeof id === 'string' && { id }), type, props: recordOf(props), content, children };
 }
 
-/** Cells can be bare lists of texts. */
+/** Cells may be plain lists of texts. */
 function tableContent(content: LooseRecord): LooseRecord {
   const rows = listOf(content.rows).map((row) => ({
     ...recordOf(row),

@@ -79,7 +79,7 @@ const paragraph = (children?: unknown[]) => ({ type: 'paragraph', content: [], .
 const nested = (depth: number, innermost: object): object =>
   depth === 0 ? innermost : paragraph([nested(depth - 1, innermost)]);
 
-test('leaves out and counts what a Hangul document cannot hold', () => {
+test('omits and counts content that a Hangul document cannot contain', () => {
   const png = Buffer.alloc(32);
   png.write('\x89PNG\r\n\x1a\n', 'latin1');
   png.write('IHDR', 12);

@@ -1,4 +1,6 @@
-/** Adds office files to a board. All functions end in `create`, which checks the content and uploads version 1. */
+/**
+ * Adds office files to a board. All functions end in `create`, which validates the content and uploads it as version 1.
+ */
 import { randomBytes } from 'node:crypto';
 import type { Dialogs } from '../../../../desktop/contract.ts';
 import type {
@@ -27,7 +29,7 @@ import { uploadVersion } from '../officeFileUpload.ts';
 import { type NotePictures, noteBlocksForHwpx, notePictures } from './noteBlocks.ts';
 import { inspectOfficeFile } from './officeKind.ts';
 
-/** The content is bytes, or the path of a file. Returns null if the name is not that of an older spreadsheet. */
+/** Converts bytes, or the file at a path. Returns null if the name is not that of an older spreadsheet. */
 export type ConvertLegacySheet = (sheet: {
   name: string;
   content: Uint8Array | string;
@@ -131,7 +133,7 @@ export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, c
 
     async importBytes({ boardId, name, bytes, path }: LooseRecord): Answer<'office-files:import-bytes'> {
       if (!isBoardId(boardId) || !isName(name)) return invalid();
-      // Bytes of a large file would block this process while they arrive.
+      // Passing the bytes of a large file between processes would block this one, so the path is used.
       if (typeof path === 'string') return isChosenFile(path) ? importPath(boardId, name, path) : invalid();
       if (!(bytes instanceof Uint8Array)) return invalid();
       if (!isSize(bytes.length)) return refusal('office_file_too_large');

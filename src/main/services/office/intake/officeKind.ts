@@ -1,8 +1,11 @@
-/** Tells what an office file is by its content. A name alone would let any file reach an editor. */
+/**
+ * Determines the type of an office file from its content. By checking only the name, any file could be opened in an
+ * editor.
+ */
 import { type OfficeFileKind, officeKindOfName } from '../../../../shared/office/officeFiles.ts';
 import { listParts, readPart, readPartStart } from '../zipParts.ts';
 
-/** Why a file was refused, for a message that helps. */
+/** The reason why a file was refused, for the error message. */
 export type RefusedReason = 'encrypted' | 'damaged' | 'type';
 
 const ZIP = Buffer.from([0x50, 0x4b, 0x03, 0x04]);
@@ -29,7 +32,7 @@ export function inspectOfficeFile(
   }
   if (isCompound) {
     const isProtected = content.includes(PROTECTED_PACKAGE);
-    // Word asks for the password by itself; nothing else here can open protected files.
+    // Word itself asks for the password. None of the other editors can open protected files.
     if (kind === 'docx' && isProtected) return { kind };
     return { refused: isProtected ? 'encrypted' : 'type' };
   }
@@ -42,7 +45,7 @@ export function inspectOfficeFile(
     return type && Buffer.from(type).toString('utf8').trim() === HWPX_TYPE ? { kind } : { refused: 'type' };
   }
   if (!parts.some((part) => part.name === MAIN_PARTS[kind])) return { refused: 'type' };
-  // The formats forbid document types; an entity bomb needs one.
+  // The formats don't allow document type declarations, which an entity expansion attack needs.
   const hasEntities = parts.some(
     (part) => /\.(xml|rels)$/i.test(part.name) && readPartStart(bytes, part).includes('<!DOCTYPE'),
   );
