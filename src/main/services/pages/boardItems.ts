@@ -1,4 +1,4 @@
-/** Copies of the items of boards, and deleted ones, which the server keeps restorable for 30 days. */
+/** Copies board items, and restores deleted ones, which the server keeps for 30 days. */
 
 import type { CopiedItem, ItemCopyAnswer } from '../../../shared/channels/itemCopy.ts';
 import type { BoardItemKind, TrashedItem } from '../../../shared/channels/itemTrash.ts';
@@ -28,7 +28,7 @@ export async function copyItem(sent: unknown): Promise<ItemCopyAnswer> {
   return { success: true, item: copiedItem(kind, answer) };
 }
 
-/** By way of the documents' own store, which first sends what only this computer has. */
+/** Copies through the service for drawing documents, which first sends local changes to the server. */
 async function copySlides(request: LooseRecord): Promise<ItemCopyAnswer> {
   const reply = await (await drawingDocuments()).copyDocument(request);
   return reply.ok ? { success: true, item: copiedItem('slides', recordOf(reply.item)) } : refusal(reply.error);
@@ -56,7 +56,7 @@ export async function restoreItem(sent: unknown): Promise<{ success: true } | Fa
   const { kind, itemId, ...given } = recordOf(sent);
   if (!isItemKind(kind) || trimmed(itemId) === '') return refusal('item_restore_input_invalid');
   if (kind === 'slides') {
-    // By way of their own store: the deletion may not have left this computer yet.
+    // Restore through the service for drawing documents, because the deletion may not have been sent yet.
     const reply = await (await drawingDocuments()).restoreFromTrash({ ...given, id: itemId });
     return reply.ok ? { success: true } : refusal(reply.error);
   }

@@ -1,4 +1,4 @@
-/** The company that an account names in its estimates, with its seal. */
+/** Stores the company details that an account uses in its estimates, including its seal. */
 import type { PostgrestError } from '@supabase/supabase-js';
 import {
   type EstimateBusinessProfile,
@@ -44,7 +44,7 @@ export async function saveBusinessProfile(supplier: unknown, openAccount = getUs
     .limit(1)
     .maybeSingle();
   if (error) return refusal(wordsOf(error) || 'business_profile_save_failed');
-  // Rights that refuse a write leave it without a row: it must not look saved.
+  // If the access rules refuse the write, no row is returned. That must not look like a successful save.
   if (!data) return refusal('business_profile_not_saved');
   return { success: true as const, userId, profile: profileOf(recordOf(data)) };
 }

@@ -1,6 +1,6 @@
 /**
- * The edit leases of this program's windows, for pages and sheets. The server grants one to a single window at a time. Their
- * tokens never leave the main process.
+ * The edit leases of this program's windows for pages and sheets. The server grants each lease to a single window. The
+ * lease tokens never leave the main process.
  */
 import { randomUUID } from 'node:crypto';
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
@@ -22,7 +22,7 @@ interface HeldLease {
   leaseToken: string;
 }
 
-/** `item` is in the names of the server's procedures and error codes. */
+/** `item` is part of the names of server procedures and error codes. */
 export function createHeldLeases(
   item: 'page' | 'sheet',
   {
@@ -40,7 +40,7 @@ export function createHeldLeases(
     return isScopeCurrent(context.expectedAccountScope) ? context : refusal('project_write_account_changed');
   }
 
-  /** A window is one holder as long as its account stays signed in. */
+  /** Returns the same session id for a window as long as its account stays signed in. */
   function holderSessionOf({ userId, expectedAccountScope: { generation } }: LeaseAccount, windowId: string): string {
     for (const [key, lease] of leases)
       if (lease.userId !== userId || lease.accountGeneration !== generation) leases.delete(key);
@@ -66,12 +66,12 @@ export function createHeldLeases(
     leases.set(key, { userId, accountGeneration: expectedAccountScope.generation, holderSessionId, leaseToken });
   }
 
-  /** The window may have taken another lease while the server answered; that one stays. */
+  /** Keeps the lease if it is a newer one, which the window may have acquired while waiting for the server. */
   function drop(key: string, lease: HeldLease): void {
     if (leases.get(key) === lease) leases.delete(key);
   }
 
-  /** Returns null if the window holds no lease. */
+  /** Returns null if the window has no lease. */
   async function callWithLease(account: LeaseAccount, key: string, procedure: string, more: LooseRecord) {
     const lease = heldLease(account, key);
     if (!lease) return null;
@@ -125,7 +125,7 @@ export function createHeldLeases(
       return { answer, created: { item: recordOf(answer[item]), lease } };
     },
 
-    /** Returns null if the window holds no lease. */
+    /** Returns null if the window has no lease. */
     async mutate(
       account: LeaseAccount,
       id: string,
@@ -166,7 +166,7 @@ export async function callProcedure(
 
 const CONTROL = /[\u0000-\u001f\u007f-\u009f]/;
 
-/** An e-mail address is not a name to show. */
+/** Returns null for an e-mail address, which must not be shown as a name. */
 export function shownName(value: unknown): string | null {
   const isName =
     typeof value === 'string' && value !== '' && value === value.trim() && value.length <= 120 && !CONTROL.test(value);

@@ -1,4 +1,4 @@
-/** The windows' way to copies of board items. */
+/** The channels for copying board items. */
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';

@@ -1,4 +1,4 @@
-/** The windows' way to the trash of board items. */
+/** The channels for the trash of board items. */
 
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';

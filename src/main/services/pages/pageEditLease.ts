@@ -1,4 +1,4 @@
-/** The edit leases of pages, and every change of a single page, since each one needs the lease. */
+/** The edit leases of pages, and all changes of a single page, because each one needs the lease. */
 import type { PageEditorProfile, PublicEditLease } from '../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../shared/pages/pageBlocks.ts';
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
@@ -36,7 +36,7 @@ export function createPageEditLease({
 }: PageEditLeaseParts = {}) {
   const held = createHeldLeases('page', parts);
 
-  /** Runs a task for a page, unless there is no id or no account. */
+  /** Runs a task for a page. Returns an error if there is no id or no account. */
   async function forPage<Answer>(
     pageId: unknown,
     task: (account: PageAccount, id: string) => Promise<Answer>,
@@ -62,7 +62,7 @@ export function createPageEditLease({
       const found = (await resolveProfileCards([{ userId, avatarSourceUrl }])).get(userId) ?? '';
       return found.length <= MAX_AVATAR_CHARS && AVATAR.test(found) ? found : null;
     } catch {
-      return null; // A missing picture must not hide who is editing.
+      return null; // If the image can't be loaded, still show who is editing.
     }
   }
 

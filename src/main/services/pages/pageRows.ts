@@ -1,4 +1,4 @@
-/** Rows of the server's table of pages, and what windows get of them. */
+/** The rows of the server's table of pages, and their conversion for windows. */
 
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../shared/pages/pageBlocks.ts';
@@ -21,7 +21,7 @@ const LIST_COLUMNS = [
 ];
 const RECENT_COLUMNS = ['id', 'board_id', 'title', 'icon', 'created_at', 'updated_at'];
 
-/** Each as it is asked for first, and as an older server knows it. */
+/** Each list has a second version without the icon column for older servers. */
 export const PAGE_LIST = columnsOf(LIST_COLUMNS);
 export const RECENT_PAGE_LIST = columnsOf(RECENT_COLUMNS);
 
@@ -54,7 +54,7 @@ export function pageRecordOf(row: LooseRecord): PageRecord {
   };
 }
 
-/** Without its content, whatever the answer carried: nobody may take an unread page for an empty one. */
+/** Removes the content, so that a page that was not read completely is never mistaken for an empty one. */
 export function pageSummaryOf({ content: _, ...row }: LooseRecord): PageRecord {
   return pageRecordOf(row);
 }
@@ -69,7 +69,7 @@ export function pageIcon(value: unknown): string | null {
   return storableText(value).trim() || null;
 }
 
-/** The database refuses these characters, and with them the whole save. */
+/** Removes characters that the database refuses, because a single one would make the whole save fail. */
 export function storableText(value: unknown): string {
   return typeof value === 'string' ? value.replaceAll('\0', '').toWellFormed() : '';
 }

@@ -8,7 +8,7 @@ const PICTURE = 'a'.repeat(64);
 const text = (words: string) => ({ type: 'paragraph', content: [{ type: 'text', text: words, styles: {} }] });
 const picture = { type: 'image', props: { url: `tarvexbrd-asset:${PICTURE}` } };
 
-/** A server with one page, "p". */
+/** Simulates a server with one page, "p". */
 function setUp({ answers = {}, isBooked = true }: { answers?: Record<string, TestAnswer>; isBooked?: boolean } = {}) {
   const row = { id: 'p', user_id: 'u', board_id: 'b', title: 'T', revision: 5, content: [text('old')] as object[] };
   const server = ({ name, body }: TestCall): TestAnswer => {
@@ -45,8 +45,8 @@ function setUp({ answers = {}, isBooked = true }: { answers?: Record<string, Tes
   return { lease, pages, sent, row, booking, account, openAccount, isScopeCurrent };
 }
 
-describe('the right to edit a page', () => {
-  it('belongs to the window that took it, and what proves it stays here', async () => {
+describe('the edit lease of a page', () => {
+  it('belongs to the window that acquired it, and its token stays in the main process', async () => {
     const { lease, pages, sent } = setUp();
     expect(JSON.stringify(await lease.acquire('p', 'A'))).not.toContain('secret');
     expect(await lease.renew('p', 'B')).toMatchObject({ error: 'page_edit_lease_lost' });
@@ -58,7 +58,7 @@ describe('the right to edit a page', () => {
     expect(await pages.renamePage('p', 'x', 'A')).toMatchObject({ error: 'page_edit_lease_lost' });
   });
 
-  it('ends with the sign-in', async () => {
+  it('ends when the account signs out', async () => {
     const { lease, sent, account } = setUp();
     await lease.acquire('p', 'A');
     account.generation = 2;
@@ -68,7 +68,7 @@ describe('the right to edit a page', () => {
     expect(new Set(holders).size).toBe(2);
   });
 
-  it('is forgotten with a release that fails, but not with a refusal that came too late', async () => {
+  it('is dropped when releasing it fails, but a late refusal does not drop a newer one', async () => {
     const failing = setUp({ answers: { rpc_page_edit_release: refusal('no') } });
     await failing.lease.acquire('p', 'A');
     await expect(failing.lease.release('p', 'A')).rejects.toThrow('no');
@@ -90,7 +90,7 @@ describe('the right to edit a page', () => {
       { displayName: null, email: 'm@x.kr' },
     ],
     [{ holderDisplayName: '3f2c8a52-8d5e-4b1a-9c3d-000000000001' }, null],
-  ])('names its holder as far as that is a name: %o', async (holder, holderProfile) => {
+  ])("shows its holder's name if it is valid: %o", async (holder, holderProfile) => {
     const answers = { rpc_page_edit_status: { success: true, locked: true, ...holder } };
     const status = await setUp({ answers }).lease.status('p');
     expect(status).toMatchObject({ holderProfile });
@@ -98,7 +98,7 @@ describe('the right to edit a page', () => {
 });
 
 describe('pages', () => {
-  it('are saved from the revision that stands, clean', async () => {
+  it('are saved only from the current revision, with cleaned content', async () => {
     const { lease, pages, sent, row } = setUp();
     await lease.acquire('p', 'A');
     expect(await pages.updatePageContent('p', [], 4, 'A')).toMatchObject({ error: 'page_revision_conflict' });
@@ -109,7 +109,7 @@ describe('pages', () => {
     expect(row.content).toMatchObject([text('new \ufffd'), picture]);
   });
 
-  it('go back to what they held when their pictures cannot be booked', async () => {
+  it('are restored to their previous content when registering their images fails', async () => {
     const { lease, pages, row, booking } = setUp({ isBooked: false });
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     await lease.acquire('p', 'A');
@@ -122,7 +122,7 @@ describe('pages', () => {
     expect(booking).toHaveBeenLastCalledWith(expect.objectContaining({ assetIds: [] }));
   });
 
-  it('are made with a lease, whatever was given as content', async () => {
+  it('are created with a lease, and with empty content if the given one is invalid', async () => {
     const { pages, booking } = setUp();
     for (const content of [{}, 'no json', undefined]) {
       const created = await pages.createPage('b', '', content, 'A');
@@ -131,14 +131,14 @@ describe('pages', () => {
     expect(booking).not.toHaveBeenCalled();
   });
 
-  it('are made under the id of an earlier attempt', async () => {
+  it('are created with the id of an earlier attempt', async () => {
     const { pages } = setUp();
     const id = 'page_3f2c8a52-8d5e-4b1a-9c3d-000000000001';
     expect(await pages.createPage('b', '', [], 'A', id)).toMatchObject({ success: true, page: { id } });
     expect(await pages.createPage('b', '', [], 'A', '../p')).toMatchObject({ error: 'page_id_invalid' });
   });
 
-  it('are listed without icons by an older server', async () => {
+  it('are listed without icons on an older server', async () => {
     let asked = 0;
     const older = setUp();
     const { client, calls } = clientAnswering(({ query }) => {
@@ -153,7 +153,7 @@ describe('pages', () => {
   });
 });
 
-it('asks for waiting items with one claim a run, and refuses wrong lists whole', async () => {
+it('requests pending items with one claim id per run, and rejects invalid lists completely', async () => {
   const photoId = '3f2c8a52-8d5e-4b1a-9c3d-000000000001';
   const photo = { id: photoId, assetId: PICTURE, mimeType: 'image/png', photoDate: '20260101', width: 0, height: 1.5 };
   const { openAccount, isScopeCurrent, sent } = setUp({

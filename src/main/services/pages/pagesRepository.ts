@@ -1,6 +1,6 @@
 /**
- * The pages of boards. They stand on the server alone; a save names the revision that it was made from, and the server
- * refuses any other.
+ * The pages of boards, which are stored only on the server. Every save names the revision on which it is based, and the
+ * server refuses it if that is outdated.
  */
 import { randomUUID } from 'node:crypto';
 import type { PostgrestError } from '@supabase/supabase-js';
@@ -30,7 +30,7 @@ import {
 } from './pageRows.ts';
 
 const MAX_RECENT_BOARDS = 30;
-/** Against an overflow only. */
+/** A safety limit against an endless list. */
 const MAX_RECENT_PAGES = 1000;
 
 export interface PagesRepositoryParts {

@@ -1,4 +1,4 @@
-/** The windows' way to the pages of boards. Nothing of it is loaded before the first of them asks. */
+/** The channels for the pages of boards. Their modules are loaded with the first request. */
 
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { PagesCalls } from '../../../shared/channels/pages.ts';
@@ -11,7 +11,7 @@ import type { TeamPageImage } from './teamPageImageUpload.ts';
 type Services = Awaited<ReturnType<typeof openServices>>;
 type PageChannel = keyof PagesCalls;
 
-/** The services test what a window sends; an argument that is missing reads as an empty one. */
+/** The services validate what a window sends. A missing argument is treated as an empty object. */
 type Operations = {
   [Name in PageChannel]: (
     services: Services,
@@ -70,7 +70,7 @@ async function answer(name: PageChannel, sent: unknown, { sender }: ChannelEvent
     opened ??= openServices();
     return await operation(await opened, sent ?? {}, String(sender.id));
   } catch (error) {
-    // The database's rights and the program disagree.
+    // The database denied access, so its access rules must be wrong.
     if (codeOf(error) === '42501') console.error('[pages] RLS denied — policy/grant misconfig:', error);
     console.error('[pages] IPC handler failed:', error);
     return { success: false, error: errorTextForPage(error, 'pages_request_failed') };

@@ -1,6 +1,6 @@
 /**
- * Notes that were written outside of the program, and photos that a phone has sent, wait at the server for their cards on
- * a board. Whoever lists them claims them for a while, so that another program does not place them, too.
+ * Notes that were created outside the program, and photos from a phone, wait on the server until a board places their
+ * cards. Listing them claims them for a while, so that another program does not place them as well.
  */
 import { randomUUID } from 'node:crypto';
 import type { PendingNote, PendingPhoto } from '../../../shared/channels/pages.ts';
@@ -61,7 +61,7 @@ export interface PlacementParts {
 interface PhotoToSend {
   boardId: unknown;
   canvasId: unknown;
-  /** Of the page that sends it. */
+  /** The account of the page that sends the photo. */
   expectedUserId: unknown;
   photo: unknown;
 }
@@ -73,7 +73,7 @@ export function createMobilePhotoPlacements(parts: PlacementParts = {}) {
   const { openAccount = getUserScopedDataContext, requestJson = sendJson } = parts;
   return {
     markPlaced,
-    /** Leaves a photo of the account for a board, and returns its id. */
+    /** Uploads a photo of the account for a board, and returns its id. */
     async send({ boardId, canvasId, expectedUserId, photo }: PhotoToSend): Promise<string> {
       const read = PHOTOS.read(recordOf(photo));
       if (!matches(BOARD_ID, boardId) || !matches(CANVAS_ID, canvasId) || !read) throw codedError(PHOTOS.invalid);
@@ -99,7 +99,7 @@ export function createPlacements<Entry>(
     isScopeCurrent = authSessionProvider.isAccountScopeCurrent,
   }: PlacementParts = {},
 ) {
-  /** One for each run of the program: its claims. */
+  /** Identifies the claims of this run of the program. */
   const sessionId = randomUUID();
 
   async function call({ procedure, failure }: { procedure: string; failure: string }, parameters: LooseRecord) {

@@ -1,4 +1,4 @@
-/** Images of team pages belong to the team, so that they stay when their author leaves. */
+/** Uploads images of team pages as the team's assets, so that they remain when their author leaves the team. */
 import { randomUUID } from 'node:crypto';
 import type { PageFailure, PageRecord, PublicEditLease } from '../../../shared/channels/pages.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -23,7 +23,7 @@ export interface TeamPageImage {
   expectedUserId: string;
 }
 
-/** The next save of the page that shows the image makes the upload final. */
+/** The upload becomes permanent with the next save of the page that shows the image. */
 export async function uploadTeamPageImage(
   { pages, lease, client }: TeamPageImageParts,
   { pageId: sentId, bytes: sent, mimeType, expectedUserId }: TeamPageImage,
@@ -44,7 +44,7 @@ export async function uploadTeamPageImage(
   const page = found.success ? found.page : null;
   const isTeamPage = page?.scopeType === 'team' && page.id === pageId && page.boardId && !page.deletedAt;
   if (!isTeamPage) throw codedError('team_page_upload_target_invalid');
-  // Only the window that edits the page can save it with the image.
+  // Renew the lease first: only the window that edits the page can save it with the image.
   const renewed = await lease.renew(pageId, windowId);
   account.assertCurrent();
   if (!renewed.success) throw codedError(renewed.error || 'page_edit_lease_lost');
