@@ -8,7 +8,7 @@ export interface CatalogClientOptions {
   sessions?: AccountSessions | undefined;
 }
 
-/** Requests to a catalog of the API server, each for the account that was signed in when it began. */
+/** Sends requests to a catalog of the API server, each for the account that was signed in when it began. */
 export function createCatalogRequest({ requestJson = sendJson, sessions }: CatalogClientOptions = {}) {
   return async (path: string, body?: object): Promise<unknown> => {
     const account = createAccountGuard(sessions && { sessions });

@@ -1,4 +1,4 @@
-/** The requests of the preset catalog, each for the account that was signed in when it began. */
+/** Sends the requests of the preset catalog, each for the account that was signed in when it began. */
 import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import {
@@ -26,7 +26,7 @@ export interface PresetListQuery {
   domain: string | null;
   offset: number;
   limit: number;
-  /** Later pages come without categories. */
+  /** Later pages don't contain the categories. */
   includeCategories?: false;
 }
 
@@ -102,7 +102,7 @@ export function createPresetCatalogClient(options: CatalogClientOptions = {}) {
   });
 }
 
-/** Absent and unreadable numbers take their defaults; others are clamped. */
+/** Missing and invalid numbers get default values; others are clamped. */
 export function presetRange({ offset, limit }: { offset?: unknown; limit?: unknown }) {
   return {
     offset: boundedInteger(offset, { least: 0, most: LARGEST_OFFSET, usual: 0 }),

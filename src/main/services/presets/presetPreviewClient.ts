@@ -1,4 +1,4 @@
-/** Where the small pictures of presets lie, for references like "preset:<id>:result-thumbnail". */
+/** Finds the thumbnails of presets, for references such as "preset:<id>:result-thumbnail". */
 import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { createAccountGuard } from '../../supabase/auth/accountGuard.ts';
@@ -22,7 +22,7 @@ export type PresetPreviewRow = z.infer<typeof row>;
 
 export function createPresetPreviewClient({ requestJson = sendJson, sessions }: CatalogClientOptions = {}) {
   return Object.freeze({
-    /** References that the server does not know are left out. */
+    /** References that the server does not know are omitted. */
     async resolvePresetPreviewRefs(refIds: readonly string[]): Promise<readonly PresetPreviewRow[]> {
       const isSound =
         Array.isArray(refIds) &&

@@ -53,7 +53,7 @@ const open = () => {
   const client = createPresetCatalogClient({ requestJson: withoutFeature as never, sessions });
   return createPresetReads({ client, sessions, now: () => time });
 };
-/** The answer has exactly the agreed keys. */
+/** The response may contain only the expected keys. */
 const withoutFeature: RequestJson = (async (path: string, options: never) => {
   const { pageFeature: _, ...answer } = (await requestJson(path, options)) as Record<string, unknown>;
   return answer;
@@ -66,7 +66,7 @@ beforeEach(() => {
   change = (answer) => answer;
 });
 
-it('joins the pages of a feature, and reads them once in five minutes and for each account', async () => {
+it('joins the pages of a feature, and reads them only once in five minutes per account', async () => {
   const reads = open();
   const [groups, again] = await Promise.all([reads.listForPage('img2style'), reads.listForPage(' img2style ')]);
   expect(again).toBe(groups);
@@ -92,7 +92,7 @@ it.each<[string, (answer: object) => object]>([
     'a preset of another category',
     (answer) => ({ ...answer, groups: [{ category: { ...category, id: idOf(901) }, presets: all.slice(0, 30) }] }),
   ],
-])('refuses an answer with %s, and keeps nothing of it', async (_case, spoil) => {
+])('rejects an answer with %s, and caches nothing of it', async (_case, spoil) => {
   const reads = open();
   change = spoil;
   await expect(reads.listForPage('img2style')).rejects.toMatchObject({ code: 'preset_catalog_page_response_invalid' });
@@ -100,7 +100,7 @@ it.each<[string, (answer: object) => object]>([
   expect(await reads.listForPage('img2style')).toHaveLength(1);
 });
 
-it('drops what was read for an account that has left', async () => {
+it('discards the answer for an account that has signed out', async () => {
   change = (answer) => {
     account = { userId: idOf(2), generation: 2 };
     return answer;
@@ -108,7 +108,7 @@ it('drops what was read for an account that has left', async () => {
   await expect(open().listForPage('img2style')).rejects.toMatchObject({ code: 'auth_account_changed' });
 });
 
-it('asks the server nothing for an id that cannot be one', async () => {
+it('sends no request for an invalid id', async () => {
   await expect(open().getPresetDetail('abc')).rejects.toMatchObject({ message: 'preset_not_found', code: 'not_found' });
   await expect(open().listAll({ domain: 'garden' })).rejects.toThrow('domain must be interior, architecture, or image');
   expect(requestJson).not.toHaveBeenCalled();

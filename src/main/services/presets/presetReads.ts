@@ -1,4 +1,4 @@
-/** Reads the preset catalog through a cache, so that a page that opens again shows its presets at once. */
+/** Reads the preset catalog through a cache, so that a page that is opened again shows its presets immediately. */
 
 import { codedError } from '../../../shared/errors/codedError.ts';
 import {
@@ -39,18 +39,18 @@ export function createPresetReads(options: PresetReadsOptions = {}) {
   const { sessions, client = createPresetCatalogClient({ sessions }), now = Date.now } = options;
   const cache = new Map<string, CachedRead>();
 
-  /** Readers of the same key share one load. */
+  /** Simultaneous reads of the same key share one request. */
   function cachedRead<Result>(key: string, load: () => Promise<Result>, forceRefresh = false): Promise<Result> {
     const account = createAccountGuard(sessions && { sessions });
     if (!isUuid(account.scope.userId) || !account.isCurrent()) return Promise.reject(codedError('not_authenticated'));
-    // No account ever gets what was read for another one.
+    // The key includes the account, so that no account gets data that was read for another one.
     const fullKey = JSON.stringify([account.scope, key]);
     const known = cache.get(fullKey);
     if (!forceRefresh && known && known.expiresAt > now()) return account.run(() => known.result as Promise<Result>);
     const read: CachedRead = { expiresAt: now() + PRESET_READ_CACHE_TTL_MS, result: account.run(load) };
     cache.set(fullKey, read);
     read.result.catch(() => {
-      // A refresh may have replaced it.
+      // A refresh may have replaced the entry.
       if (cache.get(fullKey) === read) cache.delete(fullKey);
     });
     return account.run(() => read.result as Promise<Result>);
@@ -70,7 +70,7 @@ export function createPresetReads(options: PresetReadsOptions = {}) {
         for (const { id } of presets) known.add(id);
       }
       const merged = [...groups.values()];
-      // A list that changed between two pages would lack some presets or have them twice.
+      // If the list changed between two pages, some presets would be missing or duplicated.
       const isSound = page.total === expected && known.size === countOf(merged) && known.size === page.nextOffset;
       if (!isSound || (page.hasMore && page.count === 0)) throw codedError('preset_catalog_page_response_invalid');
       if (!page.hasMore) return Object.freeze(merged.map((group) => Object.freeze(group)));

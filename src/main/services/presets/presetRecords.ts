@@ -1,4 +1,4 @@
-/** Checks the records of the preset catalog. An answer with a key more or less than agreed is refused whole. */
+/** Validates the records of the preset catalog. An answer with a missing or additional key is rejected as a whole. */
 import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type {
@@ -10,7 +10,7 @@ import type {
 import { textOf } from '../../../shared/records/looseValues.ts';
 import { uuid } from '../../../shared/records/shapes.ts';
 
-/** Blank texts and other languages are left out. */
+/** Empty texts and unknown languages are removed. */
 const translations = z
   .record(z.string(), z.unknown())
   .transform((texts): Translations | null => {
@@ -122,7 +122,7 @@ function summaryOf(record: SummaryRecord): PresetSummary {
   };
 }
 
-/** Adds every field under its name in snake case too, which saved recipes and other readers use. */
+/** Adds every field with its snake_case name as well, which saved recipes and other readers use. */
 function withSnakeCase<Fields extends object>(fields: Fields): Fields {
   const snake = Object.entries(fields).map(([name, value]) => [
     name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`),
@@ -131,7 +131,7 @@ function withSnakeCase<Fields extends object>(fields: Fields): Fields {
   return Object.freeze({ ...Object.fromEntries(snake), ...fields });
 }
 
-/** The public address of an object in the store. */
+/** Returns the public URL of a stored object. */
 function storedMediaAddress(key: string | null): string {
   const base = textOf(process.env.R2_PUBLIC_URL_BASE).replace(/\/+$/, '');
   return base && textOf(key) ? `${base}/${textOf(key)}` : '';
