@@ -1,6 +1,6 @@
 /**
- * Runs an operation for one account. If another account, or another sign-in, takes over meanwhile, the result is dropped,
- * even if the server has carried the operation out.
+ * Runs an operation for one account. If the account changes or signs in again meanwhile, the result is discarded, even
+ * if the server has carried out the operation.
  */
 
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
@@ -15,7 +15,7 @@ export type AccountOperation<Answer extends object> = (
   userId: string,
 ) => Promise<Answer>;
 
-/** An answer that brings its own `success` decides it. */
+/** If the answer contains `success`, that value is used. */
 export type Fenced<Answer extends object> = ({ success: true } & Answer) | ProjectRefusal;
 
 export function createAccountFences(account: ProjectAccount) {
@@ -38,7 +38,7 @@ export function createAccountFences(account: ProjectAccount) {
     async runBoardAccountOperation<Answer extends object>(
       { expectedUserId }: LooseRecord,
       operation: AccountOperation<Answer>,
-      /** Begins the codes of the fence. */
+      /** The prefix of the error codes. */
       namespace = 'board_share',
     ): Promise<Fenced<Answer>> {
       if (typeof expectedUserId !== 'string' || !expectedUserId) {
@@ -51,7 +51,7 @@ export function createAccountFences(account: ProjectAccount) {
       return run(context, operation, { isStillCurrent, fallback: `${namespace}_remote_request_failed` });
     },
 
-    /** For leaving a shared board: bound to the one sign-in that the page saw. */
+    /** For leaving a shared board. The operation is valid only for the sign-in that the page has seen. */
     async runBoardSessionOperation<Answer extends object>(
       { expectedUserId, expectedSessionIncarnation }: LooseRecord,
       operation: AccountOperation<Answer>,

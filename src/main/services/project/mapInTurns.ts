@@ -3,7 +3,10 @@ import { slicesOf } from '../../../shared/records/slices.ts';
 
 const ITEMS_PER_TURN = 250;
 
-/** An account can have thousands of boards, and every window waits while one turn of the event loop lasts. */
+/**
+ * Maps a long list in batches. An account can have thousands of boards, and processing all of them at once would block
+ * the event loop.
+ */
 export async function mapInTurns<Item, Result>(items: readonly Item[], map: (item: Item) => Result): Promise<Result[]> {
   const results: Result[] = [];
   for (const slice of slicesOf(items, ITEMS_PER_TURN)) {

@@ -4,7 +4,7 @@ import { createProjectAccount } from './projectAccount.ts';
 import { createProjectWriteLeaseConnector } from './projectWriteLeaseConnector.ts';
 import { createTestSessions } from './testClient.ts';
 
-it('keeps a context through new tokens, and not through a new sign-in of the same user', () => {
+it('keeps a context valid after a token refresh, but not after the same user signs in again', () => {
   const { sessions, held, renew, signInAgain } = createTestSessions();
   const account = createProjectAccount({ sessions, dataClient: () => ({}) as never });
   const context = account.getUserWriteContext()!;

@@ -1,6 +1,7 @@
 /**
- * Whose data an operation works on. It takes its context before its first wait and asks after every one whether that is
- * still current: renewed tokens keep it so, a new sign-in does not, not even one of the same user.
+ * The account whose data an operation uses. The operation captures a context before its first wait and checks after
+ * every wait that it is still current. It stays valid after a token refresh, but not after a new sign-in, even by the
+ * same user.
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { isSameSignIn } from '../../supabase/auth/accountGuard.ts';
@@ -15,7 +16,7 @@ import { accountClient } from '../../supabase/userDataClient.ts';
 export interface ProjectUserReadContext {
   userId: string;
   client: SupabaseClient;
-  /** Renewing a session may replace its object, but never this number. */
+  /** Refreshing a session may replace its object, but never changes this number. */
   sessionIncarnation: number;
 }
 
@@ -58,5 +59,5 @@ export function createProjectAccount({
   });
 }
 
-/** That of this process. */
+/** The instance that the whole process shares. */
 export const projectAccount = createProjectAccount();

@@ -1,4 +1,4 @@
-/** Between the channels and the work: nearly every operation first has the session renewed when that is due. */
+/** Connects the channels with the operations, most of which first refresh the session if necessary. */
 import type { AppWindow } from '../../../desktop/contract.ts';
 import { idOrNull } from '../../../shared/board/rows/boardScopeIds.ts';
 import type { BoardDataClient } from '../../../shared/board/saving/boardDataClient.ts';
@@ -69,7 +69,7 @@ export const projectCoordinator = Object.freeze({
 
   getTabSession: checked(async (userId: string | null) => projectTabSessionRepository.readLocalTabSession(userId)),
   upsertTabSession: checked(async (input: LooseRecord, userId: string | null) => upsertLocalTabSession(input, userId)),
-  /** For pages that stand still meanwhile: no session is renewed for them. */
+  /** These run while the page is blocked, so they do not refresh the session. */
   getLocalTabSession: projectTabSessionRepository.readLocalTabSession,
   upsertLocalTabSession,
 
@@ -78,8 +78,8 @@ export const projectCoordinator = Object.freeze({
 });
 
 /**
- * Renews the session when that is due. It never stops an operation: without a usable session the work itself finds none,
- * and answers from this computer or refuses.
+ * Refreshes the session if necessary. Errors are ignored: without a valid session, the operation itself uses the local
+ * copy or refuses.
  */
 export async function ensureProjectAuthBoundary(): Promise<AuthSession | null> {
   const held = authSessionProvider.getCurrentSession();
@@ -101,7 +101,10 @@ function afterRenewal<Input extends unknown[], Answer>(operation: (...input: Inp
   };
 }
 
-/** A renewal can take seconds, and what one account asked for is never done as the next one. */
+/**
+ * Refreshing the session can take seconds. If the account changes meanwhile, the operation must not run for the new
+ * account.
+ */
 function checked<Input extends unknown[], Answer>(operation: (...input: Input) => Promise<Answer>) {
   return async (...input: Input): Promise<Answer | ProjectRefusal> => {
     const account = authSessionProvider.captureAccountScope();
@@ -117,7 +120,7 @@ function homeRead<Figures extends object>(
     runBoardAccountOperation(input, (client, userId) => read(client, userId, input), 'home_dashboard');
 }
 
-/** Takes a record or a bare id. */
+/** Accepts an object or a plain id. */
 async function deleteProject(input: unknown): Promise<ProjectCalls['project:delete']['answer']> {
   const request: LooseRecord = isRecord(input) ? input : { projectId: input };
   const projectId = idOrNull(request.projectId ?? request.id);
@@ -135,12 +138,12 @@ function upsertLocalTabSession(input: LooseRecord, userId: string | null) {
   return projectTabSessionRepository.writeLocalTabSession(input.session ?? input, userId);
 }
 
-/** Asked while a window closes, so it answers at once. */
+/** Synchronous, because it is called while a window closes. */
 function hasUnconfirmedBoardCollaborationChanges(): boolean {
   return projectNeighbours.hasUnconfirmedCollaborationChanges?.() === true;
 }
 
-/** Asks the main window for projects that older versions kept there, as long as nothing is known here. */
+/** Asks the main window for projects that older versions stored there, if there are none in the database. */
 async function migrate(window: AppWindow | null) {
   if (!window || window.destroyed) return { skipped: true, reason: 'no window' };
   const projects = projectLocalCacheRepository.countProjects();

@@ -1,6 +1,6 @@
 /**
- * Services of other areas that the project store works with while some of them work with it. The start hands each over
- * as soon as it stands; until then the store goes on without it and promises nothing in its name.
+ * Services that depend on the project store and that it also uses. They are registered at startup as soon as they are
+ * available. Until then, the store works without them.
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../desktop/contract.ts';
@@ -10,15 +10,18 @@ import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
 import type { AccountChannel, PageChannel } from './channels/neighbourRoutes.ts';
 
-/** The bookkeeping of which stored objects a saved board uses. */
+/** Registers which stored objects a saved board uses. */
 export interface AssetReferences {
-  /** The row with the fence that makes the server wait for these claims. Refuses claims of another board. */
+  /**
+   * Returns the row with a digest of the claims, for which the server then waits. Throws if a claim belongs to another
+   * board.
+   */
   stampAssetReferenceClaimRequirement<Row extends { last_mutation_id: unknown }>(
     row: Row,
     claims: ReferenceClaimSet | null,
     boardId: string,
   ): Row;
-  /** Throws the last failure when the revision could not be marked. */
+  /** Throws the last error if the revision could not be marked. */
   syncBoardReferencesWithRetry(marker: {
     userId: string;
     boardId: string;
@@ -26,14 +29,14 @@ export interface AssetReferences {
     expectedUpdatedAt: string;
     referenceClaims: readonly object[];
   }): Promise<SyncedReferences>;
-  /** For the log; it never fails. */
+  /** Logs the failure. Never throws. */
   reportBoardReferenceSyncFailure(failure: {
     boardId: string;
     revision: number | null;
     code: string;
     reason: string | null;
   }): void;
-  /** One pass over the revisions of this account that are still to be marked. */
+  /** Sends the markers of this account's revisions that are still missing on the server. */
   replayPendingBoardReferenceSyncs(cause: { reason: string }): Promise<unknown>;
 }
 
@@ -56,31 +59,31 @@ export interface DurableBoard {
 }
 
 export interface ProjectNeighbours {
-  /** `NEIGHBOUR_ROUTES` says how each channel is answered. */
+  /** `NEIGHBOUR_ROUTES` defines how each channel is handled. */
   accountChannels: Partial<Record<AccountChannel, AccountChannelOperation>>;
   pageChannels: Partial<Record<PageChannel | keyof Messages, PageChannelOperation>>;
-  /** Edits of shared documents that the server has not confirmed. */
+  /** Returns whether shared documents have edits that the server has not confirmed. */
   hasUnconfirmedCollaborationChanges: (() => boolean) | null;
   assetReferences: AssetReferences | null;
-  /** Lets an AI job prove that its result stands on a saved board. */
+  /** Records a saved board, so that an AI job can prove that its result is on it. */
   observeDurableBoardSnapshot: ((board: DurableBoard) => unknown) | null;
-  /** Copies the office files of a board inside the object store, under the key of the copy to come. */
+  /** Copies the office files of a board in the object store, for a copy with the given id. */
   prepareOfficeFileCopies:
     | ((request: { boardId: string; copyKey: string; canvasId?: string }) => Promise<unknown>)
     | null;
-  /** Folds the newest edits of a board's collaboration document into its saved body. */
+  /** Writes the newest edits of a board's collaboration document into its saved body. */
   requestBoardSoloSettle: ((request: { expectedUserId: string; boardId: string }) => Promise<object>) | null;
-  /** Copies inside one organization. Refusals are answers; lost requests throw. */
+  /** Copies boards and folders within one organization. Refusals are returned as answers; failed requests throw. */
   teamFolders: {
     copyProject(request: TeamCopyRequest): Promise<unknown>;
     copyBoard(request: TeamCopyRequest): Promise<unknown>;
   } | null;
 }
 
-/** Answers a channel of its area for the signed-in account, inside the store's account fence. */
+/** Handles a channel for the signed-in account. The answer is discarded if the account changes. */
 export type AccountChannelOperation = (client: SupabaseClient, userId: string, input: LooseRecord) => Promise<object>;
 
-/** Answers a channel for the page that asked, which may also get events later. */
+/** Handles a channel for the page that sent the request, to which it may also send events later. */
 export type PageChannelOperation = (input: LooseRecord, sender: Page) => object | Promise<object>;
 
 export interface TeamCopyRequest {
@@ -101,7 +104,7 @@ const neighbours: ProjectNeighbours = {
 
 export const projectNeighbours: Readonly<ProjectNeighbours> = neighbours;
 
-/** Channels add up; every other service is handed over once. */
+/** Adds the channels to the existing ones, and sets the other services. */
 export function bindProjectNeighbours(services: Partial<ProjectNeighbours>): void {
   Object.assign(neighbours, services, {
     accountChannels: { ...neighbours.accountChannels, ...services.accountChannels },

@@ -1,4 +1,4 @@
-/** How long the stages of creating boards and folders take, told to the log while its switch is on. */
+/** Measures how long the steps of creating boards and folders take, and logs the times if this is switched on. */
 import { performance } from 'node:perf_hooks';
 
 export const PERF_ENABLED_ENV = 'PROJECT_OPERATION_PERF_ENABLED';
@@ -28,7 +28,7 @@ const SOURCES = [
 export interface StageRecord {
   operation: string;
   stage: string;
-  /** Null when the clock could not tell. */
+  /** Null if the time could not be measured. */
   durationMs: number | null;
 }
 
@@ -41,7 +41,7 @@ export interface ProjectOperationTimer {
   readonly enabled: boolean;
   readonly stages: readonly StageRecord[];
   stageAsync<Result>(name: string, callback: () => Promise<Result>): Promise<Result>;
-  /** Only the first call counts. */
+  /** Only the first call has an effect. */
   finish(outcome: OperationOutcome): void;
 }
 
@@ -63,7 +63,7 @@ export function createProjectOperationPerf({
     try {
       logger.info('[project:perf]', record);
     } catch {
-      // Timing never changes an answer.
+      // Ignore errors, because measuring must not change the result.
     }
   }
 
@@ -119,7 +119,7 @@ export function createProjectOperationPerf({
 
 const shared = createProjectOperationPerf();
 
-/** From the request to its answer. */
+/** Measures an operation from the request to its answer. */
 export async function timeProjectOperation<Answer extends OperationOutcome>(
   operation: string,
   work: (timer: ProjectOperationTimer) => Promise<Answer>,
@@ -130,7 +130,7 @@ export async function timeProjectOperation<Answer extends OperationOutcome>(
   return answer;
 }
 
-/** A record names nothing but its kind: no id, no text of a failure. */
+/** Replaces unknown names, so that the log contains no ids and no error texts. */
 function knownName(names: readonly string[], name: unknown): string {
   return names.find((known) => known === name) ?? 'unknown';
 }

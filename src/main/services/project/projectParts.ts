@@ -2,14 +2,14 @@ import { type ProjectLocalCache, projectLocalCacheRepository } from './local/pro
 import { type ProjectAccount, projectAccount } from './projectAccount.ts';
 import { type RunRemoteProjectWrite, runRemoteProjectWrite } from './projectWriteLeaseConnector.ts';
 
-/** What the operations of the project store stand on. */
+/** The services that the operations of the project store use. */
 export interface ProjectParts {
   account: ProjectAccount;
   cache: ProjectLocalCache;
   runRemoteProjectWrite: RunRemoteProjectWrite;
 }
 
-/** Those of this process. */
+/** The instances that the whole process shares. */
 export const projectParts: ProjectParts = {
   account: projectAccount,
   cache: projectLocalCacheRepository,

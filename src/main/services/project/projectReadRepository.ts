@@ -1,6 +1,6 @@
 /**
- * Reads folders and boards from the server first, and from this computer's copy only where nobody demands the server.
- * What was read for one account is never given to another, nor kept for it.
+ * Reads folders and boards from the server, or from the local copy if the caller does not require the server's data.
+ * Data that was read for one account is never returned to another one or stored for it.
  */
 
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
@@ -30,7 +30,7 @@ interface ReadList {
   pRows: LooseRecord[];
   bRows: LooseRecord[];
   projectId?: string;
-  /** Of this computer's copy; made before the list was asked for. */
+  /** Comes from `beginList`, which was called before the list was requested. */
   isNewest: () => boolean;
 }
 
@@ -38,7 +38,7 @@ export function createProjectReadRepository({
   account,
   cache,
 }: Pick<ProjectParts, 'account' | 'cache'> = projectParts) {
-  /** The list goes out at once; keeping it may take its time, and fail. */
+  /** Stores the list in the background, because it was already returned. Errors are only logged. */
   async function keepList(
     context: ProjectUserReadContext,
     { pRows, bRows, projectId, isNewest }: ReadList,
@@ -65,7 +65,7 @@ export function createProjectReadRepository({
     }
   }
 
-  /** A list without the boards of others is still the account's list. */
+  /** If the shared boards can't be read, the account's own boards are still listed. */
   async function readSharedOrNothing(context: ProjectUserReadContext): Promise<ProjectRecord[]> {
     try {
       return await readSharedProjects(context);
@@ -136,7 +136,7 @@ export function createProjectReadRepository({
       }
     },
 
-    /** Throws when the server could not be read: an older copy is no answer to somebody who is about to edit. */
+    /** Throws if the server can't be reached, because the user is about to edit, and an older copy would be wrong. */
     async readBoardDetail(input: unknown): Promise<BoardRecord | ProjectRefusal | null> {
       const request = readBoardRequest(input);
       const { boardId, allowShared, allowTeam, expectedUserId } = request;
@@ -156,7 +156,7 @@ export function createProjectReadRepository({
       }
     },
 
-    /** The copy is never asked: that a board is missing from it proves nothing. */
+    /** Never uses the local copy, because a board that is missing there need not be deleted. */
     async readDeletedBoardIds({ expectedUserId, boardIds }: LooseRecord): Promise<DeletedIdsAnswer> {
       if (!expectedUserId) return EXPECTED_USER_REQUIRED;
       const context = account.getUserReadContext();
@@ -198,12 +198,12 @@ function readBoardRequest(input: unknown): BoardRequest {
   };
 }
 
-/** A board of the account's teams, or one that somebody shared with it. It is never kept here. */
+/** Reads a board of the account's teams, or one that another user has shared. Such boards are never stored locally. */
 async function readBoardOfOthers(
   { client, userId }: ProjectUserReadContext,
   { boardId, canvasId, allowShared, allowTeam }: BoardRequest,
 ): Promise<BoardRecord | null> {
-  // Asked for a personal board, the team's reader would fail, and the shared one would never be tried.
+  // Ask for team boards only: the team read throws for any other board, so the shared read would never run.
   const team =
     allowTeam && isTeamBoardId(boardId) ? await readInternalTeamBoardCanvasDetail(client, boardId, { canvasId }) : null;
   return team || !allowShared ? team : fetchSharedBoardDetail(client, userId, boardId, canvasId);
@@ -219,7 +219,7 @@ function failedRead(log: string, error: unknown, code = 'project_remote_read_fai
   return { ...refused('remote-error', code), code: codeOf(error) };
 }
 
-/** Read at every call. */
+/** Reads the setting at every call. */
 function isTeamPlanOn(): boolean {
   return process.env.TEAM_PLAN_ENABLED === '1';
 }

@@ -1,4 +1,4 @@
-/** Answers that several operations give instead of doing their work. */
+/** Refusals that several operations return. */
 
 import type { ProjectAnswerSource, ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -7,7 +7,7 @@ export function refused(source: ProjectAnswerSource, error: string): ProjectRefu
   return { success: false, source, error };
 }
 
-/** Another account, or another sign-in of it, has taken over. */
+/** Another account has signed in, or the same one has signed in again. */
 export const ACCOUNT_CHANGED = Object.freeze(refused('account-mismatch', 'project_write_account_changed'));
 
 export const AUTH_UNAVAILABLE = Object.freeze(refused('auth-unavailable', 'project_auth_unavailable'));
@@ -19,7 +19,10 @@ const DENIED = {
   delete: '[project:delete] RLS/EXECUTE denied — grant/policy misconfig:',
 } as const;
 
-/** The back end's refusal of a permission is nobody's fault at this computer, so the log says where to look. */
+/**
+ * Logs a failed request. If the back end denied permission, the log says where to look, because the cause is not on
+ * this computer.
+ */
 export function logRemoteFailure(request: keyof typeof DENIED, text: string, error: unknown): void {
   if (codeOf(error) === '42501') console.error(DENIED[request], messageOf(error));
   console.warn(text, messageOf(error));

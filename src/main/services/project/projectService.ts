@@ -1,4 +1,6 @@
-/** The channels of projects, boards, tabs, home figures and board trashes, and those kept for the neighboring services. */
+/**
+ * The channels of projects, boards, tabs, home figures and the trash, and those that are registered for other services.
+ */
 
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
@@ -72,7 +74,7 @@ function registerProjectChannels(channels: AppChannels): void {
   channels.handle('home:upcoming-planning', fenced(ofHome, coordinator.readHomeBoardUpcomingPlanning));
 }
 
-/** Always the tabs of whoever is signed in, whatever user the page names. */
+/** Always uses the signed-in user, whatever user the page names. */
 function registerTabSessionChannels(channels: AppChannels): void {
   channels.handle(
     'project-session:get',
@@ -90,7 +92,7 @@ function registerTabSessionChannels(channels: AppChannels): void {
   );
 }
 
-/** The page stands still until it has an answer, so a failure is one, too. */
+/** The page is blocked until it gets an answer, so errors are returned as answers too. */
 function answerAtOnce<Answer>(input: unknown, answer: (payload: LooseRecord) => Answer): Answer | ProjectRefusal {
   const payload = recordOf(input);
   try {
@@ -116,7 +118,7 @@ function registerTrashChannels(channels: AppChannels): void {
   channels.handle('team-board-trash:empty', team(teamBoardTrashClient.empty));
 }
 
-/** The clients throw; a page gets the code as an answer. */
+/** Converts errors of the clients to answers with a code. */
 function trashChannel(area: string, failure: (code: string) => ProjectRefusal) {
   return <Answer>(operation: (input: LooseRecord) => Promise<Answer>) =>
     fenced(requiring(`${area}_expected_user_required`), (input) =>

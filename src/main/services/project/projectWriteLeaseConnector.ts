@@ -1,4 +1,7 @@
-/** The gate of every remote project write: through the account's write lease, or straight on while leases are off. */
+/**
+ * Every write to projects on the server passes through here. It runs inside the account's write lease, or directly if
+ * leases are switched off.
+ */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type AccountScope, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { type LeasedWrite, PROJECT_WRITE_LEASE_FLAG, runProjectWrite } from '../account/accountWriteLeaseExecution.ts';
@@ -6,7 +9,7 @@ import type { ProjectSessions } from './projectAccount.ts';
 
 export interface ProjectWrite<Result> {
   write: LeasedWrite<Result>['write'];
-  /** Both as the caller captured them with its data client. */
+  /** The caller captured both values together with its data client. */
   userId?: string;
   expectedAccountScope?: AccountScope;
 }

@@ -1,17 +1,17 @@
-/** For tests: the back end's own client on canned answers, so that what it makes of them is part of the test. */
+/** For tests: the real client of the back end with prepared answers, so that its behavior is tested too. */
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
 import type { AuthSession } from '../../supabase/auth/authSessionProvider.ts';
 import { createProjectAccount, type ProjectSessions } from './projectAccount.ts';
 import type { ProjectParts } from './projectParts.ts';
 
 export interface TestCall {
-  /** A table, or a procedure. */
+  /** The name of a table or procedure. */
   name: string;
   query: URLSearchParams;
   body: Record<string, unknown> | null;
 }
 
-/** Rows are counted like the server does; anything else is sent as it is. */
+/** An array is sent with its count, like the server does. Everything else is sent unchanged. */
 export type TestAnswer = readonly object[] | Response | Record<string, unknown>;
 
 export function clientAnswering(answer: (call: TestCall) => TestAnswer): { client: SupabaseClient; calls: TestCall[] } {
@@ -37,7 +37,7 @@ export function refusal(message: string, code = 'P0001'): Response {
   return Response.json({ message, code, details: null, hint: null }, { status: 400 });
 }
 
-/** Somebody who is signed in, and can sign in again. */
+/** Creates a signed-in user who can sign in again. */
 export function createTestSessions(userId = 'user-1') {
   const sessionOf = (token: string) => ({ access_token: token, user: { id: userId } }) as AuthSession;
   const held = { session: sessionOf('first') as AuthSession | null, usable: true, incarnation: 1, generation: 0 };
@@ -51,7 +51,7 @@ export function createTestSessions(userId = 'user-1') {
   return {
     held,
     sessions,
-    /** Another object for the same sign-in. */
+    /** Replaces the session object, as a token refresh does. */
     renew: () => {
       held.session = sessionOf('renewed');
     },

@@ -1,6 +1,6 @@
 /**
- * Creates, names, orders and removes the canvases of a board row. They live at the server alone, so nothing happens
- * without it, and whoever may change them is its decision.
+ * Creates, renames, reorders and removes the canvases of a board row. Canvases are stored only on the server, which
+ * also decides who may change them.
  */
 
 import { isCanvasIdOfBoard, isCreatedBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
@@ -41,7 +41,7 @@ export function createBoardCanvasService({
   }
 
   return Object.freeze({
-    /** Name the canvas, and a repeated request is answered as done. */
+    /** If the caller passes a canvas id, the request can be repeated: the server then returns the existing canvas. */
     async createBoardCanvas(input: LooseRecord): Promise<BoardCanvasListResult> {
       const boardId = boardIdOf(input);
       const name = canvasNameOf(input.name);
@@ -71,7 +71,7 @@ export function createBoardCanvasService({
       return call('rpc_board_canvas_trash', boardId, { p_canvas_id: canvasId, p_expected_revision: revision });
     },
 
-    /** The first picture of every canvas that has one. */
+    /** Returns the first image of every canvas that has one. */
     async readBoardCanvasThumbnails(input: LooseRecord): Promise<ThumbnailsAnswer> {
       const boardId = boardIdOf(input);
       if (!boardId) return INPUT_INVALID;
@@ -99,7 +99,7 @@ function boardIdOf({ boardId }: LooseRecord): string | null {
   return typeof boardId === 'string' ? idOrNull(boardId) : null;
 }
 
-/** A success without its list and revision is none; a refusal brings them along where it can. */
+/** Validates the answer. A success must contain the list and the revision; a refusal may contain them. */
 function readListAnswer(boardId: string, answer: unknown): BoardCanvasListResult {
   if (!isRecord(answer)) return refusal('board_canvas_response_invalid');
   const revision = normalizeBoardRevision(answer.revision);

@@ -1,4 +1,4 @@
-/** What the server's procedures answer about the canvases of a row, and the ids of new ones. */
+/** Parses the server's answers about the canvases of a row, and creates ids for new ones. */
 import { randomBytes as systemRandomBytes } from 'node:crypto';
 import type { BoardCanvasEntry } from '../../../../shared/board/records.ts';
 import { BOARD_CANVAS_NAME_MAX } from '../../../../shared/board/rows/boardCanvasIds.ts';
@@ -9,7 +9,7 @@ export type RandomBytes = (count: number) => Uint8Array;
 const ID_ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-';
 const ID_LENGTH = 22;
 
-/** 132 random bits: nobody asks the server whether the id is free. */
+/** The id has 132 random bits, so it need not be checked for duplicates. */
 export function newId(prefix: string, randomBytes: RandomBytes = systemRandomBytes): string {
   return prefix + Array.from(randomBytes(ID_LENGTH), (byte) => ID_ALPHABET[byte % ID_ALPHABET.length]).join('');
 }
@@ -23,7 +23,7 @@ export function canvasNameOf(value: unknown): string | null {
   return name && name.length <= BOARD_CANVAS_NAME_MAX ? name : null;
 }
 
-/** One unreadable entry makes the list unreadable: a page shows it as the whole truth. */
+/** Returns null if any entry is invalid, because a page treats the list as complete. */
 export function normalizeCanvasList(value: unknown): BoardCanvasEntry[] | null {
   if (!Array.isArray(value)) return null;
   const isEntry = (entry: unknown) =>

@@ -1,4 +1,4 @@
-/** What a channel tests before anything else: whether the page speaks for the account that is signed in. */
+/** Checks that every channel runs first: whether the page belongs to the signed-in account. */
 
 import type { ProjectRefusal } from '../../../../shared/channels/projectAnswers.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -11,7 +11,7 @@ export function signedInUserId(): string | null {
   return userIdOf(authSessionProvider.getCurrentSession());
 }
 
-/** A page that names nobody is served: the work runs as whoever is signed in. */
+/** Accepts a page that names no account. The operation then runs for the signed-in one. */
 export function validateExpectedAccount({ expectedUserId }: LooseRecord): ProjectRefusal | null {
   return !expectedUserId || expectedUserId === signedInUserId() ? null : ACCOUNT_CHANGED;
 }
@@ -25,7 +25,7 @@ export function validateExpectedShareAccount(
   return isNamed ? validateExpectedAccount(payload) : refused('account-mismatch', requiredError);
 }
 
-/** Leaving a board is bound to the one sign-in that the page saw. */
+/** For leaving a board, which is valid only for the sign-in that the page has seen. */
 export function validateExpectedBoardSelfLeaveFence(payload: LooseRecord): ProjectRefusal | null {
   const refusal = validateExpectedShareAccount(payload);
   if (refusal) return refusal;
@@ -33,7 +33,7 @@ export function validateExpectedBoardSelfLeaveFence(payload: LooseRecord): Proje
   return Number(expected) >= 1 && expected === authSessionProvider.getSessionIncarnation() ? null : ACCOUNT_CHANGED;
 }
 
-/** For what the server must do and nobody else can: somebody has to be signed in. */
+/** For operations that need the server, and therefore a signed-in account. */
 export function validateExpectedSession(payload: LooseRecord): ProjectRefusal | null {
   return validateExpectedAccount(payload) ?? (authSessionProvider.getCurrentSession() ? null : ACCOUNT_CHANGED);
 }
@@ -42,7 +42,7 @@ export function requiring(requiredError: string): ChannelFence {
   return (payload) => validateExpectedShareAccount(payload, requiredError);
 }
 
-/** The operation behind its fence. */
+/** Runs the check first, and the operation only if the check refuses nothing. */
 export function fenced<Answer>(
   fence: ChannelFence,
   operation: (payload: LooseRecord) => Promise<Answer>,
@@ -50,7 +50,7 @@ export function fenced<Answer>(
   return fencedAsSent(fence, (payload) => operation(recordOf(payload)));
 }
 
-/** For operations that take a bare id as well. */
+/** For operations whose argument may also be a plain id. */
 export function fencedAsSent<Answer>(
   fence: ChannelFence,
   operation: (payload: unknown) => Promise<Answer>,

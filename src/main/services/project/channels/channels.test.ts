@@ -30,7 +30,7 @@ it('answers every channel of its fourteen groups', async () => {
   const note = (name: string) => void registered.add(name);
   register({ handle: note, handleSync: note, on: note, removeHandler: note } as never);
   expect(names.filter((name) => !registered.has(name)).sort()).toEqual([
-    // Events, and a link that only the browser opens.
+    // Events, and a link that is opened only in the browser.
     'board-collaboration:canvases',
     'board-collaboration:event',
     'board-live-review:event',
@@ -58,7 +58,7 @@ it.each([
   expect(await call(channel, payload, page)).toMatchObject(expected);
 });
 
-it('hands what it keeps for other areas to their services as soon as they stand', async () => {
+it('passes the channels that it registers for other services to them as soon as they are available', async () => {
   const invite = vi.fn(async (_client, userId: string, { boardId }) => ({ boardId, userId }));
   const subscribe = vi.fn(async () => ({ success: true, status: 'subscribed' }));
   bindProjectNeighbours({
@@ -89,7 +89,7 @@ it('hands what it keeps for other areas to their services as soon as they stand'
   expect(await call('board-share:create-invite', who, page)).toMatchObject({ error: 'project_write_account_changed' });
 });
 
-it('does nothing as an account that signed in while the session of the asking one was renewed', async () => {
+it('does nothing if another account signed in while the session was being refreshed', async () => {
   const connect = vi.fn();
   bindProjectNeighbours({ pageChannels: { 'board-collaboration:connect': connect } });
   const asked = ['project:delete-board', 'board-collaboration:connect'].map((name) =>
@@ -101,7 +101,7 @@ it('does nothing as an account that signed in while the session of the asking on
   authSessionProvider.beginSessionIncarnation(testSession('user-1'));
 });
 
-it('gives a waiting page an answer even when the database is not open', async () => {
+it('answers a blocked page even if the database is not open', async () => {
   expect(await call('project-session:get-local-sync', who, page)).toEqual({
     success: false,
     error: 'DB not initialized — await initDb() before getDb()',

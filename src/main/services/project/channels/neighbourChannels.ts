@@ -1,6 +1,6 @@
 /**
- * Registers the channels of sharing, reviews, collaboration, links and teams. The project store tests the account and has
- * the session renewed; the area's service does the work.
+ * Registers the channels of sharing, reviews, collaboration, links and teams. This module checks the account and
+ * refreshes the session; the other service does the work.
  */
 import type { Page } from '../../../../desktop/contract.ts';
 import type { Messages } from '../../../../shared/channels/index.ts';
@@ -18,7 +18,7 @@ import { pendingInviteLink } from '../sharing/pendingInviteLink.ts';
 import { type ChannelFence, requiring, validateExpectedBoardSelfLeaveFence } from './channelFences.ts';
 import { isAccountChannel, NEIGHBOUR_ROUTES, type NeighbourChannel, type NeighbourRoute } from './neighbourRoutes.ts';
 
-/** What every start asks is answered without loading a service. */
+/** These requests are sent at every start, so they are answered without loading a service. */
 const ANSWERS_WITHOUT_SERVICE: Readonly<Partial<Record<NeighbourChannel, (payload: LooseRecord) => LooseRecord>>> = {
   'link-invite:peek-pending': () => ({ token: pendingInviteLink.peekPendingToken() }),
   'link-invite:clear-pending': ({ token }) => ({ success: pendingInviteLink.clearPendingToken(token) }),
@@ -30,7 +30,8 @@ export function registerNeighbourChannels(channels: AppChannels): void {
     const area = name.slice(0, name.indexOf(':')).replaceAll('-', '_');
     const fence = fenceOf(route, area);
     const unavailable = Object.freeze({ ok: false, success: false, error: `${area}_unavailable` });
-    // Each service gives its channels the answers that `Calls` promises; this loop passes on all kinds of them.
+    // Each service returns the answers that `Calls` declares. This loop handles all of them, so their types are lost
+    // here.
     channels.handle(name, async (input: unknown, { sender }): Promise<never> => {
       const payload = recordOf(input);
       const answer = fence(payload) ?? (await askService(name, { route, area, fence, payload, sender }));
@@ -58,11 +59,11 @@ interface Question {
   sender: Page;
 }
 
-/** Null as long as nobody serves the channel. */
+/** Returns null if no service handles the channel yet. */
 async function askService(name: NeighbourChannel, { route, area, fence, payload, sender }: Question) {
   if (route !== 'direct' && route !== 'open') {
     await ensureProjectAuthBoundary();
-    // Somebody else may have signed in meanwhile.
+    // Another account may have signed in meanwhile.
     const refusal = fence(payload);
     if (refusal) return refusal;
   }
@@ -73,7 +74,7 @@ async function askService(name: NeighbourChannel, { route, area, fence, payload,
   return route === 'account' ? runBoardAccountOperation(payload, run, area) : runBoardSessionOperation(payload, run);
 }
 
-/** Nobody waits for these, so a failure is only worth a line. */
+/** For one-way messages. Nobody waits for a result, so an error is only logged. */
 function passOn(channels: AppChannels, name: keyof Messages, log: string): void {
   channels.on(name, async (payload, { sender }) => {
     try {

@@ -1,19 +1,19 @@
 /**
- * Channels that the project store keeps for services of other areas. The word before the colon is the area, and begins
- * its codes.
+ * Channels that are registered here for other services. The word before the colon is the area, which is also the prefix
+ * of its error codes.
  */
 import type { Calls } from '../../../../shared/channels/index.ts';
 
 export type NeighbourRoute =
-  /** For the signed-in account, inside the fence that drops the answer when another one takes over. */
+  /** Runs for the signed-in account. The answer is discarded if the account changes meanwhile. */
   | 'account'
-  /** The same, bound to the one sign-in that the page saw. */
+  /** Like 'account', but valid only for the sign-in that the page has seen. */
   | 'sign-in'
-  /** For the page that asks, after the session was renewed if due. */
+  /** Runs for the page that sent the request, after refreshing the session if necessary. */
   | 'page'
-  /** For the page that asks; its service looks after the session itself. */
+  /** Runs for the page that sent the request. Its service refreshes the session itself. */
   | 'direct'
-  /** For any page, whoever is signed in. */
+  /** Runs for any page and any account. */
   | 'open';
 
 export const NEIGHBOUR_ROUTES = {

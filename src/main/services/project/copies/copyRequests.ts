@@ -1,4 +1,4 @@
-/** What may be asked of a copy, and what the server's answer must hold before it is believed. */
+/** Validates copy requests, and the server's answers to them. */
 
 import { isCanvasIdOfBoard, isCreatedBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevision.ts';
@@ -24,7 +24,7 @@ export interface CanvasCopy {
   targetBoardId: string;
   name: string;
   copySuffix: string | null;
-  /** The key of the copy: asked again with it, the server answers the copy that it made. */
+  /** Identifies the copy. If the request is repeated with the same id, the server returns the existing copy. */
   newCanvasId: string;
 }
 
@@ -102,7 +102,7 @@ export function refusedCopy(error: string, limit?: unknown): CopyRefusal {
   return { success: false, error: error || 'project_copy_failed', ...(isLimit && { limit: Number(limit) }) };
 }
 
-/** Sent as it is: the blank in front of it belongs to it. */
+/** Not trimmed, because the suffix begins with a space. */
 function isSuffix(value: unknown): value is string | null {
   if (value === null) return true;
   return (

@@ -1,6 +1,6 @@
 /**
- * A copy may only show stored objects of its owner. Before a board with other people's pictures is copied, the server
- * copies those inside the object store; not a byte passes this computer.
+ * A copy may contain only assets of its owner. Before a board with other users' images is copied, the server duplicates
+ * those images in the object store, without transferring them to this computer.
  */
 
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -14,7 +14,7 @@ export const COPY_SET_ROUTE = '/api/assets/upload-session/copy-set';
 export interface AssetTwins {
   wanted: number;
   copied: number;
-  /** The account had them already. */
+  /** The number of images that the account already had. */
   reused: number;
   failed: number;
   failure: string | null;
@@ -22,9 +22,9 @@ export interface AssetTwins {
 
 export interface AssetTwinsRequest {
   sourceBoardId: string;
-  /** Null: every canvas of the row. */
+  /** Null selects every canvas of the row. */
   canvasId: string | null;
-  /** The pictures go into another row. */
+  /** True if the images are copied to another board row. */
   boardRefs?: boolean;
   expectedAccountScope: AccountScope;
 }
@@ -34,7 +34,7 @@ interface AssetTwinsOptions {
   requestJson?: RequestJson;
 }
 
-/** The server begins no further copy after 240 seconds. */
+/** Longer than the server's own limit: it starts no further copy after 240 seconds. */
 const TIMEOUT_MS = 270_000;
 const COUNTS = ['wanted', 'copied', 'reused', 'failed'] as const;
 
@@ -49,7 +49,7 @@ export function createProjectCopyAssetTwins({
       return runAssetWrite({
         expectedAccountScope,
         async write(lease): Promise<AssetTwins> {
-          // The server counts the copies as uploads, and uploads need their lease.
+          // The server counts the copies as uploads, which need a lease.
           if (!lease) throw codedError('project_copy_twins_unavailable');
           const { releaseCapability } = lease;
           const body = { releaseCapability, sourceBoardId, ...(canvasId && { canvasId, boardRefs }) };

@@ -48,14 +48,14 @@ it.each([
   expect([steps, answer.success ? answer.boardId : answer.error]).toEqual([expected, outcome]);
 });
 
-it('folds a solo board before its office files are looked for, each time', async () => {
+it('saves the newest edits of a private board before it looks for office files, every time', async () => {
   const { service, steps } = serviceAnswering([pending]);
   const answer = await service.duplicateProject({ ...input, sourceSharingMode: 'solo' });
   expect(steps).toEqual(['fold', 'office', ask, 'replay', 'fold', 'office', ask]);
   expect(answer).toMatchObject({ title: 'Again', counts: { pages: 2, sheets: 0, office: 0 } });
 });
 
-it('asks for nothing that cannot be right, and believes no answer about another copy', async () => {
+it('sends no invalid request, and rejects answers about another copy', async () => {
   const { service, steps, held } = serviceAnswering([
     { ...copied, boardId: 'board_other' },
     refusal('denied', '42501'),

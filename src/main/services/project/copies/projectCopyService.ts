@@ -1,6 +1,6 @@
 /**
- * Copies of board rows and of single canvases. The server makes them; this computer prepares what the server cannot make
- * ready itself, and after certain refusals settles their cause and asks once more for the same copy.
+ * Copies board rows and single canvases. The server makes the copies. This module first prepares what the server can't.
+ * After certain refusals, it removes their cause and repeats the same request once.
  */
 import { randomUUID } from 'node:crypto';
 import { isUnsharedCollaborationBodyMode } from '../../../../shared/board/access/boardSharingMode.ts';
@@ -29,14 +29,14 @@ export interface ProjectCopyParts extends Pick<ProjectParts, 'account' | 'runRem
   randomBytes?: RandomBytes;
 }
 
-/** What is copied, as the preparing steps need it, and for whom: the account that asked, whoever is signed in later. */
+/** The source of the copy, and the account that requested it. */
 interface Source {
   context: ProjectUserWriteContext;
   boardId: string;
   canvasId: string | null;
-  /** The id of the copy to come. */
+  /** The id that the copy will have. */
   copyKey: string;
-  /** The canvas goes into another row. */
+  /** True if the canvas is copied to another board row. */
   toOtherBoard: boolean;
   sharingMode: unknown;
 }
@@ -55,7 +55,7 @@ export function createProjectCopyService({
   assetTwins = createProjectCopyAssetTwins(),
   randomBytes,
 }: ProjectCopyParts = projectParts) {
-  /** The newest edits of a solo board first: they say which office files the copy will take. */
+  /** Save the newest edits of a private board first, because they determine which office files are copied. */
   async function prepare(source: Source): Promise<void> {
     if (isUnsharedCollaborationBodyMode(source.sharingMode)) await settleSoloSource(source);
     const { boardId, copyKey, canvasId } = source;
@@ -82,7 +82,10 @@ export function createProjectCopyService({
     return isForeign && (await copyForeignPictures(source)) ? ask() : outcome;
   }
 
-  /** The saved body must have its references marked before the server copies it. */
+  /**
+   * Sends the request. If the server refuses it because the asset references of the source are not registered yet, this
+   * registers them and repeats it.
+   */
   async function askAndSettle(procedure: string, args: LooseRecord, source: Source): Promise<Outcome> {
     const outcome = await ask(procedure, args, source);
     if (!('error' in outcome) || outcome.error !== 'project_copy_sync_pending') return outcome;
@@ -104,7 +107,7 @@ export function createProjectCopyService({
     }
   }
 
-  /** True when every picture that the copy needs now belongs to the account. */
+  /** Returns true if the account now owns every image that the copy needs. */
   async function copyForeignPictures({ context, boardId, canvasId, toOtherBoard }: Source): Promise<boolean> {
     const { expectedAccountScope } = context;
     const request = { sourceBoardId: boardId, canvasId, boardRefs: toOtherBoard, expectedAccountScope };
@@ -203,7 +206,9 @@ function readOutcome(data: unknown): Outcome {
   return receipt.success === true ? { receipt } : refusedCopy(idOf(receipt.error) ?? '', receipt.limit);
 }
 
-/** Only the server decides whether a source may be copied, so a step that fails before it asks is no reason to stop. */
+/**
+ * Logs errors of a preparation step and continues, because only the server decides whether the source can be copied.
+ */
 async function orGoOn(text: string, step: () => Promise<unknown>): Promise<void> {
   try {
     await step();

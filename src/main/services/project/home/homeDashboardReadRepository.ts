@@ -1,6 +1,6 @@
 /**
- * Figures of many boards at once, for the home screen and the cards of the project list. Whom they may be told is the
- * server's decision; here only the form of its rows is tested. Columns that a newer server adds are passed over.
+ * Reads figures of many boards at once, for the home screen and the cards in the project list. The server checks the
+ * permissions; this module only validates the rows. Unknown columns of newer servers are ignored.
  */
 
 import { z } from 'zod';
@@ -17,7 +17,7 @@ import { listSummaryRow, reviewCountRow, upcomingPlanningRow } from './homeRecei
 export const REVIEW_BOARD_BATCH = 200;
 
 export interface Figures<Figure> {
-  /** "unavailable": the server is older than the figure, and the screen leaves it out. */
+  /** "unavailable" means that the server is too old to provide the figure, so the screen hides it. */
   status: 'ok' | 'unavailable';
   boards: Figure[];
 }
@@ -26,9 +26,9 @@ interface FigureRead<Figure> {
   procedure: string;
   args?: LooseRecord;
   row: z.ZodType<Figure>;
-  /** Begins every code. */
+  /** The prefix of all error codes. */
   area: string;
-  /** Over the rows of one call. */
+  /** Checks all rows of one call together. */
   isPlausible?: (figures: Figure[]) => boolean;
 }
 
@@ -73,7 +73,7 @@ export async function readBoardListSummaries(
   { boardIds, from }: LooseRecord,
 ): Promise<Figures<BoardListSummary>> {
   if (!isDateKey(from)) throw codedError('board_list_summaries_input_invalid');
-  // Planned times are stored as UTC; the server must know on which day of this computer they fall.
+  // Planned times are stored in UTC, so the server needs the time zone offset to assign them to a local day.
   const offset = -new Date(`${from}T12:00:00`).getTimezoneOffset();
   if (Math.abs(offset) > MAX_OFFSET_MINUTES) throw codedError('board_list_summaries_input_invalid');
   return readFigures(client, userId, boardIds, {
@@ -84,7 +84,7 @@ export async function readBoardListSummaries(
   });
 }
 
-/** One call for every 200 boards, one after another. A row that breaks a rule fails the whole read. */
+/** Sends one request for every 200 boards, one after another. An invalid row makes the whole read fail. */
 async function readFigures<Figure extends { boardId: string }>(
   client: BoardDataClient,
   userId: string,
@@ -113,7 +113,7 @@ function isMissing(procedure: string, error: unknown): boolean {
   return ['PGRST202', '42883'].includes(codeOf(error) ?? '') && textOfRefusal(error).includes(procedure);
 }
 
-/** The server's own words and numbers never reach a screen. */
+/** Removes the server's error texts and numbers, which must not be shown on a screen. */
 function safeFailure(area: string, error: unknown): CodedError {
   const known = [`${area}_auth_required`, `${area}_input_invalid`].find((code) => textOfRefusal(error).includes(code));
   return codedError(known ?? `${area}_request_failed`);

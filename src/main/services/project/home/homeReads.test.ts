@@ -26,7 +26,7 @@ const review = {
   read_only: true,
 };
 
-it('asks for 200 boards at a time, and leaves a figure out that the server does not have', async () => {
+it('requests 200 boards at a time, and omits a figure that the server does not provide', async () => {
   const boardIds = Array.from({ length: 450 }, (_, index) => `b${index}`);
   const { client, userId, calls } = contextOf(() =>
     calls.length === 2 ? refusal('Could not find read_board_review_open_counts', 'PGRST202') : [review],
@@ -67,7 +67,7 @@ it.each<[string, object, unknown]>([
     'home_upcoming_receipt_invalid',
   ],
   ['51 events', { calendar_events: Array(51).fill(event) }, 'home_upcoming_receipt_invalid'],
-])('reads what is planned from a row with %s', async (_name, change, expected) => {
+])('reads planned items from a row with %s', async (_name, change, expected) => {
   const { client, userId } = contextOf(() => [{ ...plan, ...change }]);
   const days = { boardIds: ['b1'], from: '2026-03-01', to: '2026-03-31' };
   const outcome = await outcomeOf(readBoardUpcomingPlanning(client, userId, days));
@@ -86,7 +86,7 @@ const summary = {
   next_start: null,
 };
 
-it('tells what may not be counted from nothing to count', async () => {
+it('distinguishes figures without permission from empty ones', async () => {
   vi.stubEnv('TZ', 'Asia/Seoul');
   const { client, userId, calls } = contextOf(() => [summary]);
   const input = { boardIds: ['b1'], from: '2026-03-01' };

@@ -1,4 +1,4 @@
-/** Rows of the home figures, read into the records that the screens show. */
+/** Converts the rows of the home figures to the records that the screens show. */
 import { z } from 'zod';
 import type { ReviewOpenCount, UpcomingPlanning } from '../../../../shared/channels/home.ts';
 import type { BoardListSummary } from '../../../../shared/channels/project.ts';
@@ -6,7 +6,7 @@ import { isDateKey } from '../../../../shared/records/dateKeys.ts';
 
 const MAX_ITEMS = 50;
 
-/** In characters as a reader counts them. */
+/** Counts characters as a reader does, not UTF-16 code units. */
 const textUpTo = (longest: number) => z.string().refine((text) => [...text].length <= longest);
 const labelUpTo = (longest: number) =>
   textUpTo(longest)
@@ -19,7 +19,7 @@ const count = z
   .refine((value) => Number.isSafeInteger(value) && value >= 0);
 const day = z.string().refine(isDateKey);
 const isTime = (text: string) => !Number.isNaN(Date.parse(text));
-/** A day, or a time of it. It is shown as it was planned. */
+/** A date, or a date with a time. It is shown exactly as it was planned. */
 const planned = z
   .string()
   .max(40)
@@ -89,7 +89,7 @@ const counts = {
   page_count: count.nullable(),
   sheet_count: count.nullable(),
   slide_count: count.nullable(),
-  // Servers from before these two columns leave them out.
+  // Older servers do not have these two columns.
   canvas_count: count.nullable().default(null),
   doc_count: count.nullable().default(null),
 };

@@ -1,4 +1,7 @@
-/** Single changes: those that the server confirmed, and those made here while it could not be asked. */
+/**
+ * Applies single changes to the local copy: those that the server has confirmed, and those that were made while it was
+ * unreachable.
+ */
 
 import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevision.ts';
 import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
@@ -49,7 +52,7 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
     return folder;
   }
 
-  /** The one who counts also saves. */
+  /** Updates the folder's statistics. The caller must save the database. */
   function recomputeLocalStats(projectId: string, now = isoNow()): FolderStats {
     const [counted] = getDb().query<{ boards: number; nodes: number }>(
       `SELECT count(*) AS boards, coalesce(sum(node_count), 0) AS nodes FROM boards
@@ -81,7 +84,7 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
     return { boardId, affectedProjectIds: [...new Set(places.filter(Boolean).map(String))] };
   }
 
-  /** All of it or nothing, and settled only when it is on the disk. */
+  /** Applies the whole change or nothing, and resolves when it is on disk. */
   async function commit<Result>(change: () => Result): Promise<Result> {
     const result = getDb().transaction(change);
     changes += 1;
@@ -91,8 +94,8 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
 
   return {
     /**
-     * To be called before the server is asked for a list. What it returns takes the list as the newest word on the rows
-     * here, unless one of them has changed or a later list has come in since.
+     * Call this before requesting a list from the server. The returned function says whether the list may replace the
+     * local rows: it returns false if a row has changed or a later list has been stored since.
      */
     beginList(): () => boolean {
       listsBegun += 1;
@@ -104,7 +107,7 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
       };
     },
 
-    /** A folder that is here already stays as it is. */
+    /** Does not change a folder that already exists here. */
     async cacheProjectCatalogReceiptToSqlite(catalog: ProjectCatalogReceipt): Promise<void> {
       const row = projectToRow({ ...catalog, id: catalog.projectId, boards: [] });
       await commit(() => insertMissingRows(getDb(), 'projects', [row]));
@@ -118,7 +121,10 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
       });
     },
 
-    /** A key that is given counts, whatever it holds. Nothing is compared: the caller says what holds now. */
+    /**
+     * Every key that is present is applied, even if its value is empty. The caller must make sure that the values are
+     * current.
+     */
     async updateBoardMetadataInSqlite(input: LooseRecord, now = isoNow()) {
       return commit(() => {
         const { boardId, affectedProjectIds } = patchBoard(input, now);
@@ -127,7 +133,10 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
       });
     },
 
-    /** The same for boards that changed together: their folders are counted once. Answers those that could not follow. */
+    /**
+     * Applies changes of several boards and updates the statistics of each folder only once. Returns the boards that
+     * could not be changed.
+     */
     async updateBoardsInSqlite(changes: readonly (LooseRecord & { boardId: string; updatedAt: string })[]) {
       return commit(() => {
         const changedAt = new Map<string, string>();
@@ -154,7 +163,7 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
       });
     },
 
-    /** For a revision whose asset references the server confirmed. */
+    /** Marks a revision whose asset references the server has confirmed. */
     async markBoardReferencesSyncedInSqlite(marker: { boardId: string; userId?: string | null; revision: number }) {
       const revision = normalizeBoardRevision(marker.revision);
       if (!marker.boardId || revision === null) return { ok: false, reason: 'invalid-input' } as const;
@@ -181,7 +190,10 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
       });
     },
 
-    /** The boards move, those in the trash too. A target that is missing is not replaced by the default folder. */
+    /**
+     * Moves the folder's boards, including those in the trash, to the target. Throws if the given target does not
+     * exist, instead of using the default folder.
+     */
     async deleteProjectFromSqlite(projectId: string, targetProjectId: string | null = null) {
       return commit(() => {
         const folder = requireFolder(projectId);
@@ -199,7 +211,7 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
       });
     },
 
-    /** Null: the board came back. */
+    /** Null means that the board was restored. */
     async applyPersonalBoardTrashReceiptToSqlite(boardId: string, deletedAt: string | null) {
       const board = boardOf(boardId);
       if (!board) return { skipped: true };
@@ -210,7 +222,7 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
       return { skipped: false };
     },
 
-    /** A board that is alive here is never removed. */
+    /** Never removes a board that is not in the trash here. */
     async removePurgedPersonalBoardsFromSqlite(boardIds: readonly string[]): Promise<{ removed: number }> {
       const purged = boardIds.filter((id) => boardOf(id)?.deleted_at);
       if (purged.length) {
@@ -224,7 +236,7 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
     recomputeLocalStats: (projectId: string) => commit(() => recomputeLocalStats(projectId)),
     writeConfirmedStats: (projectId: string, stats: FolderStats) => commit(() => writeStats(projectId, stats)),
 
-    /** Rows that are here already stay as they are. */
+    /** Does not change rows that already exist here. */
     async importProjectsToSqlite(projects: readonly LooseRecord[], now: string): Promise<void> {
       await commit(() => {
         for (const project of projects) {
@@ -247,9 +259,12 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
   }
 }
 
-/** Column, the keys that set it, and how. The first key that says something counts; a later line replaces an earlier. */
+/**
+ * Each entry has a column, the keys that set it, and the conversion. The first key with a value is used, and later
+ * entries override earlier ones.
+ */
 const PATCH_COLUMNS: [column: string, keys: string[], read: (...values: unknown[]) => SqlRow[string]][] = [
-  // The place to go to counts before the one that the request still names.
+  // `toProjectId` comes first, because a move request also contains the old `projectId`.
   ['project_id', ['toProjectId', 'projectId'], firstId],
   ['board_folder_id', ['toProjectId', 'projectId'], firstId],
   ['board_folder_id', ['boardFolderId', 'board_folder_id'], firstId],

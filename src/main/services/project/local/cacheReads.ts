@@ -7,8 +7,8 @@ import { BOARD_METADATA_COLS, rowToBoard } from './projectLocalRowMappers.ts';
 
 export function createCacheReads(getDb: () => LocalDatabase) {
   /**
-   * Boards come without their bodies: a list refresh puts the newest revision beside whatever body was seen last, and
-   * such a pair would pass the server's test for a save.
+   * Returns boards without their bodies. A list refresh stores the newest revision next to an older body, and saving
+   * that combination would overwrite newer content on the server.
    */
   function activeBoards(where = '', values: string[] = []): Promise<BoardRecord[]> {
     const sql = `SELECT ${BOARD_METADATA_COLS} FROM boards WHERE deleted_at IS NULL ${where} ORDER BY updated_at DESC`;
@@ -27,7 +27,10 @@ export function createCacheReads(getDb: () => LocalDatabase) {
       return row ? { ...supabaseRowToProject(row), boards: await activeBoards('AND project_id = ?', [id]) } : null;
     },
 
-    /** With its body, if one was ever seen. It is for looking at: it may be older than the revision beside it. */
+    /**
+     * Returns the board with the last body that was read, if any. Use it only for display, because the body may be
+     * older than the revision.
+     */
     readBoardByIdFromSqlite(id: string): BoardRecord | null {
       const [row] = getDb().query<SqlRow>('SELECT * FROM boards WHERE id = ? AND deleted_at IS NULL', [id]);
       return row ? rowToBoard(row) : null;

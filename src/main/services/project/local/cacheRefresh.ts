@@ -1,4 +1,4 @@
-/** Takes over what the server answered. */
+/** Stores the server's answers in the local copy. */
 
 import { primaryBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -21,8 +21,9 @@ const CACHED_BOARDS = `SELECT ${BOARD_METADATA_COLS}, ${HAS_BODY} AS has_body FR
 export function createCacheRefresh(getDb: () => LocalDatabase) {
   return {
     /**
-     * The whole list of the account, or one folder of it when `projectId` names it. What the server no longer lists
-     * goes; of a single folder, the trashed rows stay. The list is put in place in one go, if it `mayStillApply` then.
+     * Stores the account's complete list, or one folder if `projectId` is given. Rows that the server no longer lists
+     * are deleted, except those in the trash when only one folder was read. The whole list is written at once, but only
+     * if `mayStillApply` still returns true then.
      */
     async cacheRemoteProjectsToSqlite(
       remoteFolders: readonly LooseRecord[],
@@ -57,13 +58,13 @@ export function createCacheRefresh(getDb: () => LocalDatabase) {
         upsertRows(db, 'projects', plan.folders);
         upsertRows(db, 'boards', plan.boards);
         for (const id of plan.unlistedBoards) db.run('DELETE FROM boards WHERE id = ?', [id]);
-        // Last: a folder takes the boards with it that are still in it.
+        // Delete folders last, because deleting a folder also deletes the boards that are still in it.
         for (const id of plan.unlistedFolders) db.run('DELETE FROM projects WHERE id = ?', [id]);
       });
       await db.save();
     },
 
-    /** Keeps a board as it was read with one of its canvases. */
+    /** Stores a board that was read with the body of one canvas. */
     async cacheRemoteBoardDetailToSqlite(row: LooseRecord): Promise<{ skipped: boolean; reason?: string }> {
       const db = getDb();
       if (!row.id || !row.project_id) return { skipped: true, reason: 'missing-board-row' };
@@ -83,7 +84,7 @@ export function createCacheRefresh(getDb: () => LocalDatabase) {
       ) {
         return { skipped: true, reason: 'other-board-of-project' };
       }
-      // Two reads may end in another order than they began.
+      // Two reads may end in a different order than they began.
       if (cached && cached.revision > (board.revision ?? 0)) return { skipped: true, reason: 'older-revision' };
       upsertRows(db, 'boards', [boardToRow(board, projectId)]);
       await db.save();

@@ -1,14 +1,14 @@
-/** What a list of the server changes in this computer's copy of it. Rows that are the same already cost nothing. */
+/** Determines what a list from the server changes in the local copy. Identical rows are not written again. */
 import type { SqlRow } from '../../../db/index.ts';
 import type { BoardMetadataRow, ProjectLocalRow } from './projectLocalRowMappers.ts';
 
-/** A cached row, and whether it holds a body, which stays where it is. */
+/** A cached row, with the information whether it has a body. Refreshing a list does not change the body. */
 export type CachedBoardRow = BoardMetadataRow & { has_body: number };
 
 export interface ListRefresh {
   folders: readonly ProjectLocalRow[];
   boards: readonly BoardMetadataRow[];
-  /** The one folder that was read; null when it was the account's whole list. */
+  /** The folder that was read, or null if the account's complete list was read. */
   projectId: string | null;
   cachedFolders: readonly ProjectLocalRow[];
   cachedBoards: readonly CachedBoardRow[];
@@ -17,10 +17,10 @@ export interface ListRefresh {
 export interface ListRefreshPlan {
   folders: ProjectLocalRow[];
   boards: BoardMetadataRow[];
-  /** Ids that the server no longer lists where it was asked. What is in the trash of a single folder is never listed. */
+  /** Ids that the server no longer lists. If only one folder was read, this never contains boards in its trash. */
   unlistedFolders: string[];
   unlistedBoards: string[];
-  /** Rows that lie in no folder of the answer. They are left out. */
+  /** Rows whose folder is not in the answer. They are not stored. */
   orphans: BoardMetadataRow[];
 }
 
@@ -42,7 +42,7 @@ export function planListRefresh(refresh: ListRefresh): ListRefreshPlan {
   };
 }
 
-/** A list carries no bodies, and the lifecycle version belongs to the body that is kept. */
+/** A list contains no bodies. The lifecycle version belongs to the cached body, so it is kept as well. */
 function withKeptBody(row: BoardMetadataRow, cached: CachedBoardRow | undefined): BoardMetadataRow {
   return cached?.has_body ? { ...row, lifecycle_version: cached.lifecycle_version } : row;
 }

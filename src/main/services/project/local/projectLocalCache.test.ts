@@ -42,7 +42,7 @@ async function fill(...details: object[]): Promise<void> {
   for (const row of details) await cache.cacheRemoteBoardDetailToSqlite(row as never);
 }
 
-it('takes everything but the body from a list, and writes nothing for what is the same already', async () => {
+it('stores a list without changing the cached bodies, and does not write identical rows', async () => {
   await fill(detailRow('a', { lifecycle_version: 2 }), detailRow('gone'));
   const folders = [folderRow('home', { is_default: true }), folderRow('new')];
   const boards = [
@@ -73,7 +73,7 @@ it('takes everything but the body from a list, and writes nothing for what is th
   expect(rows('id')).toEqual([]);
 });
 
-it('takes no list over a newer one, or over what has changed here since it was asked for', async () => {
+it('ignores a list that is older than another one or than a local change', async () => {
   await fill();
   const [first, second, third] = [cache.beginList(), cache.beginList(), cache.beginList()];
   expect([second(), first()]).toEqual([true, false]);
@@ -84,7 +84,7 @@ it('takes no list over a newer one, or over what has changed here since it was a
   expect(beforeFolder()).toBe(false);
 });
 
-it('refreshes one folder without touching its trash or any other', async () => {
+it('refreshes one folder without changing its trash or other folders', async () => {
   await fill(detailRow('a'), detailRow('b'), detailRow('binned'), detailRow('other', { project_id: 'old' }));
   await cache.deleteBoardFromSqlite('binned');
   await cache.cacheRemoteProjectsToSqlite([folderRow('home', { is_default: true })], [boardRow('a')], {
@@ -93,7 +93,7 @@ it('refreshes one folder without touching its trash or any other', async () => {
   expect(rows('id')).toEqual([{ id: 'a' }, { id: 'binned' }, { id: 'other' }]);
 });
 
-it('keeps the body of the open canvas, and the newer of two that arrive in the wrong order', async () => {
+it('stores the body of the open canvas, and keeps the newer of two answers in the wrong order', async () => {
   await fill(detailRow('a', { revision: 3 }));
   expect(await cache.cacheRemoteBoardDetailToSqlite(detailRow('a', { canvas_id: 'cv_secondone' }))).toEqual({
     skipped: true,
@@ -109,7 +109,7 @@ it('keeps the body of the open canvas, and the newer of two that arrive in the w
   expect(cache.readBoardByIdFromSqlite('a')).toMatchObject({ bodyLoaded: true, nodes: [] });
 });
 
-it('moves the boards of a deleted folder, also those in the trash', async () => {
+it('moves the boards of a deleted folder, including those in the trash', async () => {
   await fill(detailRow('a', { project_id: 'old' }), detailRow('b', { project_id: 'old' }));
   await cache.deleteBoardFromSqlite('b');
   expect(await cache.deleteBoardFromSqlite('b')).toMatchObject({ alreadyDeleted: true, boardCount: 1 });
@@ -152,7 +152,7 @@ it.each([
   else expect(rows(Object.keys(expected).join())).toEqual([expected]);
 });
 
-it('takes over boards that the server moved together, except those that are not here', async () => {
+it('applies changes of boards that the server moved together, except unknown ones', async () => {
   await fill(detailRow('a'), detailRow('b'));
   const moved = ['a', 'gone', 'b'].map((boardId) => ({ boardId, projectId: 'old', revision: 2, updatedAt: TIME }));
   expect(await cache.updateBoardsInSqlite(moved)).toMatchObject([
@@ -165,7 +165,7 @@ it('takes over boards that the server moved together, except those that are not 
   ]);
 });
 
-it('marks the references of a board only at the revision that it still has', async () => {
+it('marks the references of a board only if it still has that revision', async () => {
   await fill(detailRow('a', { revision: 4 }));
   const mark = (revision: number, boardId = 'a') => cache.markBoardReferencesSyncedInSqlite({ boardId, revision });
   expect([await mark(3), await mark(4), await mark(4), await mark(-1), await mark(4, 'b')]).toEqual([
@@ -177,20 +177,20 @@ it('marks the references of a board only at the revision that it still has', asy
   ]);
 });
 
-it('never purges a board that is alive here', async () => {
+it('never purges a board that is not in the trash', async () => {
   await fill(detailRow('a'), detailRow('b'));
   await cache.applyPersonalBoardTrashReceiptToSqlite('a', TIME);
   expect(await cache.removePurgedPersonalBoardsFromSqlite(['a', 'b', 'c'])).toEqual({ removed: 1 });
   expect(rows('id')).toEqual([{ id: 'b' }]);
 });
 
-it('holds nobody up with the list of an account with 2,000 boards', async () => {
+it('does not block the event loop with the list of an account with 2,000 boards', async () => {
   const folders = Array.from({ length: 40 }, (_, index) => folderRow(`proj_${index}`));
   const boards = Array.from({ length: 2000 }, (_, index) =>
     boardRow(`board_${index}`, { project_id: `proj_${index % 40}` }),
   );
   let longest = Number.POSITIVE_INFINITY;
-  // Whatever else runs on the computer takes its share of some rounds, but not of all.
+  // Other programs on the computer may slow down some rounds, but not all of them.
   for (let round = 0; round < 20 && longest >= 50; round += 1) {
     const turns = measureTurns();
     await composeRemoteProjects(folders, boards);
@@ -203,7 +203,7 @@ it('holds nobody up with the list of an account with 2,000 boards', async () => 
   expect(longest).toBeLessThan(50);
 });
 
-/** In milliseconds of this thread's own work. */
+/** Measures this thread's own computing time in milliseconds. */
 function measureTurns() {
   let isRunning = true;
   const watched = (async () => {

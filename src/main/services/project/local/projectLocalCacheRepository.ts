@@ -1,9 +1,9 @@
 /**
- * This computer's copy of the account's folders and board rows. The server decides; the copy answers while the server
- * cannot be asked, and keeps the last body seen of every board.
+ * The local copy of the account's folders and board rows. The server's data takes precedence. The copy is used while
+ * the server is unreachable, and stores the last body that was read of every board.
  *
- * An operation does all its work before its first wait, so that nothing comes in between, and settles when the change
- * outlives a crash. Its failures are told apart by their messages.
+ * Each operation does all its work before its first `await`, so that no other one can interfere, and resolves when the
+ * change is on disk. Callers distinguish its errors by their messages.
  */
 import { getDb, type LocalDatabase } from '../../../db/index.ts';
 import { createCacheChanges } from './cacheChanges.ts';
@@ -20,5 +20,5 @@ export function createProjectLocalCache(database: () => LocalDatabase = getDb) {
   });
 }
 
-/** That of this process. */
+/** The instance that the whole process shares. */
 export const projectLocalCacheRepository = createProjectLocalCache();

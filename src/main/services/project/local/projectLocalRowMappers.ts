@@ -1,4 +1,4 @@
-/** Folders and board rows in the local database: their columns, and the way from records to rows and back. */
+/** The columns of folders and board rows in the local database, and the conversion between records and rows. */
 
 import {
   BOARD_SNAPSHOT_LEGACY_VERSION,
@@ -42,7 +42,7 @@ export function projectToRow(project: LooseRecord, now?: string): ProjectLocalRo
   return { ...row, is_default: Number(row.is_default) };
 }
 
-/** Without a body: in an upsert the columns of a body that is there stay as they are. */
+/** Returns a row without the body columns, so that an upsert does not change an existing body. */
 export function boardMetadataToRow(
   board: LooseRecord,
   projectId: string,
@@ -90,7 +90,7 @@ export function boardToRow(board: LooseRecord, projectId: string, now?: string):
   };
 }
 
-/** The body comes along when the row was read with its columns and has one. A damaged part of it reads as nothing. */
+/** Includes the body if its columns were read and contain one. Damaged parts of it are treated as empty. */
 export function rowToBoard(row: SqlRow): BoardRecord {
   if (BOARD_BODY_JSON_COLUMNS.every((column) => (row[column] ?? null) === null)) {
     return { ...boardMetadataOf(row), bodyLoaded: false };

@@ -9,12 +9,12 @@ const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tabs-'));
 const db = connect(path.join(folder, 'tarvex.db'));
 db.init();
 afterAll(async () => {
-  await db.save(); // A write on its way would make the folder anew.
+  await db.save(); // A write that is still running would create the folder again.
   fs.rmSync(folder, { recursive: true });
 });
 const tabs = createProjectTabSessions(() => db);
 
-it('keeps the tabs of every user apart, and the newest write whatever its number', async () => {
+it('stores the tabs of every user separately, and keeps the newest write whatever its sequence number', async () => {
   const openTabs = [{ boardId: 'b1', projId: 'p1', title: 'x' }, { boardId: 'b2' }, { boardId: 'b3', projId: 'p3' }];
   tabs.writeLocalTabSession({ openTabs, currentBoardId: 'b3', currentProjectId: 'p1', sequence: 9 }, ' user-1 ');
   expect(tabs.writeLocalTabSession({ openTabs, currentBoardId: 'gone', savedAt: 0, reason: 'x' }, 'user-1')).toEqual({
@@ -38,7 +38,7 @@ it('keeps the tabs of every user apart, and the newest write whatever its number
   expect(afterRestart.readLocalTabSession('user-2')).toMatchObject({ success: true, session: null });
 });
 
-it('stores what can be stored, and refuses what belongs to nobody', () => {
+it('stores valid tabs, and refuses them if nobody is signed in', () => {
   const write = (session: object) => tabs.writeLocalTabSession(session, 'user-3');
   expect(write({ sequence: 'many', openTabs: 'none' })).toMatchObject({
     session: { sequence: 0, openTabs: [], currentBoardId: null, saved_at: expect.stringMatching(/^20/) },

@@ -1,4 +1,7 @@
-/** Which boards each user had open as tabs. It never leaves this computer and outlives signing out. */
+/**
+ * Stores which boards each user had open as tabs. This information stays on this computer, and is kept after signing
+ * out.
+ */
 
 import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
 import type { OpenTab, ProjectSessionSyncCalls, TabSession } from '../../../../shared/channels/projectSession.ts';
@@ -32,7 +35,7 @@ export function createProjectTabSessions(database: () => LocalDatabase = getDb) 
       return { success: true, source: 'sqlite-local', session };
     },
 
-    /** The newest write wins, whatever its sequence. */
+    /** The newest write always replaces the older one, whatever its sequence number. */
     writeLocalTabSession(input: unknown, userId: string | null): WriteAnswer {
       const id = buildTabSessionId(userId);
       if (!id) return { success: false, source: 'account-mismatch', error: MISSING_USER };
@@ -47,7 +50,7 @@ export function createProjectTabSessions(database: () => LocalDatabase = getDb) 
         updated_at: session.saved_at,
       };
       upsertRows(database(), 'project_tab_sessions', [row]);
-      // The window stands still until this answers, so the file is written afterwards.
+      // The window is blocked until this function returns, so save the file in the background.
       database()
         .save()
         .catch((error) => console.warn('[project:tab-session] save failed:', messageOf(error)));
@@ -63,7 +66,10 @@ export function buildTabSessionId(userId: unknown): string | null {
   return id ? `${TAB_SESSION_ID_PREFIX}${id}` : null;
 }
 
-/** The front tab is the named one, or the first; the project in front is always its own. */
+/**
+ * The active tab is the given one, or the first if that is missing. The active project is always that of the active
+ * tab.
+ */
 export function normalizeTabSession(input: unknown): TabSession {
   const { currentBoardId, openTabs, sequence, saved_at: savedAt, savedAt: olderName, source } = recordOf(input);
   const tabs = normalizeOpenTabs(openTabs);
@@ -72,7 +78,7 @@ export function normalizeTabSession(input: unknown): TabSession {
     currentProjectId: front?.projId ?? null,
     currentBoardId: front?.boardId ?? null,
     openTabs: tabs,
-    // Anything but a number would make the row unwritable, and the tabs would be lost.
+    // Any other type would make the row invalid, and the tabs would be lost.
     sequence: numberOf(sequence),
     saved_at: savedTime(savedAt ?? olderName),
     source: typeof source === 'string' && source !== '' ? source : 'renderer',

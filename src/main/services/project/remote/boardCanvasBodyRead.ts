@@ -1,4 +1,4 @@
-/** Reads the canvases of a board row and the body of the one to open. */
+/** Reads the list of a board row's canvases, and the body of the canvas to open. */
 
 import type { BoardCanvasEntry } from '../../../../shared/board/records.ts';
 import { BOARD_BODY_JSON_COLUMNS } from '../../../../shared/board/rows/boardBodyLoadState.ts';
@@ -13,17 +13,17 @@ type Client = ProjectUserReadContext['client'];
 
 export interface BoardCanvasRead {
   list: LooseRecord[];
-  /** What will most likely be opened. */
+  /** The body of the canvas that will probably be opened. */
   guess: LooseRecord | null;
 }
 
 const LIST_COLUMNS = ['name', 'position', 'created_at', 'backup_of_canvas_id'];
-/** The plan belongs to the whole row. */
+/** This column belongs to the whole row, not to a canvas. */
 const BODY_COLUMNS = BOARD_BODY_JSON_COLUMNS.filter((column) => column !== 'planning_json');
 
 /**
- * Asks for the list and the likely body at once, so that opening a board costs one wait. It may be started before the
- * row is known to exist, and dropped.
+ * Requests the list and the probable body at the same time, so that opening a board waits only once. It may be started
+ * before the row is known to exist, and its result may be ignored.
  */
 export function startBoardCanvasRead(
   client: Client,
@@ -31,11 +31,13 @@ export function startBoardCanvasRead(
   canvasId: string | null = null,
 ): Promise<BoardCanvasRead> {
   const read = readListAndGuess(client, boardId, canvasId);
-  read.catch(() => {}); // Whoever drops the read never learns that it failed.
+  read.catch(() => {}); // Avoids an unhandled rejection if the caller ignores the result.
   return read;
 }
 
-/** The row with the open canvas: its id, its body and the list. No row stays no row. */
+/**
+ * Returns the row with the id and body of the open canvas, and the list of canvases. Returns null if there is no row.
+ */
 export async function withBoardCanvasBody(
   client: Client,
   row: LooseRecord | null,
@@ -47,7 +49,7 @@ export async function withBoardCanvasBody(
   const { list, guess } = await (started ?? startBoardCanvasRead(client, boardId, canvasId));
   const canvases = list.filter((canvas) => canvas.board_id === boardId && canvas.id);
   const chosen = canvases.find(({ id }) => id === canvasId) ?? canvases[0];
-  // An empty body instead would be saved over the real one.
+  // Don't return an empty body: the next save would overwrite the real one with it.
   if (!chosen) throw notFound(boardId);
   const isHit = guess !== null && guess.id === chosen.id && isAsNewAs(row, guess);
   const body = isHit ? guess : await rowOf(canvasesOf(client, boardId, BODY_COLUMNS).eq('id', chosen.id));
@@ -90,8 +92,8 @@ function canvasesOf(client: Client, boardId: string, columns: readonly string[])
 }
 
 /**
- * Row and body travel side by side, and somebody may save between the two. An older body under the newer revision would
- * pass the server's test, and the next save would undo theirs.
+ * Row and body are read in parallel, and another user may save in between. An older body with the newer revision would
+ * be accepted by the server, so the next save would undo the other user's changes.
  */
 function isAsNewAs(row: LooseRecord, body: LooseRecord): boolean {
   return numberOf(recordOf(body.boards).revision ?? -1) >= numberOf(row.revision);

@@ -1,6 +1,6 @@
 /**
- * What the server says about boards that it does not list. A copy on this computer is dropped only on this word, so an
- * answer is whole or none.
+ * Asks the server about boards that it does not list. A local copy is deleted only because of this answer, so an
+ * incomplete answer is rejected.
  */
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
@@ -12,7 +12,7 @@ export function fetchRemoteDeletedBoardIds(client: Client, userId: string, board
   return idsAmong(boardIds, (ids) => boardsOf(client, userId, ids).not('deleted_at', 'is', null));
 }
 
-/** The account's hidden home board is alive, but no list shows it. */
+/** Finds the account's hidden home board, which exists but is in no list. */
 export function fetchRemoteHiddenBoardIds(client: Client, userId: string, boardIds: unknown) {
   return idsAmong(boardIds, (ids) => boardsOf(client, userId, ids).is('deleted_at', null).eq('home_library', true));
 }

@@ -1,4 +1,4 @@
-/** Deletes a folder at the server after its board rows have moved to another one, all in one call. */
+/** Deletes a folder on the server and moves its board rows to another one, in a single call. */
 
 import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevision.ts';
 import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
@@ -35,7 +35,7 @@ export interface ProjectDeleteResult {
   warnings: ProjectWarning[];
 }
 
-/** Messages, as the local cache has them: callers tell the failures apart by these texts. */
+/** These messages match those of the local cache, because callers distinguish the errors by them. */
 export const SOURCE_PROJECT_NOT_FOUND = 'source_project_not_found';
 export const DEFAULT_PROJECT_DELETE_FORBIDDEN = 'default-project-delete-forbidden';
 export const TARGET_PROJECT_NOT_FOUND = 'target-default-project-not-found';
@@ -68,7 +68,7 @@ export async function deleteRemoteProject(
   if (error) throw remoteFailure(error);
   const counts = readDeleteReceipt(data, id);
   if (!counts) {
-    // The folder may be gone although the answer was not readable. It counts as deleted only when it is.
+    // The answer was unreadable, so check whether the folder still exists. It counts as deleted only if it is gone.
     if (await readFolder(client, userId, id)) throw codedError('project_delete_unconfirmed');
     return {
       projectId: id,
@@ -131,7 +131,7 @@ function readDeleteReceipt(data: unknown, id: string) {
   return { movedBoards, boardCount, nodeCount };
 }
 
-/** The folder is deleted by now, so nothing here is a failure any more. */
+/** The folder is already deleted, so errors from here on are only warnings. */
 async function readMovedBoards(client: Client, userId: string, target: string, boardIds: readonly string[]) {
   const receipts: MovedBoardReceipt[] = [];
   const warnings: ProjectWarning[] = [];

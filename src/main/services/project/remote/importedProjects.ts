@@ -1,4 +1,4 @@
-/** Puts projects that older versions kept in the page onto the server. What is there already stays as it is. */
+/** Imports projects that older versions stored in the page to the server. Existing rows are not changed. */
 
 import { boardToSupabaseRow } from '../../../../shared/board/rows/boardRemoteRow.ts';
 import { insertBoardRow } from '../../../../shared/board/saving/boardSaveCas.ts';
@@ -23,7 +23,7 @@ export async function upsertImportedProjectRows(
   projects: readonly LooseRecord[],
   now: string,
 ): Promise<void> {
-  // All rows first: a board without its body must stop the import before anything is written.
+  // Build all rows first, so that a board without its body stops the import before anything is written.
   const folders = projects.map((project) => projectToSupabaseRow(project, userId, now));
   const boards = projects.flatMap((project) =>
     importedBoardsOf(project).map((board) => ({

@@ -1,4 +1,4 @@
-/** The account's own folders and board rows, as the hosted back end holds them. */
+/** Reads the account's own folders and board rows from the hosted back end. */
 
 import {
   applyOwnedBoardShareMetadata,
@@ -25,7 +25,7 @@ import { allRowsOf, COUNTED, IDS_PER_QUERY, listFilter, rowOf } from './remoteRo
 type Client = ProjectUserReadContext['client'];
 
 export interface RemoteProjectSnapshot {
-  /** As read, for the local cache. */
+  /** The rows as they were read, for the local cache. */
   pRows: LooseRecord[];
   bRows: LooseRecord[];
   projects: ProjectRecord[];
@@ -43,7 +43,7 @@ export const REMOTE_PROJECT_LIST_COLUMNS =
 const LIST_COLUMNS = [REMOTE_BOARD_LIST_COLUMNS, REMOTE_BOARD_LIST_COLUMNS_LEGACY] as const;
 const DETAIL_COLUMNS = [REMOTE_BOARD_DETAIL_COLUMNS, REMOTE_BOARD_DETAIL_COLUMNS_LEGACY] as const;
 
-/** Everything, however much of it the server gives at a time: what is missing here counts as gone. */
+/** Reads all pages of the list, because rows that are missing here are treated as deleted. */
 export async function fetchRemoteProjects(client: Client, userId: string): Promise<RemoteProjectSnapshot> {
   const pRows = await allRowsOf(() =>
     client.from('projects').select(REMOTE_PROJECT_LIST_COLUMNS, COUNTED).eq('user_id', userId),
@@ -65,7 +65,7 @@ export async function fetchRemoteProjects(client: Client, userId: string): Promi
   return { pRows, bRows, projects: await composeRemoteProjects(pRows, bRows, shareStates) };
 }
 
-/** The counts are those of the boards listed, whatever the folder row says. */
+/** Counts the listed boards, whatever the folder row says. */
 export async function composeRemoteProjects(
   pRows: readonly LooseRecord[],
   bRows: readonly LooseRecord[],
@@ -93,8 +93,8 @@ export async function fetchRemoteProjectById(client: Client, userId: string, id:
 }
 
 /**
- * One own board with the body of one canvas, or null. `canvasesWithRow` asks for both at once; it is for boards that are
- * expected to be the account's own.
+ * Returns one of the account's boards with the body of one canvas, or null. `canvasesWithRow` requests both at the same
+ * time; use it for boards that probably belong to the account.
  */
 export async function fetchRemoteBoardDetail(
   client: Client,
@@ -152,7 +152,7 @@ export function newestFirst(one: LooseRecord, other: LooseRecord): number {
   return byTime(other.updated_at, one.updated_at);
 }
 
-/** All times of one server have the same form, so their texts have their order. */
+/** All times of a server have the same format, so they can be compared as text. */
 function byTime(one: unknown, other: unknown): number {
   const [first, second] = [String(one ?? ''), String(other ?? '')];
   return first === second ? 0 : first < second ? -1 : 1;

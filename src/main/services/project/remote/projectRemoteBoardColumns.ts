@@ -1,4 +1,7 @@
-/** What a read of board rows asks for. Servers of before the workspaces lack the columns that the longer lists add. */
+/**
+ * The columns for reading board rows. Older servers, which have no workspaces, lack the additional columns of the
+ * longer lists.
+ */
 export const BOARD_ROW_COLUMNS = [
   'id',
   'project_id',

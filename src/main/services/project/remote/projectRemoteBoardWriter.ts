@@ -1,6 +1,6 @@
 /**
- * Creates a board row together with its first body: the one body that the main process writes. The folder is proved to
- * be the account's own first, and no id is ever used again.
+ * Creates a board row with its first body, which is the only body that the main process writes. It first checks that
+ * the folder belongs to the account. Ids are never used again.
  */
 
 import { collectBoardAssetIds } from '../../../../shared/board/assets/boardAssetIdCollector.ts';
@@ -70,13 +70,13 @@ export async function writeRemoteBoardSnapshot(
 ): Promise<RemoteBoardCreateResult> {
   const { now = new Date().toISOString(), references = projectNeighbours.assetReferences, performance } = options;
   const timed = performance?.stageAsync ?? untimed;
-  // A new row has its first canvas alone, whatever canvas the work came from.
+  // A new row contains only its first canvas, whatever canvas the content came from.
   const board = { ...wanted, canvasId: primaryBoardCanvasId(wanted.id), canvases: undefined };
 
   const workspaceId = await timed('scope', () => proveOwnedFolder(client, userId, projectId));
   await timed('identity', () => requireUnusedId(client, board.id));
   const place = placeOf(projectId, projectId, workspaceId);
-  // An emptied board would otherwise keep the count of the nodes it once had.
+  // Without this, a board that was emptied would keep its old node count.
   const nodeCount = boardNodeCount(board);
   const row = {
     ...boardToSupabaseRow({ ...board, ...place, nodeCount, node_count: nodeCount }, projectId, userId, now),
@@ -117,13 +117,13 @@ function untimed<Result>(_stage: string, work: () => Promise<Result>): Promise<R
   return work();
 }
 
-/** The workspace that the folder lies in. */
+/** Returns the workspace of the folder. Throws if the folder does not belong to the account. */
 async function proveOwnedFolder(client: Client, userId: string, projectId: string): Promise<string> {
   const details = { projectId };
   const folderRead = rowOf(
     client.from('board_folders').select('id, user_id, project_id', COUNTED).eq('id', projectId).limit(1),
   );
-  // The first answer decides alone when there is no such project; then nobody waits for this one.
+  // If the project does not exist, the other read is no longer awaited. This avoids an unhandled rejection.
   folderRead.catch(() => {});
   const project = await rowOf(
     client.from('projects').select('id, user_id', COUNTED).eq('id', projectId).eq('user_id', userId).limit(1),
@@ -160,14 +160,16 @@ function placeOf(projectId: string, boardFolderId: string, realProjectId: string
   };
 }
 
-/** A picture that nobody claims would count as unused, and the server may delete it. */
+/** Checks that every image has a claim, because the server may delete images without one as unused. */
 function areAssetsClaimed(board: LooseRecord, claims: readonly object[]): boolean {
   const claimed = new Set(claims.map((claim) => recordOf(claim).assetId));
   const shown = collectBoardAssetIds(board, { withEntries: true }).filter(({ source }) => source === 'node');
   return shown.every(({ assetId }) => claimed.has(assetId));
 }
 
-/** The board stands by now, so this never fails; what is not marked counts as in use and is protected. */
+/**
+ * Never throws, because the board already exists. Assets of an unmarked revision count as in use and are not deleted.
+ */
 async function markBoardReferencesSynced(
   references: AssetReferences | null,
   marker: Parameters<AssetReferences['syncBoardReferencesWithRetry']>[0],

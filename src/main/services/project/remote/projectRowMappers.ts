@@ -1,4 +1,4 @@
-/** Rows as records, and the one form in which folder records become rows, here and at the server. */
+/** Converts rows to records, and folder records to rows for both the local database and the server. */
 
 import { normalizeBoardSchemaVersion } from '../../../../shared/board/content/boardSnapshotSchema.ts';
 import type { BoardCanvasEntry, BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
@@ -26,7 +26,7 @@ export function supabaseRowToProject(row: LooseRecord): ProjectRecord & { boards
   };
 }
 
-/** A list row gives a record without a body; a row that was read with its canvas gives one with it. */
+/** Returns a record with a body only if the row was read together with its canvas. */
 export function supabaseRowToBoard(row: LooseRecord): BoardRecord {
   const metadata = boardMetadataOf(row);
   if (!hasBoardBodyFields(row)) {
@@ -75,7 +75,7 @@ export function boardMetadataOf(row: LooseRecord): BoardRecord {
   };
 }
 
-/** The columns that every table of folders has, from a record of any age. */
+/** The columns that every table of folders has. Accepts records of all versions. */
 export function projectToFolderRow(project: LooseRecord, now: string = new Date().toISOString()) {
   return {
     id: String(project.id),
@@ -131,7 +131,7 @@ export function isActiveBoard(board: LooseRecord): boolean {
   return !board.deleted_at && !board.deletedAt;
 }
 
-/** 0 for whatever is no number. */
+/** Returns 0 if the value is not a number. */
 export function numberOf(value: unknown): number {
   const number = Number(value);
   return Number.isFinite(number) ? number : 0;

@@ -1,4 +1,4 @@
-/** Servers of before the workspaces lack some tables and columns, and are asked again without them. */
+/** Older servers have no workspaces and lack some tables and columns. Their requests are repeated without them. */
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 
 const MISSING_CODES = ['42703', '42P01', 'PGRST204'];
@@ -11,7 +11,7 @@ export function isProjectSpaceSchemaMissingError(error: unknown): boolean {
   return [WORKSPACE_NAMES, MISSING_TEXTS].every((words) => words.some((word) => text.includes(word)));
 }
 
-/** Reads with the newer columns, or with the older ones where the server has no others. */
+/** Reads with the newer columns, or with the older ones if the server does not have them. */
 export async function readWithColumns<Result>(
   [columns, legacyColumns]: readonly [string, string],
   read: (columns: string) => Promise<Result>,
@@ -24,7 +24,7 @@ export async function readWithColumns<Result>(
   }
 }
 
-/** Writes to one of the newer tables; false when the server has none. */
+/** Writes to one of the newer tables. Returns false if the server does not have it. */
 export async function writeWhereSupported(write: () => Promise<void>): Promise<boolean> {
   try {
     await write();

@@ -1,4 +1,4 @@
-/** Changes of the account's own folders and board rows at the server. Bodies are written elsewhere. */
+/** Changes the account's own folders and board rows on the server, but not the bodies of boards. */
 
 import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
 import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
@@ -55,7 +55,7 @@ export async function deleteRemoteBoard(
   };
 }
 
-/** With a folder to go to or to come from it is a move, else a change of the row's own metadata. */
+/** Moves the board if a source or target folder is given. Otherwise it changes only the row's metadata. */
 export async function updateRemoteBoardMetadata(
   client: Client,
   userId: string,
@@ -93,7 +93,10 @@ export async function updateRemoteProjectMetadata(
   return { row, patch };
 }
 
-/** The columns that a folder's change sets, here and at the server: a key that is not given leaves its column alone. */
+/**
+ * Returns the columns that a change of a folder sets, both locally and on the server. Columns without a key in the
+ * input are not changed.
+ */
 export function buildProjectMetadataPatch(input: LooseRecord, now: string) {
   const holds = (...keys: string[]) => keys.some((key) => Object.hasOwn(input, key));
   return {
@@ -120,7 +123,7 @@ export async function recomputeRemoteStats(
       .eq('project_id', projectId)
       .eq('user_id', userId)
       .is('deleted_at', null)
-      // The hidden home project is in no list, so counting it would show one project too many.
+      // The hidden home project is in no list, so it must not be counted.
       .eq('home_library', false),
   );
   const nodeCount = rows.reduce((sum, row) => sum + numberOf(row.node_count), 0);

@@ -11,7 +11,7 @@ function contextOf(answer: Parameters<typeof testParts>[0]) {
   return { ...account.getUserReadContext()!, calls };
 }
 
-it('reads on until it has every board of a server that caps its answers', async () => {
+it('reads all pages from a server that limits its answers', async () => {
   const boards = Array.from({ length: 25 }, (_, index) => ({
     id: `board_${String(index).padStart(2, '0')}`,
     project_id: 'proj_a',
@@ -29,7 +29,7 @@ it('reads on until it has every board of a server that caps its answers', async 
   expect(projects[0]?.boards[0]?.updatedAt).toContain(':90');
 });
 
-it('asks servers of before the workspaces once more, without the columns that they lack', async () => {
+it('repeats a request to an older server without the columns that it lacks', async () => {
   const { client, userId } = contextOf(({ name, query }) => {
     if (name === 'projects') return [{ id: 'proj_a', name: 'A' }];
     if (name !== 'boards') return [];
@@ -43,7 +43,7 @@ it('asks servers of before the workspaces once more, without the columns that th
   ]);
 });
 
-it('never pairs an older body with the newer revision that was read beside it', async () => {
+it('never combines an older body with a newer revision', async () => {
   const canvas = { id: 'cv1_b', board_id: 'b', name: 'b' };
   const detail = (guessRevision: number) => {
     const { client, userId, calls } = contextOf(({ name, query }) => {
@@ -62,12 +62,12 @@ it('never pairs an older body with the newer revision that was read beside it', 
   expect(await detail(3)).toEqual([['read later'], 4]);
 });
 
-it('answers no board rather than an empty one when its canvases are gone', async () => {
+it('returns no board instead of an empty one if its canvases are missing', async () => {
   const { client, userId } = contextOf(({ name }) => (name === 'boards' ? [{ id: 'b', project_id: 'p' }] : []));
   await expect(fetchRemoteBoardDetail(client, userId, 'b')).rejects.toMatchObject({ code: 'board_canvas_not_found' });
 });
 
-it('takes part of the evidence for none', async () => {
+it('rejects incomplete answers about unlisted boards', async () => {
   const ids = Array.from({ length: 450 }, (_, index) => `board_${index}`);
   const { client, userId, calls } = contextOf(() =>
     calls.length === 3 ? Response.json({ message: 'broken' }, { status: 500 }) : [{ id: 'board_1' }],
@@ -83,7 +83,7 @@ it.each<[string, TestAnswer, boolean, object]>([
   ['two rows, and the folder is gone', [deleted, deleted], true, { deleteReceiptConfirmed: false, movedBoards: null }],
   ['another folder, and this one is still there', [{ ...deleted, deleted_project_id: 'x' }], false, Error],
   ['one row', [deleted], true, { deleteReceiptConfirmed: true, movedBoardReceiptsComplete: true, warnings: [] }],
-])('believes a deletion that was answered with %s: %o', async (_name, answer, isGone, expected) => {
+])('accepts a deletion that was answered with %s: %o', async (_name, answer, isGone, expected) => {
   let sent = false;
   const { client, userId } = contextOf(({ name, query }) => {
     if (name === 'boards') return [];

@@ -1,4 +1,4 @@
-/** Reads of the back end's tables. Rows count as absent only when the server says so itself. */
+/** Reads tables of the back end. An empty result is accepted only if the server has confirmed it with a count. */
 
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -14,26 +14,29 @@ interface ListQuery extends PromiseLike<TableAnswer> {
   gt(column: string, value: string): ListQuery;
 }
 
-/** For `select`: an empty answer is believed only with its count. */
+/** Pass this to `select`, because an empty answer is accepted only with its count. */
 export const COUNTED = Object.freeze({ count: 'exact' } as const);
 
-/** Most ids that one request names; more would make its address too long. */
+/** The maximum number of ids in one request. With more, its URL would be too long. */
 export const IDS_PER_QUERY = 200;
 
 /**
- * The client turns the empty page of a proxy into "no rows, no error". Taken for an answer, it would empty the account's
- * lists, so "none" needs the count 0 that only the server's tables send.
+ * Returns the rows, and throws if an empty answer has no count. The client converts the empty page of a proxy to "no
+ * rows, no error", which would delete all local lists. Only the real server sends the count 0.
  */
 export async function rowsOf(query: PromiseLike<TableAnswer>): Promise<LooseRecord[]> {
   return (await countedRowsOf(query)).rows;
 }
 
-/** At most one row is asked for. */
+/** For queries that return at most one row. */
 export async function rowOf(query: PromiseLike<TableAnswer>): Promise<LooseRecord | null> {
   return (await rowsOf(query))[0] ?? null;
 }
 
-/** Servers cap an answer. The pages follow the ids, which nobody's writes move. */
+/**
+ * Reads all pages, because servers limit the size of an answer. The pages are ordered by id, so that writes by others
+ * don't shift them.
+ */
 export async function allRowsOf(select: () => ListQuery): Promise<LooseRecord[]> {
   const rows: LooseRecord[] = [];
   for (;;) {
@@ -50,18 +53,18 @@ export async function settled(change: PromiseLike<{ error: unknown }>): Promise<
   if (error) throw remoteFailure(error);
 }
 
-/** The value of an "in" filter. Ids come from pages, so none may end its own quotes. */
+/** Returns the value of an "in" filter. Ids come from pages, so quotes in them are escaped. */
 export function listFilter(ids: readonly string[]): string {
   return `(${ids.map((id) => `"${id.replace(/["\\]/g, '\\$&')}"`).join(',')})`;
 }
 
-/** What a page sends as a list of ids: each text once, in its order. */
+/** Converts a list of ids from a page: every text once, in the original order. */
 export function distinctTexts(values: unknown): string[] {
   const texts = Array.isArray(values) ? values.filter((value) => typeof value === 'string' && value !== '') : [];
   return [...new Set<string>(texts)];
 }
 
-/** Refusals come as plain records; thrown to a page, they would lose their words. */
+/** Converts an error object of the client to an `Error`, because a page would otherwise not receive its message. */
 export function remoteFailure(refusal: unknown): Error {
   if (refusal instanceof Error) return refusal;
   const { message, ...fields } = isRecord(refusal) ? refusal : {};

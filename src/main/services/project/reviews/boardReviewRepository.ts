@@ -1,6 +1,6 @@
 /**
- * The review of a board, read and changed on the server, which decides who may do what. Nothing of it is kept here. An
- * answer that does not fit what was asked is a failure as a whole.
+ * Reads and changes the review of a board on the server, which also checks the permissions. Nothing is stored locally.
+ * An answer that does not match the request is rejected as a whole.
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
@@ -85,7 +85,7 @@ export async function getBoardReviewSnapshot(
   };
 }
 
-/** Servers from before the capabilities leave both out. On a shared board the role says what they were. */
+/** Older servers don't send the two permissions. For shared boards, they follow from the role. */
 function withCapabilities(answer: unknown): unknown {
   if (!Array.isArray(answer)) return answer;
   return answer.map((row) => {
@@ -97,7 +97,7 @@ function withCapabilities(answer: unknown): unknown {
 
 const broken = () => codedError('board_review_snapshot_invalid');
 
-/** Ids occur once, and answers stand in the thread of what they answer, one level deep. */
+/** Checks that ids are unique, and that replies are in the thread of their parent and only one level deep. */
 function testTogether(threads: readonly BoardReviewThread[]): number {
   const comments = threads.flatMap((thread) => thread.comments.map((comment) => ({ ...comment, threadId: thread.id })));
   const byId = new Map(comments.map((comment) => [comment.id, comment]));
@@ -106,7 +106,7 @@ function testTogether(threads: readonly BoardReviewThread[]): number {
   }
   for (const { parentCommentId, threadId } of comments) {
     const parent = parentCommentId === null ? null : byId.get(parentCommentId);
-    // The list may have been cut before the parent.
+    // The list may have been truncated before the parent.
     if (parent === undefined && comments.length < MAX_COMMENTS) throw broken();
     if (parent && (parent.threadId !== threadId || parent.parentCommentId !== null)) throw broken();
   }
@@ -285,7 +285,7 @@ export async function deleteBoardReviewThread(
   return { status, boardId, threadId, deletedCommentCount, stateVersion, deletedAt: row.deleted_at };
 }
 
-/** With pictures the server stores the comment and its hold on them in one step. */
+/** If there are images, one procedure stores the comment together with the references to them. */
 function callWithPictures(client: SupabaseClient, procedure: string, pictures: readonly string[], parameters: object) {
   if (!pictures.length) return rules.call(client, procedure, parameters);
   return rules.call(client, `${procedure}_with_media`, { ...parameters, p_media_asset_ids: pictures });

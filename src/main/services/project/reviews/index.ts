@@ -1,4 +1,4 @@
-/** Reviews of boards, as the program starts them. Nothing of it is loaded before a window opens one. */
+/** The channels of board reviews. Their modules are loaded when a window first needs them. */
 import type { AccountChannelOperation, ProjectNeighbours } from '../projectNeighbours.ts';
 
 const repository = () => import('./boardReviewRepository.ts');
@@ -18,7 +18,7 @@ const accountChannels = {
     (await repository()).deleteBoardReviewThread(client, actor, input),
 } satisfies Record<string, AccountChannelOperation>;
 
-/** Made by the first window that asks, once for all of them. */
+/** Loads the service with the first call. All windows share it. */
 function onceLoaded<Service>(load: () => Promise<Service>): () => Promise<Service> {
   let service: Promise<Service> | null = null;
   return () => {

@@ -1,4 +1,4 @@
-/** Shows those who look through the same review each other's pointers. Access is asked for again all the time. */
+/** Shows the pointers of users who view the same review at the same time. Their access is checked again regularly. */
 import { REALTIME_LISTEN_TYPES, type RealtimeChannel, type SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../../desktop/contract.ts';
 import { consumeRate } from '../../../../shared/async/consumeRate.ts';
@@ -18,7 +18,7 @@ import { createReviewSubscriptions, type Subscription, type SubscriptionSurround
 const ACCESS_REVALIDATE_MS = 15_000;
 const CURSOR_RATE_LIMIT = 20;
 const INCOMING_CURSOR_RATE_LIMIT = 80;
-/** Between two pointers of one person. */
+/** The minimum time between two positions of one user's pointer. */
 const CURSOR_GAP_MS = 1_000 / CURSOR_RATE_LIMIT;
 
 interface LiveAccess {
@@ -27,13 +27,13 @@ interface LiveAccess {
 
 type LiveSubscription = Subscription<LiveAccess>;
 
-/** What is remembered of the exchange while a subscription lives. */
+/** The state of a subscription. */
 interface Exchange {
   channel: RealtimeChannel;
   ownSequence: number;
   ownTimes: number[];
   remoteTimes: number[];
-  /** By session; null until its first pointer. Only of those who are there. */
+  /** Connected users by session id; null until the first pointer arrives. */
   remote: Map<string, { sequence: number; at: number } | null>;
 }
 
@@ -98,14 +98,14 @@ export function createLiveReview({
     try {
       cursor = readCursorMessage(payload);
     } catch {
-      // Whatever a peer sends, it is the peer's fault and nothing to tell here.
+      // Ignore invalid messages from other users.
       return;
     }
     const { sessionId: actorSessionId, sequence: remoteSequence, x, y, visible } = cursor;
     const last = remote.get(actorSessionId);
     if (last === undefined || (last && remoteSequence <= last.sequence)) return;
     const now = clock();
-    // A pointer that leaves passes at any time, or it would stay on the board.
+    // Always pass on that a pointer has left. Otherwise it would remain on the board.
     if (visible && last && now - last.at < CURSOR_GAP_MS) return;
     if (!consumeRate(remoteTimes, INCOMING_CURSOR_RATE_LIMIT, now)) return;
     remote.set(actorSessionId, { sequence: remoteSequence, at: now });
@@ -147,7 +147,7 @@ export function createLiveReview({
     setTimeout(() => void revalidate(subscription), revalidateMs).unref();
   }
 
-  /** Somebody who may no longer see the board must not go on watching its people. */
+  /** Checks the access again, so that a user who lost it no longer sees the others. */
   async function revalidate(subscription: LiveSubscription): Promise<void> {
     if (subscription.closed) return;
     const { scope, userId, boardId, access } = subscription;

@@ -1,4 +1,4 @@
-/** What travels between those who look through a review together. What others send is never trusted beyond its form. */
+/** Validates the messages that users of a live review send to each other. */
 import { z } from 'zod';
 import type { LiveReviewParticipant } from '../../../../shared/channels/boardLiveReview.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -24,14 +24,17 @@ const cursorMessage = z.object({
 
 export type CursorMessage = z.output<typeof cursorMessage>;
 
-/** Also for the messages of others, which are dropped when it throws. */
+/** Also used for messages of other users, which are ignored if this throws. */
 export function readCursorMessage(value: unknown): CursorMessage {
   const message = cursorMessage.safeParse(recordOf(value));
   if (message.success) return message.data;
   throw codedError(message.error.issues[0]?.message ?? 'board_live_review_input_invalid');
 }
 
-/** The others in the channel, at most 64 and sorted. A flood of entries is read up to a point and no further. */
+/**
+ * Returns the other users in the channel, sorted and at most 64. Only a limited number of entries is read, so that a
+ * flood of them does no harm.
+ */
 export function participantsIn(presence: unknown, ownSessionId: string): LiveReviewParticipant[] {
   const found = new Set<string>();
   let scanned = 0;

@@ -1,4 +1,4 @@
-/** Tells a window that the review of its board is another one. A notice carries nothing of the review itself. */
+/** Notifies a window when the review of its board has changed. The notification contains no content. */
 
 import type { BoardReviewChangedEvent } from '../../../../shared/channels/boardReview.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
@@ -33,7 +33,7 @@ export function createReviewNotices(surroundings?: SubscriptionSurroundings) {
             .on('postgres_changes', { event: 'INSERT', ...rows }, ({ new: row }) => tell(row.board_id === boardId))
             .on('postgres_changes', { event: 'UPDATE', ...rows }, ({ new: row }) => tell(row.board_id === boardId));
         }
-        // Rows that go are not among the changes.
+        // Deleted rows cause no database event, so deletions are sent as a broadcast.
         return channel.on('broadcast', { event: 'changed' }, ({ payload }) => {
           const notice = recordOf(payload);
           tell(notice.kind === 'board_review_thread_deleted' && notice.boardId === boardId);

@@ -1,4 +1,4 @@
-/** What a review's threads and comments must look like, from a window as well as from the server. */
+/** Validates the threads and comments of a review, from windows as well as from the server. */
 import { z } from 'zod';
 import type {
   BoardReviewAnchor,
@@ -32,7 +32,7 @@ const SAFE_RPC_ERROR_CODES = [
   'board_review_thread_input_invalid',
 ];
 
-/** Counted as a reader counts characters. */
+/** Counts characters as a reader does, not UTF-16 code units. */
 const trimmedPoints = (longest: number) =>
   z.string().refine((text) => text !== '' && text === text.trim() && [...text].length <= longest);
 const empty = z.null().default(null);
@@ -43,7 +43,7 @@ const anchor = z.union([
   z.object({ kind: z.literal('node'), x: empty, y: empty, nodeId: trimmedPoints(200) }),
 ]) satisfies z.ZodType<BoardReviewAnchor>;
 
-/** With its zone; the day must be one of the calendar. */
+/** Requires a time zone and an existing date. */
 const time = z
   .string()
   .regex(/^(?!0000)\d{4}-\d\d-\d\d[T ]\d\d:\d\d:\d\d(\.\d{1,9})?(Z|[+-]\d\d:\d\d)$/)
@@ -51,7 +51,7 @@ const time = z
   .pipe(z.iso.datetime({ offset: true }))
   .transform((text) => new Date(text).toISOString());
 
-/** Names are tidied, never refused. */
+/** Names are normalized, never refused. */
 const displayName = z
   .string()
   .nullish()
@@ -119,7 +119,7 @@ const threadForm = z.object({
   updatedAt: rules.time,
 });
 
-/** One thread of a snapshot of this board. */
+/** Reads one thread and checks that it belongs to this board. */
 export function readReviewThread(value: unknown, asked: string): BoardReviewThread {
   const { anchorKind, anchorX, anchorY, anchorNodeId, ...thread } = rules.read(threadForm, value);
   const { status, resolvedAt, resolvedBy } = thread;

@@ -1,7 +1,7 @@
 /**
- * What a window's subscription to something around one board goes through: access is asked for first, then a private
- * channel is joined. The newest subscription of a window replaces the one before, and what ends one is told. Nothing joins
- * again by itself.
+ * Manages the subscriptions of windows to events of one board. The access is checked first, and then a private channel
+ * is joined. A new subscription of a window replaces the previous one. When a subscription ends, the window is
+ * notified; there is no automatic reconnect.
  */
 import type { RealtimeChannel, SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../../desktop/contract.ts';
@@ -35,26 +35,26 @@ export interface Subscription<Access> {
   userId: string;
   access: Access;
   scope: AccountScope;
-  /** With a realtime connection of its own. */
+  /** A client with its own realtime connection. */
   client: SupabaseClient;
-  /** Of the last event that was sent to the window. */
+  /** The number of the last event that was sent to the window. */
   sequence: number;
   joined: boolean;
   closed: boolean;
 }
 
 export interface SubscriptionKind<Access extends object> {
-  /** Begins the codes of wrong input and of the account. */
+  /** The prefix of error codes for invalid input and for the account. */
   area: string;
-  /** Begins the codes of the channel. */
+  /** The prefix of error codes for the channel. */
   channelArea: string;
-  /** Begins the lines of the log. */
+  /** The prefix of log lines. */
   tag: string;
-  /** What the answer says of the account's access; null when there is no such board for it. */
+  /** Returns the account's access to the board, or null if there is no such board for it. */
   readAccess(client: SupabaseClient, userId: string, boardId: string): Promise<Access | null>;
-  /** Made with its listeners, not joined yet. */
+  /** Creates the channel with its listeners, without joining it. */
   openChannel(subscription: Subscription<Access>): RealtimeChannel;
-  /** What makes the window a part of the channel. A failure's code is the answer. */
+  /** Makes the window a member of the channel. If it throws, the error's code is returned to the window. */
   enter?(subscription: Subscription<Access>, channel: RealtimeChannel): Promise<void>;
   tellEnd(subscription: Subscription<Access>, reason: 'account_changed' | 'channel_error'): void;
 }
@@ -76,7 +76,7 @@ export function createReviewSubscriptions<Access extends object>(
   }: SubscriptionSurroundings = {},
 ) {
   const ofWindow = new Map<number, Subscription<Access>>();
-  /** The latest request of each window: only that one may go on after a wait. */
+  /** The latest request of each window. Older ones stop after their next wait. */
   const requested = new Map<number, { subscriptionId: string }>();
   const releases = new WeakMap<Subscription<Access>, (answer: Failure) => void>();
 

@@ -67,7 +67,7 @@ function ask(operation: keyof typeof operations, answer: unknown, input: object 
 }
 
 describe('a snapshot', () => {
-  it('is read with its times and names tidied', async () => {
+  it('is read with normalized times and names', async () => {
     expect(await ask('getBoardReviewSnapshot', [row]).told).toMatchObject({
       status: 'ok',
       canWrite: true,
@@ -112,7 +112,7 @@ describe('a snapshot', () => {
     ['an answer to nothing', [saying(replyTo(id(9)))], 'board_review_snapshot_invalid'],
     ['a deleted comment that speaks', [saying({ ...comment, isDeleted: true })], 'board_review_snapshot_invalid'],
     ['the server’s own words', refusal('relation "x" does not exist'), 'board_review_remote_request_failed'],
-  ])('with %s is refused whole', async (_what, answer, code) => {
+  ])('with %s is rejected as a whole', async (_what, answer, code) => {
     await expect(ask('getBoardReviewSnapshot', answer).told).rejects.toMatchObject({ code });
   });
 });
@@ -191,7 +191,7 @@ it.each([
   else expect(await told).toMatchObject(expected);
 });
 
-it('a comment with pictures goes through the procedure that holds on to them', async () => {
+it('sends a comment with images to the procedure that also stores the references', async () => {
   const picture = 'a'.repeat(64);
   const { told, calls } = ask('createBoardReviewThread', [created], { ...onBoard, mediaAssetIds: [picture, picture] });
   await told;
@@ -246,7 +246,7 @@ describe('a live review', () => {
     return { review, page, events, hear, meet, time, send, held, server };
   }
 
-  it('shows each pointer of those who are there, not too often, and its end always', async () => {
+  it('shows the pointers of connected users at a limited rate, and always their end', async () => {
     const { review, page, events, hear, meet, time } = join();
     expect(await review.subscribe(input, page)).toMatchObject({ status: 'subscribed', accessRole: 'reviewer' });
     hear(1, 1);
@@ -278,7 +278,7 @@ describe('a live review', () => {
     );
   });
 
-  it('ends when the account may no longer see the board, or is another one', async () => {
+  it('ends when the account changes or loses access to the board', async () => {
     const removed = join();
     await removed.review.subscribe(input, removed.page);
     removed.server.role = null;
@@ -294,7 +294,7 @@ describe('a live review', () => {
     expect(switched.events).toMatchObject([{ status: 'resubscribe_required', reason: 'account_changed' }]);
   });
 
-  it('goes to the newest request of a window, and to nobody without a board', async () => {
+  it('uses the newest request of a window, and never joins without a board', async () => {
     const { review, page } = join();
     const first = review.subscribe(input, page);
     const second = review.subscribe({ ...input, subscriptionId: OTHER }, page);
@@ -308,7 +308,7 @@ describe('a live review', () => {
     });
   });
 
-  it('reads peers up to a point and believes nothing but their form', () => {
+  it('validates the messages of other users, and limits how many entries it reads', () => {
     const many = Object.fromEntries(
       Array.from({ length: 100 }, (_, index) => [id(900 - index), [{ sessionId: id(900 - index) }]]),
     );

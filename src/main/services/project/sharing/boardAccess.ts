@@ -1,4 +1,4 @@
-/** The owner's side of one board: who is in, who was asked, and whether anybody may come in at all. */
+/** Functions for the owner of one board: its members, its invitations, and whether it can be shared at all. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import { isKnownBoardSharingMode, isSharedWithOthersMode } from '../../../../shared/board/access/boardSharingMode.ts';
@@ -26,7 +26,7 @@ const modeChange = z.object({
   expectedStateVersion: sharingVersion,
 });
 
-/** A mode of a newer program can be told from a broken answer: the window asks for an update then. */
+/** An unknown mode from a newer version gets a separate error code, so that the window can ask for an update. */
 const sharingMode = z
   .unknown()
   .optional()
@@ -43,7 +43,10 @@ const count = rule(wholeNumber(), rules.wrongReceipt.error);
 const flag = rule(z.boolean(), rules.wrongReceipt.error);
 const off = rule(z.literal(false), rules.wrongReceipt.error);
 
-/** Describes exactly the folder and revision that the page named: a board that moved or was saved meanwhile tells nothing. */
+/**
+ * The answer is valid only for the folder and revision that the page named. If the board was moved or saved meanwhile,
+ * this throws.
+ */
 export async function listOwnedBoardAccess(
   client: SupabaseClient,
   actor: string,

@@ -1,4 +1,4 @@
-/** From the search for somebody to their answer. The server decides who may ask whom. */
+/** Invitations to a board, from searching a user to their answer. The server decides who may invite whom. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import type {
@@ -21,7 +21,7 @@ const expiry = timeRule('board_share_expiry_invalid');
 const ofBoard = z.object({ boardId: rules.boardId });
 const invitation = z.object({
   boardId: rules.boardId,
-  // As people write it.
+  // Accepts addresses in any letter case and with spaces around them.
   email: z.preprocess((value) => textOf(value).toLowerCase(), rules.email),
   role: rules.role,
   expiresAt: expiry,
@@ -102,7 +102,7 @@ export async function createBoardInvite(
       form.extend({ invite_id: none, invitee_user_id: none, role: none, expires_at: none }),
     ),
     already_member: form.extend({ invite_id: none, invitee_user_id, role: rules.role, expires_at: none }),
-    // The request is the invitation, so an answer about another one is none to this request.
+    // The request id is also the id of the invitation, so an answer with another id is rejected.
     ...each(
       ['pending', 'accepted', 'declined', 'expired', 'revoked'],
       form.extend({
@@ -133,7 +133,7 @@ export async function listBoardShareInbox(
   const most = { most: MAX_INBOX_ITEMS, code: 'board_share_inbox_receipt_invalid' };
   const heads = rules.rows(answer, inboxHead.loose(), most);
   if (heads.some((head) => head.owner_user_id === actor)) throw rules.refusal('inbox_scope_invalid');
-  // What has run out is left out, whatever else is wrong with it.
+  // Remove expired invitations before validating the rest.
   const open = heads.filter((head) => Date.parse(head.expires_at) > now);
   const rows = open.map((head) => rules.read(inboxRow, head));
   for (const ids of [rows.map((row) => row.invite_id), rows.map((row) => row.board_id)]) {

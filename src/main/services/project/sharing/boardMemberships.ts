@@ -1,6 +1,6 @@
 /**
- * Changes of one membership. Each names the version and the invitation that its window saw, so that of two windows that
- * act at once only one succeeds. Leaving is proved by a look before and a look after it.
+ * Changes a single membership. Each request names the version and the invitation that the window has seen, so that only
+ * one of two simultaneous changes succeeds. Leaving a board is verified by reading the membership before and after it.
  */
 import { createHash } from 'node:crypto';
 import type { SupabaseClient } from '@supabase/supabase-js';
@@ -25,7 +25,7 @@ const membership = z.object({ boardId, expectedSourceInviteId: inviteId, expecte
 const leaving = membership.extend({
   expectedSnapshotDigest: rule(sha256Hex, 'board_share_self_leave_snapshot_digest_invalid'),
 });
-/** Large numbers come as text. */
+/** The server sends large numbers as text. */
 const versionOfCatalogue = z.preprocess(
   (value) => (typeof value === 'string' && /^[1-9]\d{0,8}$/.test(value) ? Number(value) : value),
   stateVersion,
@@ -40,7 +40,7 @@ export async function revokeBoardAccess(
   const target = z.object({
     boardId,
     memberUserId: rules.anybodyBut(actor, 'board_share_user_id_invalid'),
-    // An invitation has none.
+    // An invitation has no version.
     expectedStateVersion: rules.stateVersionOrNull,
     expectedSourceInviteId: inviteId,
   });
@@ -98,7 +98,7 @@ export async function updateBoardMemberRole(
   return { status: row.status, boardId: id, memberUserId, role: row.role, stateVersion: row.state_version };
 }
 
-/** Members see their own membership only in the list of boards that are shared with them. */
+/** Members find their own membership only in the list of boards that are shared with them. */
 export async function readBoardSelfLeaveSnapshot(
   client: SupabaseClient,
   actor: string,
@@ -142,7 +142,7 @@ export async function leaveBoardAccessWithDurablePostRead(
   const before = await readBoardSelfLeaveSnapshot(client, actor, asked);
   const left = snapshotOf({ ...before, status: 'revoked', stateVersion: asked.expectedStateVersion + 1 });
   const seen = snapshotOf({ ...before, status: 'active', stateVersion: asked.expectedStateVersion });
-  // Either exactly what the person saw, or what their first request has made of it.
+  // Accept exactly the state that the user has seen, or the state after their first request.
   const isAsSeen =
     seen.snapshotDigest === asked.expectedSnapshotDigest &&
     before.sourceInviteId === asked.expectedSourceInviteId &&

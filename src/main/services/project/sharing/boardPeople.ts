@@ -1,4 +1,4 @@
-/** Whom the owner of a board has let in, and who was asked and has not answered. */
+/** The members of a board and its unanswered invitations, for its owner. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import type { BoardMembership, PendingBoardInvite } from '../../../../shared/channels/boardShare.ts';

@@ -1,4 +1,4 @@
-/** Which other people are in the listed boards now. */
+/** Returns which other users currently have the listed boards open. */
 import { z } from 'zod';
 import type { BoardPresenceSummary, PresenceFailure } from '../../../../shared/channels/boardShare.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';

@@ -1,4 +1,4 @@
-/** Who the people on a board are, and what they may delete. */
+/** Reads the profiles of the users on a board, and what they may delete. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import type { BoardCollaborationProfile } from '../../../../shared/channels/boardShare.ts';
@@ -21,7 +21,7 @@ const deletion = ofBoard.extend({
 });
 
 const identityRow = z.object({
-  // Under any other relation an address is nobody's business.
+  // With any other relation, the e-mail address must not be shown.
   relation: rule(
     z.enum(['owner', 'active_board_member', 'outbound_pending_invite']),
     'board_share_profile_relation_invalid',
@@ -39,7 +39,10 @@ export interface BoardProfiles {
   profiles: BoardCollaborationProfile[];
 }
 
-/** On boards of a team the page names whom it has met; on others the board itself tells who is on it. */
+/**
+ * For team boards, the page lists the users that it has seen. For other boards, the server returns everyone on the
+ * board.
+ */
 export function listBoardCollaborationProfiles(
   client: SupabaseClient,
   actor: string,

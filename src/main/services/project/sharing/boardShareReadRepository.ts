@@ -1,6 +1,6 @@
 /**
- * Boards that other people share with the account: views of theirs, which are never kept on this computer. A membership is
- * proved before anything of a board is asked for, and one row that cannot be right spoils the whole answer.
+ * Reads boards that other users have shared with the account. They are never stored on this computer. The membership is
+ * checked before any data of a board is requested, and one invalid row rejects the whole answer.
  */
 
 import { z } from 'zod';
@@ -34,7 +34,7 @@ const membershipRow = z
     owner_user_id: id,
     member_user_id: id,
     status: z.literal('active'),
-    // Whoever comes in through a shared folder is no member of the board.
+    // Users who have access through a shared folder are not members of the board.
     access_origin: z.literal('board'),
     project_id: z.null().optional(),
     source_invite_id: id,
@@ -56,7 +56,7 @@ const membershipRow = z
 
 export type SharedBoardMembership = z.output<typeof membershipRow>;
 
-/** One folder with all of them, or null when there are none. */
+/** Returns one folder with all shared boards, or null if there are none. */
 export async function readSharedProject(client: Client, userId: string): Promise<ProjectRecord | null> {
   return composeSharedProject(await fetchSharedBoardCatalog(client, userId));
 }
@@ -149,7 +149,7 @@ function normalizeMembership(row: unknown, userId: string): SharedBoardMembershi
   throw codedError('shared_membership_invalid', { boardId: recordOf(row).board_id });
 }
 
-/** Where the board lies with its owner is told beside the one folder in which the account sees it. */
+/** The owner's folder is stored in separate fields, because the account sees all shared boards in one folder. */
 function mapSharedBoard(row: LooseRecord, membership: SharedBoardMembership): BoardRecord {
   const { boardId, ownerUserId } = membership;
   if (row.id !== boardId || row.user_id !== ownerUserId || normalizeBoardRevision(row.revision) === null) {
@@ -175,7 +175,7 @@ function mapSharedBoard(row: LooseRecord, membership: SharedBoardMembership): Bo
   };
 }
 
-/** What is no time counts only where there is nothing else. */
+/** Invalid times are sorted last, so they are used only if there are no valid ones. */
 function newestTimeOf(boards: readonly BoardRecord[]): BoardRecord['updatedAt'] {
   const timeOf = (text: unknown) => Date.parse(String(text)) || 0;
   const texts = boards.map(({ updatedAt }) => updatedAt).filter(Boolean);

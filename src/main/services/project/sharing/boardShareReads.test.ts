@@ -26,7 +26,7 @@ function backEnd(memberships: object[], rows: object[] = [board]) {
   return { ...account.getUserReadContext()!, calls };
 }
 
-it('shows what others share in one folder, and where it lies with them', async () => {
+it("shows shared boards in one folder, with their location in the owner's projects", async () => {
   const { client, userId } = backEnd([membership]);
   expect(await readSharedProject(client, userId)).toMatchObject({
     id: '__shared_with_me__',
@@ -48,7 +48,7 @@ it('shows what others share in one folder, and where it lies with them', async (
   expect(opened).toMatchObject({ canvasId: 'cv1_board_1', nodes: [{}], sharedOwnerUserId: 'owner', bodyLoaded: true });
 });
 
-it('asks for nothing of a board that is not shared with the account', async () => {
+it('requests no data of a board that is not shared with the account', async () => {
   const { client, userId, calls } = backEnd([]);
   expect([await readSharedProject(client, userId), await fetchSharedBoardDetail(client, userId, 'board_1')]).toEqual([
     null,
@@ -65,7 +65,7 @@ it.each<[string, object[], object[], string]>([
   ['a board of another owner', [membership], [{ ...board, user_id: 'x' }], 'shared_board_scope_invalid'],
   ['an impossible revision', [membership], [{ ...board, revision: 2147483648 }], 'shared_board_scope_invalid'],
   ['a board not asked for', [membership], [{ ...board, id: 'board_2' }], 'shared_board_unrequested'],
-])('refuses the whole list for %s', async (_name, memberships, rows, code) => {
+])('rejects the whole list for %s', async (_name, memberships, rows, code) => {
   const { client, userId } = backEnd(memberships, rows);
   await expect(readSharedProject(client, userId)).rejects.toMatchObject({ code, boardId: expect.any(String) });
 });
@@ -74,7 +74,7 @@ it.each([
   [['2026-01-01T10:00:00Z', 'soon', '2026-01-01T09:00:00Z'], '2026-01-01T10:00:00Z'],
   [['soon', '2026-01-01T09:00:00Z'], '2026-01-01T09:00:00Z'],
   [[null], null],
-])('takes the newest readable time of %j', (times, newest) => {
+])('uses the newest valid time of %j', (times, newest) => {
   const boards = times.map((updatedAt, index) => ({ id: `b${index}`, name: '', updatedAt }));
   expect(composeSharedProject(boards)?.updatedAt).toBe(newest);
 });

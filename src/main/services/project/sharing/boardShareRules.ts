@@ -1,4 +1,4 @@
-/** The rules of sharing single boards. */
+/** The validation rules for sharing single boards. */
 import { z } from 'zod';
 import { createShareRules, idRule, labelOrNullRule, rule, trimmedText } from './shareRules.ts';
 

@@ -1,4 +1,4 @@
-/** Requests to the service that runs collaboration, each for the one sign-in that asked. */
+/** Sends requests to the collaboration service, each for the sign-in that made it. */
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { type AuthSessionProvider, authSessionProvider, userIdOf } from '../../../supabase/auth/authSessionProvider.ts';
@@ -15,27 +15,27 @@ export interface RequestSurroundings {
 
 export interface AskingAccount {
   accessToken: string;
-  /** False as soon as anybody signed in or out since; renewed tokens change nothing. */
+  /** Returns false after any sign-in or sign-out. Refreshed tokens change nothing. */
   isStillSignedIn(): boolean;
 }
 
 export type ServerAnswer =
   | { kind: 'answered'; status: number; ok: boolean; isJson: boolean; body: unknown }
-  /** Nothing has left this computer. */
+  /** Nothing was sent. */
   | { kind: 'unconfigured' }
-  /** Whatever was asked for may have been done. */
+  /** The server may have carried out the request. */
   | { kind: 'timeout' }
   | { kind: 'failed' };
 
 export interface CollaborationRequest {
   path: string;
   accessToken: string;
-  /** Without one the request is a GET. */
+  /** Without a body, the request uses GET. */
   body?: object;
   timeoutMs: number;
 }
 
-/** Null when it isn't the page's account that is signed in. */
+/** Returns null unless the page's account is signed in. */
 export function askingAccount(
   expectedUserId: unknown,
   { session = authSessionProvider }: RequestSurroundings = {},

@@ -1,4 +1,7 @@
-/** Invitations to a folder and what becomes of them. Every change names the membership as its window saw it. */
+/**
+ * Invitations to a folder and the memberships that result from them. Every change names the membership as the window
+ * has seen it.
+ */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import type {

@@ -1,4 +1,4 @@
-/** Who shares a folder, who could, and which folders others want to share. */
+/** Lists the members of a folder, users who could be invited, and the account's invitations to other folders. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
@@ -25,7 +25,10 @@ const MEMBERS_SCOPE = 'project_share_members_scope_invalid';
 const CARDS_SCOPE = 'project_share_profile_cards_scope_invalid';
 
 const ofProject = z.object({ projectId: rules.projectId });
-/** Two Korean syllables say as much as three letters. Signs of a pattern would find everybody. */
+/**
+ * Two Korean syllables are as specific as three letters. Wildcard characters are refused, because they would match
+ * every user.
+ */
 const search = ofProject.extend({
   query: rule(
     z.string().regex(/^(?!\s)(?:[가-힣]{2}|[^_%\\\u0000-\u001f\u007f-\u009f]{3,120})(?<!\s)$/),
@@ -92,7 +95,7 @@ export async function searchInviteCandidates(
   return { projectId, candidates };
 }
 
-/** For the owner alone, who comes first. */
+/** Only for the owner, who is the first in the list. */
 export async function listMembers(
   client: SupabaseClient,
   actor: string,
@@ -132,7 +135,7 @@ function readMember(row: LooseRecord): ProjectShareMember {
   return { memberKind: who.member_kind, ...base, ...rest, inviteId, stateVersion } as ProjectShareMember;
 }
 
-/** The list is worth showing without them. */
+/** Returns no images on an error, because the list is useful without them. */
 async function picturesOf(
   client: SupabaseClient,
   {
@@ -156,7 +159,7 @@ async function picturesOf(
   }
 }
 
-/** For everybody who shares the folder. */
+/** For all members of the folder. */
 export async function listProfileCards(
   client: SupabaseClient,
   actor: string,

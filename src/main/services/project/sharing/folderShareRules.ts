@@ -1,4 +1,4 @@
-/** The rules of sharing whole folders. */
+/** The validation rules for sharing folders. */
 import { z } from 'zod';
 import { instant } from '../../../../shared/records/shapes.ts';
 import { createShareRules, idRule, rule, trimmedText } from './shareRules.ts';

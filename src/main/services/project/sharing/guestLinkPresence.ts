@@ -1,4 +1,4 @@
-/** Which guests are on a board now, by the link through which they came. */
+/** Returns which guests are currently on a board, with the link that they used. */
 import { z } from 'zod';
 import {
   type GuestLinkPresence,

@@ -1,4 +1,4 @@
-/** Letting people into boards and folders, as the program starts it. Each part is loaded when a window first needs it. */
+/** The channels for sharing boards and folders. Each module is loaded when a window first needs it. */
 import type { AccountChannelOperation, ProjectNeighbours } from '../projectNeighbours.ts';
 import type { InviteNotices } from './inviteNotices.ts';
 

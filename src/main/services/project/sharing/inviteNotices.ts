@@ -1,6 +1,7 @@
 /**
- * Tells a window when a list that the server keeps for its account is another one: invitations, folders, boards. A notice
- * says which list and nothing else. What ends a subscription is told, too; the window then asks for a new one.
+ * Notifies a window when one of the account's lists on the server has changed: invitations, folders or boards. The
+ * notification only names the list. The window is also notified when its subscription ends, and must then subscribe
+ * again.
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../../desktop/contract.ts';
@@ -23,7 +24,7 @@ type Reason = BoardInvitesChangedEvent['reason'];
 type Failure = Extract<RealtimeSubscribeResult, { success: false }>;
 
 const SUBSCRIBE_TIMEOUT_MS = 10_000;
-/** A window reads its lists again at each notice, and forty deleted projects are forty notices. */
+/** A window reads its lists again after each notification, and deleting forty projects causes forty of them. */
 const NOTICE_INTERVAL_MS = 1_000;
 const FAILURE_STATUSES = ['CHANNEL_ERROR', 'TIMED_OUT', 'CLOSED'];
 const REASONS: ReadonlyMap<unknown, Reason> = new Map([
@@ -43,7 +44,7 @@ interface Subscription {
   notices: Map<Reason, Throttle>;
   joined: boolean;
   closed: boolean;
-  /** Only the first answer counts. */
+  /** Only the first call has an effect. */
   answer(result: RealtimeSubscribeResult): void;
   release(): void;
 }
@@ -61,7 +62,7 @@ export function createInviteNotices({
   openClient = createRealtimeClient,
   timeoutMs = SUBSCRIBE_TIMEOUT_MS,
 }: InviteNoticesOptions = {}) {
-  /** A window has one; a new one takes its place. */
+  /** Each window has one subscription. A new one replaces it. */
   const ofWindow = new Map<number, Subscription>();
 
   async function subscribe(input: LooseRecord, sender: Page): Promise<RealtimeSubscribeResult> {
@@ -145,7 +146,7 @@ export function createInviteNotices({
     return !closed && session.isCurrentSessionUsable() && session.isAccountScopeCurrent(scope);
   }
 
-  /** Nothing joins again by itself. */
+  /** There is no automatic reconnect. */
   function end(subscription: Subscription): void {
     send(subscription, 'resubscribe_required');
     close(subscription);

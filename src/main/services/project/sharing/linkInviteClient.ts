@@ -1,4 +1,7 @@
-/** Invitations that a link opens. The API server keeps them; a refusal is an answer, since a rejection would lose its code. */
+/**
+ * Invitations by link, which the API server stores. Refusals are returned as answers, because a rejected call would
+ * lose the error code.
+ */
 import { z } from 'zod';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -52,7 +55,7 @@ export function createLinkInviteClient(options: TeamRequestOptions) {
   return Object.freeze({
     create: operation('create', (input) => {
       const wanted = readTarget(input);
-      // The server decides roles on boards.
+      // For boards, the server determines the role.
       const role = wanted.targetKind === 'team' ? { role: input.role === 'admin' ? 'admin' : 'editor' } : {};
       return { ...wanted, email: read(email, input.email, 'link_invite_email_invalid'), ...role };
     }),

@@ -1,4 +1,7 @@
-/** The token of the invite link that last opened the program, until a window has dealt with it. Never logged or stored. */
+/**
+ * Stores the token of the invite link that last opened the program, until a window has processed it. The token is never
+ * logged or written to disk.
+ */
 const TOKEN = /^[\w-]{43}$/;
 
 let pending: string | null = null;
@@ -9,7 +12,7 @@ export const pendingInviteLink = Object.freeze({
     return pending !== null;
   },
   peekPendingToken: (): string | null => pending,
-  /** The token of a newer link stays. */
+  /** Clears the token only if it is still this one, so that a newer link is kept. */
   clearPendingToken(value: unknown): boolean {
     if (typeof value !== 'string' || value === pending) pending = null;
     return true;

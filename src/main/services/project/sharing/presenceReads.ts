@@ -1,4 +1,7 @@
-/** The common part of asking who is connected now. Only the collaboration service knows, and it is asked when somebody looks. */
+/**
+ * Shared code for reading who is currently connected. Only the collaboration service knows this, and it is asked only
+ * when a user opens such a list.
+ */
 import type { z } from 'zod';
 import { askCollaborationServer, askingAccount, type RequestSurroundings } from './collaborationRequests.ts';
 
@@ -7,12 +10,12 @@ const REQUEST_TIMEOUT_MS = 10_000;
 export interface PresenceQuestion<Answer> {
   path: string;
   expectedUserId: unknown;
-  /** Null when nobody needs to be asked. */
+  /** Null if no request is needed. */
   body: object | null;
   answer: z.ZodType<Answer>;
 }
 
-/** Returns a reason instead of throwing: screens show nothing then, and ask again the next time. */
+/** Returns an error code instead of throwing, because screens then simply show nobody and ask again later. */
 export async function readPresence<Answer>(
   { path, expectedUserId, body, answer }: PresenceQuestion<Answer>,
   surroundings?: RequestSurroundings,

@@ -20,11 +20,11 @@ it.each([
   ['https://me@lh3.googleusercontent.com/a/1', null],
   [`${AT_GOOGLE}#x`, null],
   [null, null],
-])('of %s it fetches %s', (source, expected) => {
+])('for %s, it downloads %s', (source, expected) => {
   expect(normalizeAvatarSourceUrl(source)).toBe(expected);
 });
 
-it('gives small squares in time, asks once for each picture, and leaves a failing one alone for a minute', async () => {
+it('returns thumbnails in time, downloads each image once, and retries a failed one after a minute', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const slow = Promise.withResolvers<void>();
   let now = 0;

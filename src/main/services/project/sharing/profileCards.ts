@@ -1,6 +1,6 @@
 /**
- * Pictures beside people's names. They lie with the sign-in providers; windows never load them from there, but get small
- * copies that the main process has fetched from known hosts.
+ * Provides the profile images of users. They are hosted by the sign-in providers. Windows never load them from there:
+ * the main process downloads them from known hosts and passes on small copies.
  */
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { createPermits } from '../../../../shared/async/permits.ts';
@@ -13,10 +13,10 @@ export interface ProfileCard {
   avatarSourceUrl: string | null;
 }
 
-/** Answers data addresses by user; whoever's picture could not be had in time is missing. */
+/** Returns data URLs by user id. Users whose image did not arrive in time are missing. */
 export type ResolveProfileCards = (cards: readonly ProfileCard[]) => Promise<ReadonlyMap<string, string>>;
 
-/** Where Google and Kakao keep the pictures of their accounts. `TARVEXBRD_AVATAR_HOSTS` adds others. */
+/** The hosts of Google's and Kakao's profile images. `TARVEXBRD_AVATAR_HOSTS` adds others. */
 export const ALLOWED_AVATAR_HOSTS: ReadonlySet<string> = new Set(['lh3.googleusercontent.com', 'k.kakaocdn.net']);
 export const MAX_AVATAR_BYTES = 128 * 1024;
 export const MAX_AVATARS_PER_RECEIPT = 64;
@@ -90,7 +90,7 @@ export function createProfileAvatarDataResolver({
           }),
         ),
       );
-    // Names go out without the pictures that take longer; these are there for the next list.
+    // Return the names without images that take longer. Those images are cached for the next list.
     await withDeadline(all, { ms: receiptTimeoutMs, code: 'avatar_timeout' }).catch(() => undefined);
     return found;
   };
@@ -98,7 +98,7 @@ export function createProfileAvatarDataResolver({
   return Object.freeze({ resolveAvatarDataUrl, resolveProfileCards });
 }
 
-/** One memory for all lists of this process. */
+/** All lists of this process share one cache. */
 export const { resolveProfileCards } = createProfileAvatarDataResolver();
 
 export function normalizeAvatarSourceUrl(value: unknown): string | null {
@@ -120,7 +120,7 @@ function isAvatarHost(host: string): boolean {
   return ALLOWED_AVATAR_HOSTS.has(host) || added.includes(host);
 }
 
-/** A small upright square, or null for what is no such picture. */
+/** Returns a small upright square, or null if the data is not a valid profile image. */
 export async function normalizeProfileImage(buffer: Buffer, mimeType: string): Promise<Buffer | null> {
   if (!buffer.length || buffer.length > MAX_AVATAR_BYTES || !AVATAR_TYPES.includes(mimeType)) return null;
   const sharp = await loadImageLibrary();

@@ -1,4 +1,4 @@
-/** What the API server answers about guest links, and the values that requests and answers share. */
+/** Validates the API server's answers about guest links, and defines the values that requests and answers share. */
 import { z } from 'zod';
 import {
   MAX_PUBLIC_BOARD_LINK_GUESTS,
@@ -25,7 +25,7 @@ export const linkId = z.string().refine((id) => anyCaseUuid.safeParse(id).succes
 export const kind = z.enum(['view', 'edit']);
 export const maxGuests = wholeNumber(1, MAX_PUBLIC_BOARD_LINK_GUESTS);
 
-/** Only this computer may serve the pages unencrypted. */
+/** Requires HTTPS, except for an address on this computer. */
 function addressOf(wanted: PublicBoardLinkKind) {
   const path = wanted === 'view' ? /^\/v\/[\w-]{43}$/ : /^\/g\/[\w-]{43}$/;
   return z.string().transform((text, context) => {
@@ -64,7 +64,7 @@ const singleSwitch = z.union([
   z.object({ enabled: z.literal(true), url: addressOf('view') }),
 ]);
 
-/** Ids in answers have a code of their own. */
+/** Invalid ids in answers have their own error code. */
 const answeredId = (shape: z.ZodType<string>) =>
   z.unknown().transform((id) => {
     const { data, success } = shape.safeParse(id);

@@ -49,7 +49,7 @@ it.each<[Operation, LooseRecord, object]>([
     { kind: 'edit', maxGuests: 20, password: ' secret' },
   ],
   ['update', { boardId: 'board_1', linkId: ID, password: null }, { password: null }],
-])('%s, case %#: sends exactly what was asked for', async (operation, input, expected) => {
+])('%s, case %#: sends exactly the requested fields', async (operation, input, expected) => {
   const { told, requestJson } = ask(operation, input);
   expect(await told).toMatchObject({ success: true });
   const ids = operation === 'create' ? place : { boardId: 'board_1', linkId: ID };
@@ -65,7 +65,7 @@ it.each<[Operation, LooseRecord, string]>([
   ['update', { boardId: 'board_1', linkId: ID, password: '' }, 'password_invalid'],
   ['state', { expectedAccountScope: { userId: ID, generation: 1 } }, 'account_changed'],
   ['state', { boardId: 'board_1', expectedAccountScope: { userId: USER } }, 'account_changed'],
-])('%s, case %#: refuses before anything is sent', async (operation, input, code) => {
+])('%s, case %#: refuses invalid input before sending anything', async (operation, input, code) => {
   const { told, requestJson } = ask(operation, input);
   expect(await told).toEqual({ success: false, error: `public_board_link_${code}` });
   expect(requestJson).not.toHaveBeenCalled();
@@ -113,7 +113,7 @@ it.each<[string, Operation, unknown, string]>([
   ['a refusal', 'revoke', { success: false, error: 'no' }, 'public_board_link_request_failed'],
   ['an HTTP failure', 'revoke', codedError('http_404'), 'http_404'],
   ['another account', 'revoke', 'another account signs in', 'public_board_link_account_changed'],
-])('an answer with %s fails', async (_case, operation, answer, error) => {
+])('rejects an answer with %s', async (_case, operation, answer, error) => {
   const { told } = ask(operation, { boardId: 'board_1', linkId: ID }, answer);
   expect(await told).toEqual({ success: false, error });
 });

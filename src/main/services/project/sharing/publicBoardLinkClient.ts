@@ -1,4 +1,7 @@
-/** Guest links, which open one board to people without an account. The API server keeps them. No address is ever logged. */
+/**
+ * Guest links, which open one board to users without an account. The API server stores them. Their URLs are never
+ * logged.
+ */
 import { z } from 'zod';
 import {
   MAX_PUBLIC_BOARD_LINK_LABEL,
@@ -46,7 +49,7 @@ const label = z
 export function createPublicBoardLinkClient(options: TeamRequestOptions) {
   const requests = createTeamRequests('public_board_link', options);
 
-  /** Refusals are answers, since a rejected call would lose the code. */
+  /** Refusals are returned as answers, because a rejected call would lose the error code. */
   const operation =
     <Result extends { success: true }>(
       name: keyof typeof ROUTES,

@@ -1,4 +1,4 @@
-/** What windows are told when the collaboration service answers wrongly, late or not at all. */
+/** Tests what windows receive if the collaboration service answers incorrectly, late or not at all. */
 import { expect, it, vi } from 'vitest';
 import { createTestSessions } from '../testClient.ts';
 import { readBoardPresenceSummary } from './boardPresence.ts';
@@ -86,7 +86,7 @@ it.each([
   expect(await ask(operation, answer).told).toMatchObject(expected);
 });
 
-it('an answer belongs to the sign-in that asked, and a token only to an encrypted address', async () => {
+it('accepts an answer only for the same sign-in, and sends a token only to an encrypted address', async () => {
   const answered = Promise.withResolvers<Response>();
   const [first, second] = [ask('preparation', () => answered.promise), ask('preparation', () => answered.promise)];
   first.signInAgain();

@@ -1,6 +1,6 @@
 /**
- * Moves the body of a private board into the document that several people edit. The server does it, and keeps how far it
- * is; a window that lost an answer asks again with the same operation id.
+ * Converts a private board to a document that several users can edit. The server does the conversion and stores its
+ * progress. If an answer is lost, the window repeats the request with the same operation id.
  */
 import { z } from 'zod';
 import type {

@@ -1,6 +1,6 @@
 /**
- * What requests and answers about sharing must look like. Each rule carries the code under which a value that breaks it
- * is refused, so that a record is read by one schema and still fails with the code of its first wrong field.
+ * Validation rules for requests and answers about sharing. Each rule has its own error code, so that one schema can
+ * validate a whole record and still report the code of the first invalid field.
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
@@ -9,7 +9,7 @@ import { isRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { anyCaseUuid, instant, wholeNumber } from '../../../../shared/records/shapes.ts';
 
 type Area = 'board_share' | 'project_share' | 'board_review';
-/** For every status of an answer, the fields that its row must carry; those that it must not carry are `none`. */
+/** The required fields of a row for every status. Fields that must be empty use `none`. */
 type Forms = Record<string, z.ZodObject>;
 type RowOf<Known extends Forms> = {
   [Status in keyof Known]: { status: Status } & z.output<Known[Status]>;
@@ -22,7 +22,7 @@ export const trimmedText = (longest: number) =>
     .max(longest)
     .refine((text) => text === text.trim());
 
-/** A value that breaks the rule, a missing one too, is refused with the code. */
+/** Returns the schema with this error code, which is also used for a missing value. */
 export function rule<Schema extends z.ZodType>(schema: Schema, code: string) {
   return z
     .unknown()
@@ -41,7 +41,7 @@ export const idRule = (code: string) => rule(anyCaseUuid, code);
 export const labelOrNullRule = (longest: number, code: string) =>
   rule(trimmedText(longest).nullish().transform(orNull), code);
 
-/** The codes of both areas differ in their first words only. */
+/** The error codes of the areas differ only in their prefix. */
 export function createShareRules(
   area: Area,
   safeCodes: readonly string[],
@@ -57,7 +57,7 @@ export function createShareRules(
     throw codedError(parsed.error.issues[0]?.message ?? wrongReceipt.error);
   }
 
-  /** The back end's own words stay here, but for the codes that windows know. */
+  /** Replaces error messages of the back end, except for codes that windows know. */
   function reduced(error: unknown): CodedError {
     const message = messageOf(error).trim();
     const known = safeCodes.find(
@@ -76,9 +76,9 @@ export function createShareRules(
     inviteIdOrNull: rule(anyCaseUuid.nullish().transform(orNull), `${area}_invite_id_invalid`),
     stateVersion: rule(wholeNumber(1), `${area}_state_version_invalid`),
     stateVersionOrNull: rule(wholeNumber(1).nullish().transform(orNull), `${area}_state_version_invalid`),
-    /** A field that the answer must leave empty. */
+    /** A field that must be empty in the answer. */
     none: rule(z.null().optional().transform(orNull), wrongReceipt.error),
-    /** The answer names what was asked. */
+    /** Checks that the answer contains the same value as the request. */
     same: <Value>(schema: z.ZodType<Value>, asked: NoInfer<Value>) =>
       schema.refine((value) => value === asked, wrongReceipt),
     anybodyBut: (actor: string, code = wrongReceipt.error) =>
@@ -97,7 +97,7 @@ export function createShareRules(
       return answer.map((row) => read(schema, recordOf(row)));
     },
 
-    /** The one row that a change answers. */
+    /** Reads the single row that a change returns. */
     change<Known extends Forms>(answer: unknown, forms: Known): RowOf<Known> {
       const [row, ...more] = Array.isArray(answer) ? answer : [];
       if (!isRecord(row) || more.length) throw refusal('rpc_receipt_invalid');
@@ -109,7 +109,7 @@ export function createShareRules(
   };
 }
 
-/** One form for several statuses. */
+/** Uses the same form for several statuses. */
 export function each<const Statuses extends readonly string[], Form>(
   statuses: Statuses,
   form: Form,

@@ -1,6 +1,6 @@
 /**
- * The account's own boards as collaboration documents that nobody else enters. A window tells apart what was done, what
- * was refused, and what nobody knows: after that only the board's sharing state tells.
+ * Converts the account's own boards to collaboration documents that only the account uses. Windows distinguish three
+ * results: done, refused and unknown. After "unknown", they must read the board's sharing state.
  */
 import { z } from 'zod';
 import type {
@@ -96,7 +96,7 @@ export async function requestBoardSoloSettle(
 interface SoloChange {
   area: 'board_solo_migration' | 'board_solo_settle';
   path: string;
-  /** Undefined for what cannot be asked. */
+  /** Undefined if the input is invalid. */
   body: object | undefined;
   input: LooseRecord;
 }
@@ -111,9 +111,9 @@ async function change(
   const { accessToken } = account;
   const request = { path: SOLO_ROUTE + path, accessToken, body, timeoutMs: CHANGE_TIMEOUT_MS };
   const answer = await askCollaborationServer(request, surroundings);
-  // It may have been done, but nobody may act on it for this account.
+  // The request may have been carried out, but the result must not be used for this account.
   if (!account.isStillSignedIn()) return failure('unknown', 'project_write_account_changed');
-  // The words of the transport are the same for both.
+  // These codes are the same for both areas.
   if (answer.kind === 'unconfigured') return failure('refused', 'board_solo_migration_server_unconfigured');
   if (answer.kind === 'timeout') return failure('unknown', 'board_solo_migration_timeout');
   if (answer.kind === 'failed') return failure('unknown', 'board_solo_migration_transport_failed');

@@ -1,4 +1,4 @@
-/** The channels of teams, and copies inside a team. Each client is loaded when a window first needs it. */
+/** The channels of teams, and copies within a team. Each client is loaded when a window first needs it. */
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import type { PageChannelOperation, ProjectNeighbours } from '../projectNeighbours.ts';
 

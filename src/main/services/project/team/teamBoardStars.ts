@@ -1,4 +1,4 @@
-/** Stars on the boards of teams. They are the account's own: colleagues have others. */
+/** Stars on team boards. They belong to the account, so other members have their own. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import type { BoardDataClient } from '../../../../shared/board/saving/boardDataClient.ts';
@@ -11,7 +11,7 @@ import { remoteFailure } from '../remote/remoteRows.ts';
 const starRows = z.array(z.object({ board_id: z.string() }));
 const wish = z.object({ boardId: teamBoardId, starred: z.boolean() });
 
-/** Without an answer, no board is starred: a list must not fail because of its stars. */
+/** Returns an empty set if the read fails, because a list must not fail because of its stars. */
 export async function readTeamBoardStars(client: BoardDataClient): Promise<ReadonlySet<string>> {
   try {
     const { data, error } = await client.rpc('list_team_board_stars', {});

@@ -113,7 +113,7 @@ test.each<[string, (clients: Clients, input: LooseRecord) => Promise<unknown>, L
     { expectedAccountScope: { ...expectedAccountScope, more: 1 } },
     'team_external_editor_account_changed',
   ],
-])('refuses %s before it sends anything', async (_case, call, input, code) => {
+])('refuses %s before sending anything', async (_case, call, input, code) => {
   const clients = open();
   await expect(call(clients, { expectedAccountScope, organizationId, role: 'editor', ...input })).rejects.toMatchObject(
     { code, message: code },
@@ -121,14 +121,14 @@ test.each<[string, (clients: Clients, input: LooseRecord) => Promise<unknown>, L
   expect(clients.sent).toEqual([]);
 });
 
-test('finds two Hangul syllables', async () => {
+test('finds users with two Hangul syllables', async () => {
   const { members } = open();
   await expect(members.search({ expectedAccountScope, organizationId, query: '김민' })).resolves.toEqual({
     success: true,
   });
 });
 
-test('drops the answer for an account that has signed out meanwhile', async () => {
+test('discards the answer if the account has signed out meanwhile', async () => {
   const { members, sent } = open('switch');
   await expect(members.accept({ expectedAccountScope, organizationId })).rejects.toThrow(
     'team_organization_membership_account_changed',

@@ -1,4 +1,4 @@
-/** People from outside a team who edit one of its board rows. */
+/** Users outside a team who may edit one of its board rows. */
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -17,7 +17,10 @@ export const ROUTES = Object.freeze({
 });
 
 const ofBoard = z.object({ boardId: plainText.max(200) });
-/** A caller that may repeat a call passes an id of its own: the server takes two calls with one id as one. */
+/**
+ * Callers that may repeat a request pass their own id, because the server carries out requests with the same id only
+ * once.
+ */
 const requestId = uuid.nullish().transform((id) => id ?? randomUUID());
 const ofAccess = z.object({ accessId: uuid, requestId });
 
@@ -34,7 +37,7 @@ export function createTeamExternalEditorClient(options: TeamRequestOptions = {})
       return requests.send(input, `${ROUTES.listBoardAccess}?boardId=${encodeURIComponent(boardId)}`);
     },
     invite: post(ROUTES.invite, ofBoard.extend({ email: emailAddress, requestId })),
-    // A value that is not understood must never let somebody in.
+    // Every value except `true` counts as a refusal, so that an invalid one never grants access.
     respond: post(ROUTES.respond, ofAccess.extend({ accept: z.unknown().transform((accept) => accept === true) })),
     revoke: post(ROUTES.revoke, ofAccess),
   });

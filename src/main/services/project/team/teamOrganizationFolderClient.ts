@@ -1,4 +1,4 @@
-/** Folders and board rows of a team, and copies inside it. The server tests every field and does all the work. */
+/** Folders and board rows of a team, and copies within it. The server validates every field and does all the work. */
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createTeamRequests, type TeamRequestOptions } from './teamRequests.ts';
 
@@ -10,7 +10,7 @@ const COPY_TIMEOUT_MS = 90_000;
 export function createTeamOrganizationFolderClient(options: TeamRequestOptions = {}) {
   const requests = createTeamRequests('team_organization_folder', options);
 
-  /** Fields that the input lacks are left out of the body. */
+  /** Fields that are undefined in the input are missing in the JSON body. */
   function command(method: string, fields: readonly string[], fixed: LooseRecord = {}, timeoutMs?: number) {
     return (input: LooseRecord): Promise<unknown> => {
       const body = { ...fixed, ...Object.fromEntries(fields.map((field) => [field, input[field]])) };

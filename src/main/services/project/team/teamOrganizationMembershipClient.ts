@@ -1,4 +1,7 @@
-/** The people of a team. Inputs are tested here and sent in the form that the server expects; its answers are the page's. */
+/**
+ * The members of a team. Inputs are validated here and converted to the server's format; its answers are returned
+ * unchanged.
+ */
 import { z } from 'zod';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { uuid } from '../../../../shared/records/shapes.ts';

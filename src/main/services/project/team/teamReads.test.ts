@@ -43,7 +43,7 @@ function listing(rows: object[], thumbnails: object[] = []) {
   return listInternalTeamBoardCatalog(account.getUserReadContext()!.client, { externalEnabled: false });
 }
 
-it('composes folders of the team, also empty ones, with the pictures of their boards', async () => {
+it("builds the team's folders, including empty ones, with the images of their boards", async () => {
   const picture = 'a'.repeat(64);
   const rows = [board, { ...board, board_id: 'teamboard_2' }, { ...noBoard, folder_id: 'teamfolder_2' }];
   expect(await listing(rows, [{ board_id: 'teamboard_1', asset_id: picture }])).toMatchObject([
@@ -62,7 +62,7 @@ it.each([
   ['a document without its revision', [{ ...board, collaboration_state_revision: null }]],
   ['one board twice', [board, { ...board, folder_id: 'teamfolder_2' }]],
   ['two names of one folder', [board, { ...board, board_id: 'teamboard_2', folder_name: 'x' }]],
-])('refuses the whole list for %s', async (_name, rows) => {
+])('rejects the whole list for %s', async (_name, rows) => {
   await expect(listing(rows)).rejects.toMatchObject({ code: 'team_plan_catalog_receipt_invalid' });
 });
 

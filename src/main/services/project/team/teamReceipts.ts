@@ -1,4 +1,4 @@
-/** The rows in which the server tells of team boards. One column more or less, and the whole answer is refused. */
+/** Validates the server's rows about team boards. A missing or additional column rejects the whole answer. */
 import { z } from 'zod';
 import { isCanvasIdOfBoard } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -43,7 +43,7 @@ const member = {
   access_role: z.enum(['owner', 'admin', 'editor']),
   scope_type: z.literal('team'),
   access_mode: z.literal('team-collaboration'),
-  // Who may edit is decided from the role; this keeps the row out of everything that is the account's own.
+  // The role decides who may edit. This field only keeps the row separate from the account's own boards.
   read_only: z.literal(true),
 };
 const external = {
@@ -127,7 +127,7 @@ const firstBoardRow = {
     .refine((row) => row.board_node_count === row.snapshot.nodes.length),
 };
 
-/** The count and the revision are those of the first canvas, so they say nothing about the body of another. */
+/** These values belong to the first canvas, so they don't apply to the body of another one. */
 const canvasRow = {
   member: z
     .union([
@@ -176,7 +176,7 @@ function hasOpenCanvas(row: DetailFacts & { canvas_id: string; canvases: { id: s
   );
 }
 
-/** A board whose collaboration document does not exist yet has nothing on it. */
+/** Checks that a board is empty if its collaboration document does not exist yet. */
 function isEmptyUntilWritten({ collaboration_source: source, snapshot: body }: DetailFacts): boolean {
   if (source !== 'team-collaboration-bootstrap') return true;
   const { nodes, edges, flowStrokes, globalReferences, drawStrokesMap, objectAnalysis } = body;

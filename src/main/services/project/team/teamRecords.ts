@@ -1,4 +1,4 @@
-/** Team boards as the records that lists and boards work with. They never become the account's own. */
+/** Converts team boards to the records that lists and boards use. They are never stored as the account's own boards. */
 import { TEAM_EXTERNAL_PROJECT_ID } from '../../../../shared/board/access/boardAccessMode.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
 import type {
@@ -11,7 +11,7 @@ import type {
 
 type BoardRow = MemberBoardRow | ExternalBoardRow | MemberDetailRow | ExternalDetailRow;
 
-/** Null when the rows contradict each other: a partial list is never shown. */
+/** Returns null if the rows contradict each other, because an incomplete list must not be shown. */
 export function composeTeamProjects(rows: readonly MemberCatalogRow[]): ProjectRecord[] | null {
   if (repeatsBoard(rows)) return null;
   const folders = Map.groupBy(rows, (row) => `${row.organization_id}/${row.folder_id}`);
@@ -39,7 +39,7 @@ export function composeTeamProjects(rows: readonly MemberCatalogRow[]): ProjectR
   return projects;
 }
 
-/** One folder for all boards of elsewhere, or none. */
+/** Returns one folder for all boards of other teams, or an empty list if there are none. */
 export function composeExternalProject(rows: readonly ExternalBoardRow[]): ProjectRecord[] | null {
   if (repeatsBoard(rows)) return null;
   if (!rows.length) return [];

@@ -1,4 +1,4 @@
-/** Requests to the API server's team routes, each for the account that the page names. */
+/** Sends requests to the API server's team routes, each for the account that the page names. */
 import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -11,22 +11,22 @@ export interface TeamRequestOptions {
   sessions?: AccountSessions;
 }
 
-/** The page counts its account changes separately, so only the user of its scope is compared. */
+/** The page has its own count of account changes, so only the user id is compared. */
 const pageScope = z.strictObject({ userId: uuid, generation: z.int() });
 
-/** `area` begins every code. */
+/** `area` is the prefix of all error codes. */
 export function createTeamRequests(area: string, { requestJson: request = requestJson, sessions }: TeamRequestOptions) {
   if (typeof request !== 'function') throw codedError(`${area}_transport_unavailable`);
   const accountChanged = () => codedError(`${area}_account_changed`);
 
   return {
-    /** Tests the input before anything else, so that a wrong one always gets the same code. */
+    /** Validates the input first, so that invalid input always gets the same error code. */
     read<Input>(shape: z.ZodType<Input>, input: LooseRecord): Input {
       const { data, success } = shape.safeParse(input);
       if (!success) throw codedError(`${area}_input_invalid`);
       return data;
     },
-    /** Hands the answer back as it is: refusals are answers, too. */
+    /** Returns the answer unchanged, because refusals are answers too. */
     async send(
       { expectedAccountScope }: LooseRecord,
       route: string,
@@ -34,7 +34,10 @@ export function createTeamRequests(area: string, { requestJson: request = reques
         body,
         ...options
       }: Pick<RequestJsonOptions, 'method' | 'timeoutMs'> & {
-        /** A function is called after the account was checked: of two faults, the caller hears of the account first. */
+        /**
+         * A function is called after checking the account, so that an error about the account is reported before one
+         * about the body.
+         */
         body?: object | (() => object);
       } = {},
     ): Promise<unknown> {

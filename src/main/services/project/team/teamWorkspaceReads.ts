@@ -1,4 +1,7 @@
-/** Reads the boards of the account's organizations, and those of others that it was invited to. Nothing of them is kept. */
+/**
+ * Reads the boards of the account's organizations, and those of other organizations to which it was invited. Nothing is
+ * stored locally.
+ */
 
 import type { z } from 'zod';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
@@ -13,7 +16,7 @@ import { detailRows, externalCatalogRows, memberCatalogRows, thumbnailRows } fro
 import { composeExternalProject, composeTeamProjects, externalBoardDetail, memberBoardDetail } from './teamRecords.ts';
 
 interface TeamReadOptions {
-  /** Boards of elsewhere as well; the switch decides unless given. */
+  /** Whether to include boards of other organizations. The default is taken from the settings. */
   externalEnabled?: boolean;
 }
 
@@ -43,12 +46,12 @@ export async function listInternalTeamBoardCatalog(
   return withOwnFacts(projects, thumbnails, stars);
 }
 
-/** The first canvas of the row; null when the account may not read it. */
+/** Returns the first canvas of the row, or null if the account may not read it. */
 export function readInternalTeamBoardDetail(client: BoardDataClient, boardId: string, options: TeamReadOptions = {}) {
   return readDetail(client, boardId, { ...options, form: 'firstBoard', args: {} });
 }
 
-/** The named canvas, or the first one where it is not there, with the list of all. */
+/** Returns the given canvas, or the first one if it does not exist, together with the list of all canvases. */
 export function readInternalTeamBoardCanvasDetail(
   client: BoardDataClient,
   boardId: string,
@@ -111,7 +114,7 @@ function onlyRow<Row extends { board_id: string }>(
   return parsed.data;
 }
 
-/** A picture that is missing never hides a board, so every failure here is passed over. */
+/** Ignores all errors, because a missing image must not hide a board. */
 async function readThumbnails(
   client: BoardDataClient,
   projects: readonly ProjectRecord[],
@@ -128,7 +131,7 @@ async function readThumbnails(
   return thumbnails;
 }
 
-/** What the lists of teams leave out. */
+/** Adds the thumbnails and stars, which the team lists don't contain. */
 function withOwnFacts(
   projects: readonly ProjectRecord[],
   thumbnails: ReadonlyMap<string, string>,

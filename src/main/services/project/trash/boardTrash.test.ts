@@ -15,7 +15,7 @@ const cache = {
   removePurgedPersonalBoardsFromSqlite: vi.fn(async () => ({ removed: 0 })),
 };
 
-/** Purges what it is asked to, unless the case says otherwise for its nth request. */
+/** Purges all requested items, unless the test case gives another answer for the nth request. */
 function clientWith(answers: Record<number, (items: TrashItem[]) => unknown> = {}) {
   const sizes: number[] = [];
   const requestJson: RequestJson = async (_path, { body }) => {
@@ -33,7 +33,7 @@ const fail = () => {
   throw codedError('http_503');
 };
 
-it('empties the trash in steps, and accounts for what a failure left unsent', async () => {
+it('empties the trash in steps, and reports which items were not sent after an error', async () => {
   const whole = clientWith();
   expect(await whole.client.empty({ ...account, items })).toMatchObject({ receipt: { unsent: 0 }, cacheSynced: true });
   expect(whole.sizes).toEqual([20, 20, 5]);
@@ -52,7 +52,7 @@ it('empties the trash in steps, and accounts for what a failure left unsent', as
   await expect(foreign.client.empty({ ...account, items })).rejects.toThrow('personal_board_trash_result_invalid');
 });
 
-it('sends nothing for items or accounts that cannot be right', async () => {
+it('sends nothing for invalid items or accounts', async () => {
   const { client, sizes } = clientWith();
   for (const expectedLifecycleVersion of [0, 1.5, '3']) {
     const asked = client.empty({ items: [{ boardId: 'board_1', expectedLifecycleVersion }] });
@@ -63,7 +63,7 @@ it('sends nothing for items or accounts that cannot be right', async () => {
   expect(sizes).toEqual([]);
 });
 
-it('tells this computer’s copy only what the server confirmed, and drops answers for an account that left', async () => {
+it('applies only confirmed changes to the local copy, and discards answers for an account that has signed out', async () => {
   const receipt = {
     boardId: 'board_1',
     lifecycleVersion: 3,
@@ -88,7 +88,7 @@ it('tells this computer’s copy only what the server confirmed, and drops answe
   await expect(client.trash(second)).rejects.toThrow('personal_board_trash_account_changed');
 });
 
-it('hands a team’s answers on as they are, and empties only the organisation that was asked for', async () => {
+it('returns the answers about a team unchanged, and empties only the requested organization', async () => {
   const requestJson = vi.fn<RequestJson>(async () => ({ success: false, error: 'board_trash_stale' }));
   const client = createTeamBoardTrashClient({ requestJson, auth });
   expect(await client.trash({ ...account, boardId: 'teamboard_1' })).toEqual({

@@ -1,4 +1,4 @@
-/** The trash of the account's own boards, on the API server. What it confirms is told to this computer's copy as well. */
+/** The trash for the account's own boards, on the API server. Confirmed changes are also applied to the local copy. */
 
 import type {
   EmptyReceipt,
@@ -29,7 +29,7 @@ export function createPersonalBoardTrashClient({
     options,
   );
 
-  /** The server raises the version of a board's life by one with every step. */
+  /** The server increases the lifecycle version of a board by one with every step. */
   async function takeStep<Receipt extends TrashReceipt | RestoreReceipt>(
     action: 'trash' | 'restore',
     input: LooseRecord,
@@ -81,7 +81,10 @@ export function createPersonalBoardTrashClient({
 
 export const personalBoardTrashClient = createPersonalBoardTrashClient();
 
-/** The server's change stands whatever happens here; the next list sets the copy right. */
+/**
+ * Returns false if the local copy could not be updated. The server's change remains valid, and the next list corrects
+ * the copy.
+ */
 async function isSynced(update: Promise<unknown>): Promise<boolean> {
   try {
     await update;

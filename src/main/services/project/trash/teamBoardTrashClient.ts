@@ -1,4 +1,7 @@
-/** The trash of a team organization's boards. Nothing of them is kept here, and the page reads refusals itself. */
+/**
+ * The trash for boards of a team organization. Nothing is stored locally, and refusals are returned to the page
+ * unchanged.
+ */
 
 import type {
   EmptyReceipt,

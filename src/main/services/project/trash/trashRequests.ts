@@ -1,4 +1,6 @@
-/** What both trashes share: requests bound to one account, and emptying in steps that the server can finish in time. */
+/**
+ * Shared by both kinds of trash: requests for one account, and emptying in steps that are small enough for the server.
+ */
 
 import type {
   EmptyReceipt,
@@ -14,7 +16,7 @@ import { type RequestJson, requestJson } from '../../ai/server/paidAiServerClien
 
 export interface TrashKind {
   route: string;
-  /** Begins every code: "personal_board_trash". */
+  /** The prefix of all error codes, for example "personal_board_trash". */
   area: string;
   boardId: RegExp;
 }
@@ -27,7 +29,7 @@ export interface TrashOptions {
 export interface TrashAccount {
   get<Receipt>(path: string): Promise<TrashAnswer<Receipt>>;
   post<Receipt>(path: string, body: LooseRecord): Promise<TrashAnswer<Receipt>>;
-  /** Throws if the account that asked is no longer signed in. */
+  /** Throws if the account that made the request is no longer signed in. */
   check(): void;
 }
 
@@ -36,7 +38,7 @@ type EmptiedBatch = Pick<EmptyReceipt, 'purgedBoardIds' | 'skipped'> & LooseReco
 interface Emptying {
   items: readonly TrashItem[];
   account: TrashAccount;
-  /** Goes along with every request and comes back with every receipt. */
+  /** Fields that are added to every request and must be the same in every receipt. */
   named?: LooseRecord;
   onBatch?: (batch: EmptiedBatch) => Promise<void>;
 }
@@ -49,7 +51,7 @@ export function createTrashRequests(
 ) {
   const refusal = (reason: string) => codedError(`${kind.area}_${reason}`);
 
-  /** The page counts its account changes separately, so of its scope only the user is compared. */
+  /** The page has its own count of account changes, so only the user id is compared. */
   function bind(input: LooseRecord): TrashAccount {
     const { userId, generation } = recordOf(input.expectedAccountScope);
     const accountChanged = () => refusal('account_changed');
@@ -60,7 +62,7 @@ export function createTrashRequests(
       const answer = await account.run(() =>
         request(`${kind.route}${path}`, { ...options, expectedAccountScope: account.scope }),
       );
-      // Whoever acts on a receipt tests it first; the rest is shown as the server words it.
+      // The callers validate the fields that they use. Everything else is shown as the server sent it.
       return (answer ?? { success: false, error: '' }) as TrashAnswer<Receipt>;
     };
     return {
@@ -86,7 +88,10 @@ export function createTrashRequests(
     return items.map(({ boardId, expectedLifecycleVersion }) => ({ boardId, expectedLifecycleVersion }));
   }
 
-  /** Once something is gone for good, a later failure ends the work but not the account of it. */
+  /**
+   * If an error occurs after some items were deleted permanently, this stops and returns what was deleted instead of
+   * throwing.
+   */
   async function empty({ items, account, named = {}, onBatch }: Emptying): Promise<EmptyReceipt> {
     const purgedBoardIds: string[] = [];
     const skipped: EmptyReceipt['skipped'] = [];

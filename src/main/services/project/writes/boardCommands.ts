@@ -1,4 +1,4 @@
-/** Changes and removes board rows: at the server first, then in this computer's copy what the server confirmed. */
+/** Changes and deletes board rows, first on the server. What the server confirms is then applied to the local copy. */
 
 import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
 import { buildConfirmedBoardMetadataCacheInput } from '../../../../shared/board/saving/boardMetadataCas.ts';
@@ -44,7 +44,8 @@ export function createBoardCommands(parts: BoardCommandParts = projectParts) {
       if (context.boardId !== boardId || !Number.isInteger(lifecycleVersion)) {
         throw codedError('personal_board_trash_result_invalid');
       }
-      // In the trash already, after an answer that was lost: the request that brought it there is answered as done.
+      // The board is already in the trash, because an earlier answer was lost. Repeating the same request returns
+      // success.
       const expectedLifecycleVersion = Number(lifecycleVersion) - (deletedAt ? 1 : 0);
       const answer = await trash.trash({ boardId, expectedAccountScope, expectedLifecycleVersion });
       const projectId = idOrNull(recordOf(answer.receipt).projectId);
@@ -68,7 +69,7 @@ export function createBoardCommands(parts: BoardCommandParts = projectParts) {
         const write = () => deleteRemoteBoard(context.client, context.userId, boardId, { mutationId });
         receipt = await runRemoteProjectWrite({ ...context, write });
       } catch (error) {
-        // "Not found" may be the word on another account's boards by now.
+        // The account may have changed, so that "not found" refers to the other account's boards.
         if (!account.isContextCurrent(context)) return ACCOUNT_CHANGED;
         if (messageOf(error) !== 'board_not_found') {
           logRemoteFailure(

@@ -1,4 +1,7 @@
-/** Creates a board row with its first body. It has no offline form: a row that the server does not hold could be lost. */
+/**
+ * Creates a board row with its first body. This does not work offline, because a row that is not on the server could be
+ * lost.
+ */
 
 import { idOrNull, workspaceIdOf } from '../../../../shared/board/rows/boardScopeIds.ts';
 import type { BoardCalls, BoardCreation } from '../../../../shared/channels/board.ts';
@@ -22,7 +25,7 @@ interface Written extends RemoteBoardCreateResult {
   stats: FolderStats | null;
 }
 
-/** The server refuses a body for a board whose collaboration document holds it. */
+/** The server returns this if the board's content is stored in its collaboration document. */
 const BODY_WRITE_BLOCKED = 'board_collaboration_snapshot_body_write_blocked';
 
 export function createBoardCreation(parts: ProjectParts = projectParts) {
@@ -47,7 +50,7 @@ export function createBoardCreation(parts: ProjectParts = projectParts) {
     return finish(context, creation, written, timer);
   }
 
-  /** The row stands. What follows can only lag behind, and the answer names it. */
+  /** The row already exists. If one of the following steps fails, the answer contains a warning. */
   async function finish(
     context: ProjectUserWriteContext,
     creation: Creation,

@@ -1,6 +1,6 @@
 /**
- * How the commands end. A failed write never falls back to this computer's copy, and a failed step after a confirmed
- * write never makes it a failure.
+ * The results of project commands. After a failed write to the server, the local copy is not changed. After a
+ * successful one, errors in later steps are only warnings.
  */
 
 import type { BoardWriteError } from '../../../../shared/board/saving/boardWriteError.ts';
@@ -12,7 +12,7 @@ import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import type { ProjectParts } from '../projectParts.ts';
 import { refused } from '../projectRefusals.ts';
 
-/** Nobody is signed in, or the session cannot be used now: the copy alone changes, and the answer says so. */
+/** Changes only the local copy, because nobody is signed in or the session can't be used. The answer says so. */
 export async function changeLocalCopy<Receipt extends object>(
   change: () => Promise<Receipt>,
 ): Promise<(ProjectSuccess & Receipt) | ProjectRefusal> {
@@ -25,12 +25,15 @@ export async function changeLocalCopy<Receipt extends object>(
 
 interface LocalRemoval<Receipt, Nothing> {
   remove: () => Promise<Receipt>;
-  /** The copy's own word for "no such row", and what is answered then: the wish is fulfilled already. */
+  /**
+   * The local copy's error message for a missing row. In that case, `nothing` is returned as a success, because the row
+   * is already gone.
+   */
   missing: string;
   nothing: Nothing;
 }
 
-/** The server proved that it holds no such row for this account, so only the copy is left to remove. */
+/** The server has confirmed that the account has no such row, so only the local copy is deleted. */
 export async function removeLocalOnly<Receipt extends object, Nothing extends object>(
   reason: string,
   { remove, missing, nothing }: LocalRemoval<Receipt, Nothing>,
@@ -43,7 +46,7 @@ export async function removeLocalOnly<Receipt extends object, Nothing extends ob
   }
 }
 
-/** Null when the step failed; the warning tells why. */
+/** Returns null if the step fails, and adds a warning with the reason. */
 export async function warnOnFailure<Result>(
   warnings: ProjectWarning[],
   warning: ProjectWarning & { log: string },
@@ -66,7 +69,7 @@ export function warn(
   console.warn(log, warning.projectId ?? warning.boardId ?? '', messageOf(error));
 }
 
-/** Skipped when another account has taken over: its copy must not get this one's rows. */
+/** Does nothing if the account has changed, because rows of one account must not be stored for another. */
 export async function updateCopy(
   { account }: Pick<ProjectParts, 'account'>,
   context: ProjectUserWriteContext,
@@ -80,7 +83,7 @@ export async function updateCopy(
   }
 }
 
-/** With what the server told about the row that it left as it is. */
+/** Adds the server's current values of the row that it did not change. */
 export function failedWrite(
   error: unknown,
   facts: readonly (keyof StaleBoardFacts)[],

@@ -1,4 +1,6 @@
-/** Changes, counts and deletes folders: at the server first, then in this computer's copy what the server confirmed. */
+/**
+ * Changes, counts and deletes folders, first on the server. What the server confirms is then applied to the local copy.
+ */
 
 import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
 import type { FolderStats, ProjectCalls } from '../../../../shared/channels/project.ts';
@@ -25,7 +27,7 @@ type StatsAnswer = ProjectCalls['project:update-stats']['answer'];
 export function createFolderCommands(parts: ProjectParts = projectParts) {
   const { account, cache, runRemoteProjectWrite } = parts;
 
-  /** Neither the folder's end nor the new places of its boards are guessed at. */
+  /** Changes the local copy only if the server has confirmed both the deletion and the new folders of all boards. */
   async function deleteFromCopy(
     context: ProjectUserWriteContext,
     deleted: ProjectDeleteResult,
@@ -48,7 +50,7 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
       code: 'sqlite_board_receipt_cache_failed',
       log: '[project:delete] SQLite moved-board receipt sync failed:',
     };
-    // Started together, the steps run in this order and share one save of the database.
+    // Both steps start together. They run in this order and share one save of the database.
     const [folder, left] = await Promise.all([
       warnOnFailure(warnings, folderWarning, () => cache.deleteProjectFromSqlite(projectId, targetProjectId)),
       warnOnFailure(warnings, boardWarning, () =>
@@ -95,7 +97,7 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
         const write = () => deleteRemoteProject(context.client, context.userId, projectId, { targetProjectId });
         deleted = await runRemoteProjectWrite({ ...context, write });
       } catch (error) {
-        // "Not found" may be the word on another account's folders by now.
+        // The account may have changed, so that "not found" refers to the other account's folders.
         if (!account.isContextCurrent(context)) return ACCOUNT_CHANGED;
         if (messageOf(error).trim() !== SOURCE_PROJECT_NOT_FOUND) {
           logRemoteFailure(

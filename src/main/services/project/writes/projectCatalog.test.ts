@@ -19,7 +19,7 @@ it.each([
   [{ name: 'a'.repeat(121) }, 'project_catalog_name_invalid'],
   [{ name: 'a\nb' }, 'project_catalog_name_invalid'],
   [{ boardId: 'b' }, 'project_catalog_payload_forbidden'],
-])('reads a request with %j as %j', (change, expected) => {
+])('normalizes a request with %j to %j', (change, expected) => {
   expect(codeOf(() => normalizeCatalogInput({ ...request, ...change }))).toEqual(expected);
 });
 
@@ -35,7 +35,7 @@ const receipt = {
   already_existed: true,
 };
 
-it('believes a receipt only for what was asked', () => {
+it('accepts a receipt only if it matches the request', () => {
   expect(normalizeCatalogReceipt([receipt], request)).toMatchObject({ name: 'House', alreadyExisted: true });
   const refused: unknown[] = [
     [],

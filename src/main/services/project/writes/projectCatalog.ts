@@ -1,4 +1,4 @@
-/** Enters an empty folder in the server's catalog, the account's default folder included. */
+/** Adds an empty folder to the server's catalog, or the account's default folder. */
 
 import { personalProjectId } from '../../../../shared/board/rows/boardScopeIds.ts';
 import type { ProjectCalls, ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';

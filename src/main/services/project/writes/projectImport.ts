@@ -1,4 +1,4 @@
-/** Takes over, once, the projects that older versions kept in the page. */
+/** Imports the projects that older versions stored in the page, once. */
 
 import type { ProjectCalls } from '../../../../shared/channels/project.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
