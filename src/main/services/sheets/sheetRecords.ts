@@ -18,7 +18,7 @@ export function sheetIdsOf(value: unknown): string[] {
 
 export function sheetTitle(value: unknown): string {
   if (typeof value !== 'string') return UNTITLED;
-  // Cutting can leave half an emoji, which the server's JSON refuses.
+  // Truncating can leave half of an emoji, which the server's JSON parser refuses.
   const title = value
     .replaceAll('\0', '')
     .trim()

@@ -27,12 +27,12 @@ test.each([
   [{ a: 1, b: [1, 2] }, '{"a": 1, "b": [1, 2]}'],
   [{ a: 'x:y,"z"\\' }, '{"a": "x:y,\\"z\\"\\\\"}'],
   [{ 가: '나' }, '{"가": "나"}'],
-])('counts %j as the database prints it', (value, printed) => {
+])('counts %j as the database formats it', (value, printed) => {
   expect(jsonbTextBytes(value)).toBe(Buffer.byteLength(printed));
 });
 
 describe('sheets', () => {
-  it('are changed only by the window that has the lease, whose token stays here', async () => {
+  it('are changed only by the window with the lease, whose token stays in the main process', async () => {
     const { sheets, sent } = setUp();
     const save = (windowId: string) => sheets.saveSnapshot({ sheetId: SHEET, snapshot, revision: 3 }, windowId);
     expect(await save('A')).toMatchObject({ error: 'sheet_edit_lease_lost' });
@@ -42,7 +42,7 @@ describe('sheets', () => {
     expect(sent('rpc_sheet_mutate_locked')).toMatchObject([{ p_lease_token: 'secret', p_expected_revision: 3 }]);
   });
 
-  it('that the server would refuse are never sent', async () => {
+  it('are not sent if the server would refuse them', async () => {
     const { sheets, calls } = setUp();
     const save = (value: unknown, revision: unknown = 0) =>
       sheets.saveSnapshot({ sheetId: SHEET, snapshot: value, revision }, 'A');
@@ -59,7 +59,7 @@ describe('sheets', () => {
     expect(calls).toEqual([]);
   });
 
-  it('tell who edits them, and the revision that a refused save has to start from', async () => {
+  it('report who edits them, and the current revision after a refused save', async () => {
     const { sheets } = setUp({
       rpc_sheet_edit_acquire: { success: true, granted: false, locked: true, error: 'sheet_edit_locked' },
       rpc_sheet_edit_status: { success: true, holderDisplayName: '민지', holderEmail: 'minji@example.com' },
@@ -90,7 +90,7 @@ describe('sheets', () => {
     expect(sent('rpc_sheet_list')).toMatchObject([{ p_board_ids: ['b'], p_limit: asked, p_before_id: null }]);
   });
 
-  it('get cards for at most 20 valid ids, and deleted ones are named only if they were asked for', async () => {
+  it('return cards for at most 20 valid ids, and name deleted ones only if they were requested', async () => {
     const { sheets, sent } = setUp({
       rpc_board_card_targets_deleted: { success: true, officeFiles: ['office_1', 'x'] },
     });

@@ -1,4 +1,4 @@
-/** The sheets of boards. They live on the server alone; a save names the revision that it is based on. */
+/** The sheets of boards, which are stored only on the server. A save names the revision on which it is based. */
 import { randomUUID } from 'node:crypto';
 import type { SheetEditLease, SheetFailure, SheetRecord, SheetsCalls } from '../../../shared/channels/sheets.ts';
 import { jsonbTextBytes, SNAPSHOT_MAX_BYTES } from '../../../shared/office/snapshotSize.ts';
@@ -26,7 +26,7 @@ type Change = { operation: 'title' | 'snapshot' | 'soft_delete'; value?: unknown
 
 export function createSheetsRepository(parts: LeaseParts = {}) {
   const held = createHeldLeases('sheet', parts);
-  /** One for each run of the program: its claims of waiting sheets. */
+  /** Identifies this run's claims of pending sheets. */
   const placementSessionId = randomUUID();
 
   async function forSheet<Result>(
@@ -195,7 +195,7 @@ export function createSheetsRepository(parts: LeaseParts = {}) {
   };
 }
 
-/** Counted here first, so that a workbook that the server would refuse is never transferred. */
+/** Checks the limits before sending, so that a workbook that the server would refuse is not transferred. */
 function refusalOfSnapshot(snapshot: unknown): SheetFailure | null {
   if (!isRecord(snapshot)) return refusal('sheet_snapshot_invalid');
   const bytes = jsonbTextBytes(snapshot);

@@ -1,4 +1,4 @@
-/** The channels of sheets. The repository is loaded at the first call. */
+/** The channels of sheets. The repository is loaded with the first call. */
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { SheetsCalls } from '../../../shared/channels/sheets.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';

@@ -1,8 +1,11 @@
-/** The messages between the program and the process that reads and converts spreadsheets: JSON, one object a line. */
+/**
+ * The messages between the program and the process that reads and converts spreadsheets. Each message is one line of
+ * JSON.
+ */
 import type { CellRange } from '../../../../shared/office/workbookSnapshot.ts';
 
 export type EngineRequest =
-  /** Of an xls or ods file. */
+  /** For xls and ods files. */
   | { command: 'convert_workbook'; path: string; targetPath: string }
   | { command: 'convert_csv'; path: string; targetPath: string; title: string }
   | { command: 'remove_macros'; path: string; targetPath: string }
@@ -16,7 +19,7 @@ export interface EngineSheet {
   hidden: boolean;
   rowCount: number;
   columnCount: number;
-  /** In characters. Zero stands for the default. */
+  /** Widths are in characters. Zero means the default. */
   columnWidths: { startColumn: number; endColumn: number; width: number; hidden: boolean }[];
   defaultColumnWidth: number;
   /** In points. */

@@ -1,4 +1,4 @@
-/** Draws the first cells of a sheet as an HTML table, which becomes the picture of its card. */
+/** Renders the first cells of a sheet as an HTML table, from which the preview of the card is made. */
 import { cellText } from '../../../../shared/office/cellText.ts';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
 import type { EngineCell, EngineRow, EngineSheet, EngineStyle } from './engineProtocol.ts';

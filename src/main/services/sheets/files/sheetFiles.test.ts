@@ -39,7 +39,7 @@ describe('CSV files', () => {
     expect(parseCsv(text)).toEqual(records);
   });
 
-  it('keep every text as it was written, formulas too', () => {
+  it('keep every text unchanged, including formulas', () => {
     const fields = ['007', '+5', '1e3', '1.5', '-12.50', '0.0', '1234567890123456', '=SUM(A1:A2)'];
     const { sheets } = csvToWorkbook(Buffer.from(fields.join()), 'x');
     const cells = Object.values(sheets.sheet1?.cellData?.[0] ?? {});
@@ -57,7 +57,7 @@ describe('CSV files', () => {
   });
 });
 
-test('a CSV file becomes a workbook in a process of its own, which also draws its picture', async () => {
+test('converts a CSV file in a separate process, which also renders its preview', async () => {
   const path = join(makeTestFolder('tarvexbrd-csv-'), '비용.CSV');
   await writeFile(path, '품목,금액\n의자,1200');
   const converted = await convert('비용.CSV', path);
@@ -121,19 +121,19 @@ describe('macros', () => {
     expect(strFromU8(kept['[Content_Types].xml'] ?? bytesOf())).toContain('Extension="bin"');
   });
 
-  it('that are sheets of the workbook cannot be removed', () => {
+  it('that are sheets of the workbook make the conversion fail', () => {
     const types = '<Override PartName="/xl/m.xml" ContentType="application/vnd.ms-excel.macrosheet+xml"/>';
     expect(() => xlsmToXlsx(project({}, types))).toThrow(expect.objectContaining({ reason: 'macros' }));
   });
 });
 
-test('formulas in the syntax of OpenDocument become their values', () => {
+test('replaces formulas in OpenDocument syntax with their values', () => {
   const sheet = '<c><f>of:=SUM([.A1])</f><v>3</v></c><c><f>A1</f><v>1</v></c>';
   const files = unzipSync(dropOdfFormulas(zipSync({ 'xl/worksheets/sheet1.xml': strToU8(sheet) })));
   expect(strFromU8(files['xl/worksheets/sheet1.xml'] ?? bytesOf())).toBe('<c><v>3</v></c><c><f>A1</f><v>1</v></c>');
 });
 
-test('the engine reads texts, values, styles and sizes of the first rows', () => {
+test('reads texts, values, styles and sizes of the first rows', () => {
   const styles = { head: { bl: 1, bg: { rgb: '#aabbcc' }, n: { pattern: '#,##0' } } };
   const cellData = { 0: { 0: { v: '항목', t: 1, s: 'head' }, 2: { v: 1234, s: 'head' } }, 2: { 0: { v: 1, t: 3 } } };
   const sheets = { a: { name: 'A', cellData, columnData: { 1: { w: 72 } } } };
@@ -158,7 +158,7 @@ test('the engine reads texts, values, styles and sizes of the first rows', () =>
   });
 });
 
-describe('the picture of a sheet', () => {
+describe('the preview of a sheet', () => {
   it.each([
     [45_292, 'yyyy-mm-dd', '2024-01-01'],
     [45_292.5, 'h:mm', '12:00'],
@@ -173,7 +173,7 @@ describe('the picture of a sheet', () => {
     expect(formatNumber(value, format)).toBe(text);
   });
 
-  it('leaves out hidden rows and columns, and ends at its edges', () => {
+  it('omits hidden rows and columns, and ends at the edges of the sheet', () => {
     const all = layout({});
     expect([all.columns.length, all.rows.length]).toEqual([11, 47]);
     const width = { startColumn: 1, endColumn: 1, width: 0, hidden: true };
@@ -182,7 +182,7 @@ describe('the picture of a sheet', () => {
     expect(hidden.rows.slice(0, 2).map(({ index }) => index)).toEqual([0, 2]);
   });
 
-  it('takes nothing of a file as markup', () => {
+  it('escapes all markup in the file', () => {
     expect(cellText('x'.repeat(1_000))).toHaveLength(200);
     expect(cellCss({ fontColor: 'red;}', fontSize: 40 }, 1)).toBe('text-align:right');
     const cells = [{ row: 0, column: 0, value: '<b>&"', styleIndex: 0 }];

@@ -1,4 +1,4 @@
-/** Turns CSV files of any common encoding into a workbook of one sheet. */
+/** Converts CSV files in any common encoding to a workbook with one sheet. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import type { CellSnapshot, WorkbookSnapshot } from '../../../../../shared/office/workbookSnapshot.ts';
 
@@ -12,7 +12,7 @@ const BYTE_ORDER_MARKS = [
   ['utf-16le', [0xff, 0xfe]],
   ['utf-16be', [0xfe, 0xff]],
 ] as const;
-/** Anything else that looks like a number, for example 007 or 1e3, stays as it was written. */
+/** Everything else that looks like a number, for example 007 or 1e3, is kept as text. */
 const PLAIN_NUMBER = /^-?(?:0|[1-9]\d{0,14})(?:\.\d{1,15})?$/;
 
 const QUOTE = 34;
@@ -38,18 +38,18 @@ export function decodeCsv(bytes: Uint8Array): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
-    // Korean spreadsheet programs write this encoding unless they are told otherwise.
+    // Korean spreadsheet programs use this encoding by default.
     return new TextDecoder('euc-kr').decode(bytes);
   }
 }
 
-/** RFC 4180, but quotes and line ends may be wrong. */
+/** Parses RFC 4180, but accepts incorrect quotes and line endings. */
 export function parseCsv(text: string): string[][] {
   const records: string[][] = [];
   let record: string[] = [];
   let field = '';
   let isQuoted = false;
-  /** Where the part of the field begins that was not copied yet. */
+  /** The start of the part of the field that has not been copied yet. */
   let start = 0;
 
   const endField = (end: number): void => {
@@ -71,7 +71,7 @@ export function parseCsv(text: string): string[][] {
     if (isQuoted) {
       if (code !== QUOTE) continue;
       field += text.slice(start, at);
-      // Of two quotes the second one is kept.
+      // Two quotes stand for one, so skip the first.
       if (text.charCodeAt(at + 1) === QUOTE) at += 1;
       else isQuoted = false;
       start = isQuoted ? at : at + 1;

@@ -16,7 +16,7 @@ export function xlsmToXlsx(bytes: Uint8Array): Uint8Array {
   const types = textPart(files, TYPES);
   const relationships = textPart(files, RELATIONSHIPS);
   if (!types?.includes(XLSM_MAIN) || !relationships || !files.has('xl/workbook.xml')) throw unsupported('type');
-  // An xlsx cannot hold these sheets, so the result would be damaged.
+  // An xlsx file can't contain these sheets, so the result would be damaged.
   if (/macrosheet|dialogsheet/i.test(types)) throw unsupported('macros');
 
   const removed = new Set<string>();
@@ -34,7 +34,7 @@ export function xlsmToXlsx(bytes: Uint8Array): Uint8Array {
   return closePackage(files);
 }
 
-/** The macro project's own relationships, and what they name. */
+/** Returns the parts to which the macro project refers, and its own relationships. */
 function signaturesOf(files: PackageFiles, part: string): string[] {
   const folder = part.slice(0, part.lastIndexOf('/') + 1);
   const own = `${folder}_rels/${part.slice(folder.length)}.rels`;
@@ -59,7 +59,7 @@ function typesWithoutMacros(types: string, removed: ReadonlySet<string>, files: 
   });
 }
 
-/** A target that begins with "/" counts from the root of the package. */
+/** A target that starts with "/" is relative to the root of the package. */
 function partName(folder: string, target: string): string {
   const pieces: string[] = [];
   for (const piece of (target.startsWith('/') ? target : folder + target).split('/')) {

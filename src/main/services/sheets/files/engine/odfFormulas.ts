@@ -1,4 +1,7 @@
-/** LibreOffice can leave formulas in the syntax of OpenDocument, which Excel shows as errors. Their values stay. */
+/**
+ * Replaces formulas in OpenDocument syntax with their values. LibreOffice may leave such formulas, and Excel shows them
+ * as errors.
+ */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { closePackage, openPackage, writeTextPart } from './packageFiles.ts';
 

@@ -1,4 +1,4 @@
-/** Changes single parts of an office package. */
+/** Changes individual parts of an office package. */
 import { strFromU8, strToU8, zipSync } from 'fflate';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { readZipArchive } from '../../../../../shared/office/zipArchive.ts';
@@ -11,7 +11,7 @@ export type PackageFiles = Map<string, Uint8Array>;
 
 const REASONS = { office_file_encrypted: 'encrypted', office_file_damaged: 'damaged' } as const;
 
-/** Sizes are counted while unpacking, because those that a ZIP bomb declares are wrong. */
+/** Counts the sizes while unpacking, because a ZIP bomb declares wrong ones. */
 export function openPackage(bytes: Uint8Array): PackageFiles {
   try {
     return new Map(readZipArchive(bytes, LIMITS));

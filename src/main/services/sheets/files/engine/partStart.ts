@@ -1,4 +1,4 @@
-/** Reads the beginning of a part, so that the picture of a sheet costs the same for ten rows and for a million. */
+/** Reads only the start of a part, so that rendering a preview takes the same time for ten rows and for a million. */
 import { Inflate } from 'fflate';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import type { ZipEntry } from '../../../../../shared/office/zipArchive.ts';

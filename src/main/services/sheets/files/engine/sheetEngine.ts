@@ -1,6 +1,6 @@
 /**
- * The process that reads and converts spreadsheets. A file from anybody can then neither block the program nor take its
- * memory. Requests come on standard input; when that ends, the process ends, too.
+ * The process that reads and converts spreadsheets, so that an untrusted file can neither block the program nor use up
+ * its memory. Requests arrive on standard input. When that is closed, the process exits.
  */
 import { randomUUID } from 'node:crypto';
 import { readFile, writeFile } from 'node:fs/promises';
@@ -51,7 +51,7 @@ function csvToXlsx(bytes: Uint8Array, title: string): Uint8Array {
     if (written.length > MAX_XLSX_BYTES) throw codedError('office_file_too_large');
     return written;
   } catch (error) {
-    // Many millions of cells make a text that is longer than texts can be.
+    // Many millions of cells exceed the maximum length of a string.
     throw error instanceof RangeError ? codedError('office_file_too_large', { cause: error }) : error;
   }
 }

@@ -1,8 +1,8 @@
-/** The cell formats of a workbook, with the colors of its theme. */
+/** Reads the cell formats of a workbook, with the colors of its theme. */
 import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import type { EngineStyle } from '../engineProtocol.ts';
 
-/** Formats that have a number instead of a text. */
+/** Formats that are stored as a number instead of a text. */
 const BUILTIN_FORMATS: Readonly<Record<number, string>> = {
   1: '0',
   2: '0.00',
@@ -44,7 +44,7 @@ export function readStyles(styles: XmlElement, theme: XmlElement): EngineStyle[]
     const rgb = attributeOf(element, 'rgb');
     const indexed = Number(attributeOf(element, 'indexed') ?? Number.NaN);
     const themed = colors[Number(attributeOf(element, 'theme') ?? Number.NaN)];
-    // The first eight are there twice.
+    // The first eight colors occur twice in the list.
     const plain = rgb?.slice(-6) ?? themed ?? INDEXED_COLORS[indexed < 8 ? indexed : indexed - 8];
     return plain && /^[0-9a-f]{6}$/i.test(plain) ? tinted(plain, Number(attributeOf(element, 'tint') ?? 0)) : undefined;
   };
@@ -90,7 +90,7 @@ function themeColors(theme: XmlElement): (string | undefined)[] {
   });
 }
 
-/** Towards white above 0, towards black below. */
+/** Positive values make the color lighter, negative ones darker. */
 function tinted(color: string, tint: number): string {
   const channels = [0, 2, 4].map((at) => {
     const value = Number.parseInt(color.slice(at, at + 2), 16);

@@ -1,4 +1,4 @@
-/** Reads what the picture of a workbook shows: the first rows of its sheets, with their styles. */
+/** Reads the part of a workbook that a preview shows: the first rows of its sheets, with their styles. */
 
 import type { CellRange } from '../../../../../shared/office/workbookSnapshot.ts';
 import {
@@ -17,10 +17,10 @@ import { readPartStart } from './partStart.ts';
 import { readStyles } from './styleReader.ts';
 
 const MAX_PART_BYTES = 16 * 1024 * 1024;
-/** Enough for the first rows of any sheet that a person has made. */
+/** This is enough for the first rows of any sheet that was made by hand. */
 const MAX_SHEET_BYTES = 4 * 1024 * 1024;
 const MAX_ROWS = 200;
-/** Workbooks of older Macs count their days from 1904. */
+/** Workbooks from older Macs count days from 1904. */
 const DAYS_TO_1904 = 1462;
 const DATE_FORMAT = /[ymdhs]/i;
 
@@ -89,7 +89,7 @@ interface SheetStart {
   rows: (EngineRow & { element: XmlElement })[];
 }
 
-/** The text can end in the middle of a row: everything after the last whole one is left out. */
+/** The text may end in the middle of a row, so everything after the last complete row is ignored. */
 function readSheetStart(xml: string): SheetStart {
   const [dataStart, dataEnd] = rangeOfRows(xml);
   const before = dataStart < 0 ? xml : `${xml.slice(0, dataStart)}</sheetData></worksheet>`;
@@ -109,7 +109,7 @@ function readSheetStart(xml: string): SheetStart {
   return {
     rows,
     facts: {
-      // Many programs write no dimension, or a wrong one.
+      // Many programs write no dimension or a wrong one.
       rowCount: Math.max(Number(/\d+$/.exec(last)?.[0] ?? 0), ...rows.map(({ row }) => row + 1)),
       columnCount: Math.max((columnOf(last) ?? -1) + 1, ...lastCells.map((column) => column + 1)),
       columnWidths: childrenOf(childOf(head, 'cols'), 'col').map((column) => ({
@@ -125,7 +125,7 @@ function readSheetStart(xml: string): SheetStart {
   };
 }
 
-/** From the end of the tag "sheetData" to the end of the last whole row that is needed. */
+/** Returns the range from the end of the tag "sheetData" to the end of the last complete row that is needed. */
 function rangeOfRows(xml: string): [start: number, end: number] {
   let [start, end, count] = [-1, -1, 0];
   try {
@@ -138,12 +138,12 @@ function rangeOfRows(xml: string): [start: number, end: number] {
       return count < MAX_ROWS;
     });
   } catch {
-    // The text was cut within a tag.
+    // The text was truncated inside a tag.
   }
   return [start, end];
 }
 
-/** The texts are parsed one by one up to the last one that is needed. */
+/** Parses the shared texts one by one, only up to the last one that is needed. */
 function sharedTexts(read: () => string | null): (index: number) => string {
   const texts: string[] = [];
   let xml: string | null = null;
@@ -166,7 +166,7 @@ function nextItem(xml: string, from: number): number {
   return start < 0 || /[\s>/]/.test(xml[start + 3] ?? '') ? start : nextItem(xml, start + 3);
 }
 
-/** Of a text in several formats, without the reading aids of East Asian texts. */
+/** Joins the parts of a text with several formats, without the phonetic guides of East Asian texts. */
 function textsIn(element: XmlElement | undefined): string {
   const runs = element?.children.filter(({ name }) => name === 't' || name === 'r') ?? [];
   return runs.map((run) => textOf(run.name === 't' ? run : descendantsOf(run, 't')[0])).join('');
@@ -181,7 +181,7 @@ function partOf(target: string): string {
   return target.startsWith('/') ? target.slice(1) : `xl/${target}`;
 }
 
-/** Some programs write every element with a prefix. */
+/** Removes XML prefixes, which some programs add to every element. */
 function withoutPrefixes(xml: string): string {
   return /<\w+:(?:workbook|worksheet|sst|styleSheet)[\s>]/.test(xml.slice(0, 2_000))
     ? xml.replace(/(<\/?)\w+:(?=\w)/g, '$1')
