@@ -7,13 +7,16 @@ export interface WriteOptions {
   mode?: number;
 }
 
-/** Waits after the first and the second refused rename; on Windows another program may hold the destination briefly. */
+/**
+ * Delays after the first and second failed rename, because another program on Windows may lock the destination for a
+ * moment.
+ */
 const RENAME_WAITS_MS = [20, 40];
 const LOCKED = new Set(['EPERM', 'EBUSY']);
 
 /**
- * Replaces a whole file, or leaves it as it was. It runs without a pause from start to end, so that no other save and
- * no account switch of this process can come in between. Its errors have `atomicWritePreserved`: the destination still holds its earlier content.
+ * Replaces a whole file, or leaves it unchanged. It is synchronous, so that no other save and no account change in this
+ * process can happen in between. Its errors have `atomicWritePreserved` if the destination still has its old content.
  */
 export function writeFileAtomicSync(
   destination: string,
@@ -42,7 +45,7 @@ function writeDurably(file: string, data: string | Uint8Array, { encoding, mode 
   }
 }
 
-/** The destination keeps its content unless the rename succeeds. */
+/** The destination is unchanged unless the rename succeeds. */
 export function renameOverSync(from: string, to: string): void {
   for (const wait of RENAME_WAITS_MS) {
     try {

@@ -17,7 +17,7 @@ afterEach(() => {
 });
 
 describe('atomic write', () => {
-  it('replaces the whole file, below missing folders and over a staging file left by a crash', () => {
+  it('replaces the whole file, creates missing folders, and overwrites a temporary file left by a crash', () => {
     const file = at('deep', 'er', 'state.json');
     files.writeFileSync(`${file}.save-tmp`, 'half of an interrupted sa');
     expect(files.writeFileAtomicSync(file, 'first')).toBe(file);
@@ -29,7 +29,7 @@ describe('atomic write', () => {
   it.each([
     { refused: 2, content: 'new', attempts: 3 },
     { refused: 3, content: 'old', attempts: 3 },
-  ])('meets a destination that stays locked for $refused attempts', ({ refused, content, attempts }) => {
+  ])('handles a destination that stays locked for $refused attempts', ({ refused, content, attempts }) => {
     const file = at('state.json');
     fs.writeFileSync(file, 'old');
     const rename = vi.spyOn(fs, 'renameSync');
@@ -46,8 +46,8 @@ describe('atomic write', () => {
   });
 });
 
-describe('plain answers', () => {
-  it('answers instead of failing where a missing or broken file is an answer', async () => {
+describe('default values', () => {
+  it('are returned for a missing or damaged file', async () => {
     fs.writeFileSync(at('broken.json'), '{"a":');
     expect(await files.exists('')).toBe(false);
     expect(await files.readJson(at('missing.json'))).toBeNull();
@@ -58,7 +58,7 @@ describe('plain answers', () => {
     expect(await files.findFileByPrefix(folder, 'bro')).toBe(at('broken.json'));
   });
 
-  it('fails where it is not', async () => {
+  it('do not hide other errors', async () => {
     fs.mkdirSync(at('full', 'inner'), { recursive: true });
     await expect(files.readFile('')).rejects.toThrow('[localFileStorage] filePath is required');
     await expect(files.copyFile(at('a'), '')).rejects.toThrow('[localFileStorage] destPath is required');
@@ -67,7 +67,7 @@ describe('plain answers', () => {
   });
 });
 
-it('copies over a file, but not when asked for an exclusive copy', async () => {
+it('overwrites a file, but not if an exclusive copy is requested', async () => {
   fs.writeFileSync(at('source'), 'new');
   fs.writeFileSync(at('target'), 'old');
   await expect(files.copyFileExclusive(at('source'), at('target'))).rejects.toMatchObject({ code: 'EEXIST' });
@@ -77,7 +77,7 @@ it('copies over a file, but not when asked for an exclusive copy', async () => {
 });
 
 describe('ZIP archives', () => {
-  it('writes, reads, changes and writes again', async () => {
+  it('can be written, read, changed and written again', async () => {
     const archive = files.createZipArchive();
     archive.set('b.txt', 'second letter first');
     archive.set('a/한글.bin', new Uint8Array([0, 1, 2, 255]));
@@ -96,7 +96,7 @@ describe('ZIP archives', () => {
     expect(Buffer.from((await again.entry('a/한글.bin')?.bytes()) ?? [])).toEqual(Buffer.from([0, 1, 2, 255]));
   });
 
-  it('refuses an entry that holds more than its header declares', async () => {
+  it('are refused if an entry is longer than its header declares', async () => {
     const archive = files.createZipArchive();
     archive.set('bomb', Buffer.alloc(100_000));
     const bytes = await files.generateZipBuffer(archive);
@@ -107,7 +107,7 @@ describe('ZIP archives', () => {
     await expect(entry?.bytes()).rejects.toThrow(/too many bytes/);
   });
 
-  it('streams an archive into a new file up to a limit', async () => {
+  it('are streamed into a new file up to a size limit', async () => {
     const stream = () => Readable.from([Buffer.alloc(8), Buffer.alloc(8)]);
     expect(await files.writeZipArchiveStream(at('new', 'a.zip'), stream())).toEqual({
       filePath: at('new', 'a.zip'),

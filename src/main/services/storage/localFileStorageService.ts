@@ -1,4 +1,4 @@
-/** The one module through which the main process touches local files. */
+/** The only module through which the main process accesses local files. */
 import fs, { type Dirent, type MakeDirectoryOptions, type StatsFs } from 'node:fs';
 import path from 'node:path';
 import { type Readable, Transform } from 'node:stream';
@@ -36,7 +36,7 @@ export const localFileStorageService = Object.freeze({
     await fs.promises.mkdir(required(folder, 'dirPath'), options);
     return folder;
   },
-  /** A new folder named by the prefix and random characters. */
+  /** Creates a new folder whose name is the prefix followed by random characters. */
   async makeTempDir(prefix: string): Promise<string> {
     await makeParent(required(prefix, 'prefixPath'));
     return fs.promises.mkdtemp(prefix);
@@ -69,7 +69,7 @@ export const localFileStorageService = Object.freeze({
 
   readFile,
   readFileSync,
-  /** The fallback stands for every failure: a missing file, an unreadable one, text that is not JSON. */
+  /** Returns the fallback after any error: a missing file, an unreadable one, or invalid JSON. */
   async readJson(file: string, fallback: unknown = null): Promise<unknown> {
     try {
       return JSON.parse(await readFile(file, 'utf8'));
@@ -140,7 +140,7 @@ export const localFileStorageService = Object.freeze({
     return created;
   },
 
-  /** False: there was no such file. */
+  /** Returns false if the file did not exist. */
   async removeFile(file: string, { missingOk = true }: RemoveFileOptions = {}): Promise<boolean> {
     return fs.promises.unlink(required(file, 'filePath')).then(
       () => true,
@@ -202,7 +202,7 @@ export const localFileStorageService = Object.freeze({
     const bytes = await generateZipBuffer(archive, options);
     return { filePath: await writeFile(file, bytes), size: bytes.length };
   },
-  /** Writes a new file from a ZIP writer's output. A failure leaves what was written to the caller. */
+  /** Writes the output of a ZIP writer to a new file. If it fails, the caller must delete the incomplete file. */
   async writeZipArchiveStream(file: string, archive: Readable, { maxBytes = Infinity }: { maxBytes?: number } = {}) {
     if (typeof archive?.pipe !== 'function') throw fault('streaming zip archive is required');
     await makeParent(required(file, 'filePath'));

@@ -10,10 +10,10 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true }));
 
-/** Each is another run of the program. */
+/** Each instance simulates another run of the program. */
 const start = () => createUnfinishedFiles(() => join(folder, 'notes'));
 
-test('the next start removes what a killed program was writing, and nothing else', async () => {
+test('deletes only the unfinished files of a killed program at the next start', async () => {
   const killed = start();
   const temp = killed.nameFor(join(folder, 'plan.pdf'));
   await writeFile(join(folder, 'plan.pdf'), 'finished');

@@ -1,6 +1,7 @@
 /**
- * Files are written under a temporary name beside their final place, which can be any folder of the user's. A killed program
- * can't remove them, so each has a note in the program's own folder, and the next start removes what is left.
+ * Files are written with a temporary name next to their final path, which can be in any folder of the user. A killed
+ * program can't delete them, so each one is recorded in the program's own folder, and the next start deletes what
+ * remains.
  */
 import { randomUUID } from 'node:crypto';
 import { PATHS } from '../../utils/appPaths.ts';
@@ -14,11 +15,11 @@ export function createUnfinishedFiles(folder: () => string) {
   const run = randomUUID();
 
   return {
-    /** Hidden, and in the folder of the final file, so that it can be renamed to it. */
+    /** Returns a hidden name in the folder of the final file, so that the file can be renamed. */
     nameFor: (destination: string) =>
       files.join(files.dirname(destination), `.${files.basename(destination).slice(0, 100)}.${randomUUID()}${SUFFIX}`),
 
-    /** Whatever `write` leaves under the temporary name is removed at its end. */
+    /** Afterwards, deletes the temporary file if `write` has left it. */
     async withTemporaryFile<Result>(temp: string, write: () => Promise<Result>): Promise<Result> {
       const note = files.join(folder(), `${run}.${randomUUID()}`);
       await files.ensureDir(folder());
@@ -26,7 +27,7 @@ export function createUnfinishedFiles(folder: () => string) {
       try {
         return await write();
       } finally {
-        // The outcome of the write is what counts. A file that could not be removed keeps its note.
+        // Only the result of the write matters. If the file could not be deleted, its record is kept.
         const isRemoved = await files.removeFile(temp).then(
           () => true,
           () => false,
@@ -41,7 +42,7 @@ export function createUnfinishedFiles(folder: () => string) {
         if (name.startsWith(run)) continue;
         const note = files.join(folder(), name);
         const temp = String(await files.readFile(note));
-        // The notes could be damaged, and must never cost a finished file.
+        // The records may be damaged, so delete only files with our suffix, and never a finished file.
         if (files.isAbsolute(temp) && temp.endsWith(SUFFIX)) await files.removeFile(temp);
         await files.removeFile(note);
       }

@@ -1,4 +1,4 @@
-/** ZIP archives held in memory. */
+/** ZIP archives in memory. */
 import { buffer } from 'node:stream/consumers';
 import { crc32 } from 'node:zlib';
 import yauzl from 'yauzl';
@@ -7,25 +7,25 @@ import yazl from 'yazl';
 export interface ZipEntry {
   readonly name: string;
   readonly folder: boolean;
-  /** Uncompressed, as the header declares it. Reading fails when the content turns out longer or shorter. */
+  /** The uncompressed size from the header. Reading fails if the content has another length. */
   readonly size: number;
   bytes(): Promise<Uint8Array>;
   text(): Promise<string>;
 }
 
 export interface ZipArchive {
-  /** In archive order. */
+  /** In the order of the archive. */
   entries(): readonly ZipEntry[];
   entry(name: string): ZipEntry | null;
-  /** Replaces an entry in its place, or adds it at the end. */
+  /** Replaces an entry at its position, or adds it at the end. */
   set(name: string, content: string | Uint8Array): void;
   remove(name: string): boolean;
 }
 
 export interface ZipOptions {
-  /** 0 stores, 9 packs hardest. */
+  /** From 0 (no compression) to 9 (best compression). */
   compressionLevel?: number;
-  /** Written as the time of every entry; a fixed one makes equal archives equal in every byte. */
+  /** The time of every entry. With a fixed time, equal archives are identical in every byte. */
   modified?: Date;
 }
 
@@ -39,7 +39,7 @@ export function createZipArchive(entries: Iterable<ZipEntry> = []): ZipArchive {
   };
 }
 
-/** Lists the archive without inflating anything. Names that lead out of the archive are refused. */
+/** Lists the entries without decompressing them. Throws if a name leads out of the archive. */
 export async function loadZipArchive(bytes: Uint8Array): Promise<ZipArchive> {
   const file = await yauzl.fromBufferPromise(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength), {
     lazyEntries: true,

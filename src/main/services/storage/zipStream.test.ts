@@ -7,7 +7,7 @@ async function* pieces(...texts: string[]) {
   for (const text of texts) yield Buffer.from(text);
 }
 
-it('writes packed and stored entries with names in any language', async () => {
+it('writes compressed and uncompressed entries with names in any language', async () => {
   const bytes = await buffer(
     zipStream([
       { name: '도면/a.txt', read: () => pieces('one ', 'two') },
@@ -26,7 +26,7 @@ it('writes packed and stored entries with names in any language', async () => {
   expect(bytes.length).toBeLessThan(2000);
 });
 
-it('fails when a file can’t be read, packed or not', async () => {
+it('fails if a file can’t be read, compressed or not', async () => {
   async function* broken() {
     yield Buffer.from('a');
     throw new Error('disk failed');

@@ -1,21 +1,22 @@
 /**
- * Writes a ZIP archive piece by piece, for files that are too large for the memory. Sizes and checksums follow each entry,
- * so every file is read only once. Checksums are counted by the platform, which is ten times as quick as a library.
+ * Writes a ZIP archive as a stream, for files that are too large for the memory. Sizes and checksums are written after
+ * each entry, so every file is read only once. The runtime calculates the checksums, which is ten times as fast as a
+ * library.
  */
 import { pipeline, Readable } from 'node:stream';
 import { constants, crc32, createDeflateRaw, type ZlibOptions } from 'node:zlib';
 
 export interface ZipStreamEntry {
-  /** With slashes, and none at its start. */
+  /** Uses slashes, but doesn't start with one. */
   name: string;
   /** Called when the entry is written, so that only one file is open at a time. */
   read: () => AsyncIterable<Uint8Array> | Promise<AsyncIterable<Uint8Array>>;
-  /** Without it the content is stored as it is. */
+  /** Without these options, the content is not compressed. */
   deflate?: ZlibOptions;
   modified?: Date;
 }
 
-/** Compresses Base64 text of pictures as well as the default strategy, and five times as fast. */
+/** Compresses base64 text of images as well as the default strategy, and five times as fast. */
 export const HUFFMAN_ONLY: ZlibOptions = { strategy: constants.Z_HUFFMAN_ONLY };
 
 interface WrittenEntry {
@@ -30,12 +31,12 @@ interface WrittenEntry {
 
 const STORED = 0;
 const DEFLATED = 8;
-/** Sizes follow the content; the name is UTF-8. */
+/** The flags mean that the sizes follow the content, and that the name is UTF-8. */
 const FLAGS = 0x0808;
 const VERSION = 45;
 const MADE_ON_UNIX = (3 << 8) | VERSION;
 const REGULAR_FILE_OF_ITS_OWNER = 0o100600;
-/** In place of a value that only the ZIP64 records can hold. */
+/** Replaces a value that only the ZIP64 records can contain. */
 const LARGE = 0xffffffff;
 const PACKED_PIECE_BYTES = 256 * 1024;
 
@@ -84,7 +85,7 @@ async function* measured(content: AsyncIterable<Uint8Array>, entry: WrittenEntry
 }
 
 function packed(content: AsyncIterable<Uint8Array>, options: ZlibOptions): AsyncIterable<Uint8Array> {
-  // An error of the source is passed on to the reader of the result.
+  // An error in the source is passed on to the reader of the result.
   return pipeline(
     Readable.from(content, { objectMode: false }),
     createDeflateRaw({ chunkSize: PACKED_PIECE_BYTES, ...options }),
@@ -112,7 +113,7 @@ function centralRecord({ name, method, time, crc, size, packedSize, offset }: Wr
     [4, size],
     [2, name.length],
     [2, extra.length],
-    // Comment, disk, internal attributes.
+    // Comment length, disk number and internal attributes.
     [6, 0],
     [4, REGULAR_FILE_OF_ITS_OWNER * 0x10000],
     [4, isFar ? LARGE : offset],
@@ -120,7 +121,7 @@ function centralRecord({ name, method, time, crc, size, packedSize, offset }: Wr
   return Buffer.concat([fixed, name, extra]);
 }
 
-/** The ZIP64 records are always there, so that no reader depends on the size. */
+/** Always writes the ZIP64 records, so that the format doesn't depend on the size. */
 function endRecords(count: number, size: number, start: number): Buffer {
   return Buffer.concat([
     record(0x06064b50, [8, 44], [2, MADE_ON_UNIX], [2, VERSION], [8, 0], [8, count], [8, count], [8, size], [8, start]),
@@ -135,7 +136,7 @@ function record(signature: number, ...values: Field[]): Buffer {
   return fields([4, signature], ...values);
 }
 
-/** Little-endian numbers, one after another. */
+/** Writes little-endian numbers one after another. */
 function fields(...values: Field[]): Buffer {
   const bytes = Buffer.alloc(values.reduce((sum, [length]) => sum + length, 0));
   let position = 0;
@@ -147,7 +148,7 @@ function fields(...values: Field[]): Buffer {
   return bytes;
 }
 
-/** Two seconds are its smallest step, and it begins in 1980. */
+/** Converts the time to the DOS format, which has steps of two seconds and starts in 1980. */
 function dosTimeOf(date: Date): number {
   const years = Math.min(127, Math.max(0, date.getFullYear() - 1980));
   const day = (years << 9) | ((date.getMonth() + 1) << 5) | date.getDate();
