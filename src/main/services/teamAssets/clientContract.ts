@@ -1,9 +1,9 @@
 /**
- * What other services may ask of the team asset client. It stores and reads images and files that belong to a team, always
- * through one of the team's boards.
+ * The interface of the team asset client for other services. It stores and reads images and files that belong to a
+ * team, always through one of the team's boards.
  *
- * The client never retries. Call again with the same `operationId` and `finalizeRequestId`: the server continues the same
- * upload instead of starting a second one.
+ * The client never retries. To retry, call it with the same `operationId` and `finalizeRequestId`: the server then
+ * continues the same upload instead of starting a second one.
  */
 import type { TeamAssetUploadReceipt, TeamAssetUploadStatus } from '../../../shared/channels/teamAssets.ts';
 import type {
@@ -18,10 +18,13 @@ import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
 export interface TeamAssetDesktopClient {
   /** Uploads an image or document that a node of a team board shows. */
   start(input: TeamAssetStartInput): Promise<TeamAssetUploadReceipt>;
-  /** Uploads an image or video before the AI request or drawing that will use it exists. Ends "finalized" or fails. */
+  /**
+   * Uploads an image or video before the AI request or drawing exists that will use it. Returns only when the upload is
+   * "finalized", otherwise it throws.
+   */
   startPrepared(input: TeamAssetPreparedInput): Promise<PreparedTeamAssetReceipt>;
   status(input: TeamAssetStatusInput): Promise<TeamAssetUploadStatus>;
-  /** Returns the verified bytes, or with `authorizeOnly` just proves that the account may read the asset now. */
+  /** Returns the verified bytes. With `authorizeOnly`, it only checks that the account may read the asset now. */
   read(input: TeamAssetReadInput & { authorizeOnly: true }): Promise<TeamAssetAuthorization>;
   read(input: TeamAssetReadInput & { authorizeOnly?: false }): Promise<TeamAssetBytes>;
   read(input: TeamAssetReadInput & { authorizeOnly?: boolean }): Promise<TeamAssetBytes | TeamAssetAuthorization>;
@@ -31,13 +34,13 @@ export interface TeamAssetDesktopClient {
   statusV2(input: TeamAssetUploadV2Input & { uploadId: string }): Promise<TeamAssetStatusAnswer>;
   verifyV2(input: TeamAssetUploadV2Input & { uploadId: string }): Promise<TeamAssetVerifyAnswer>;
   putV2(input: TeamAssetPutV2Input): Promise<{ readonly ok: true; readonly preconditionObserved: boolean }>;
-  /** Not cached; `read` is. */
+  /** Not cached, unlike `read`. */
   readV2(input: TeamAssetReadInput & { expectedAuthorityKind: TeamAssetAuthorityKind }): Promise<TeamAssetBytes>;
 }
 
 interface UploadInput {
   boardId: string;
-  /** UUIDs that the caller makes once for each upload and repeats when it tries again. */
+  /** UUIDs that the caller creates once for each upload and sends again with every retry. */
   operationId: string;
   finalizeRequestId: string;
   /** Images up to 20 MiB, documents up to 50 MiB. */
@@ -52,7 +55,9 @@ export interface TeamAssetStartInput extends UploadInput {
 }
 
 export interface TeamAssetPreparedInput extends UploadInput {
-  /** Together they name the draft that will use the file, for example "markup_media" and "markup:<document id>". */
+  /**
+   * Together, they identify the draft that will use the file, for example "markup_media" and "markup:<document id>".
+   */
   feature: string;
   marker: string;
 }
@@ -106,20 +111,20 @@ export interface TeamAssetPutV2Input {
 }
 
 /**
- * Codes that the client raises itself. Refusals of the server reach the caller unchanged, with the server's code:
+ * The codes of the client's own errors. Refusals by the server are passed on with the server's code:
  * "team_asset_access_denied", "team_asset_upload_in_progress", "team_storage_quota_exceeded",
- * "team_prepared_upload_disabled", "team_external_editor_disabled" and others beginning with "team_".
+ * "team_prepared_upload_disabled", "team_external_editor_disabled" and others that start with "team_".
  */
 export type TeamAssetClientErrorCode =
   | 'team_asset_desktop_transport_unavailable'
   | 'team_asset_desktop_input_invalid'
-  /** The bytes are not what their media type says. */
+  /** The bytes don't match their media type. */
   | 'team_asset_desktop_media_invalid'
-  /** The user signed out or changed; nothing further was sent. */
+  /** The user has signed out or changed; nothing more was sent. */
   | 'team_asset_desktop_account_changed'
   | 'team_asset_desktop_signed_host_unavailable'
   | 'team_asset_desktop_begin_response_invalid'
-  /** The bytes may or may not be stored; carries `mutationUncertain: true`. */
+  /** It is unknown whether the bytes are stored. The error has `mutationUncertain: true`. */
   | 'team_asset_desktop_put_uncertain'
   | 'team_asset_desktop_put_failed'
   | 'team_asset_desktop_verify_response_invalid'

@@ -1,4 +1,4 @@
-/** Puts the services of team assets together and answers the pages. */
+/** Creates the team asset services and registers their channels. */
 import type { AppWindow } from '../../../desktop/contract.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { PATHS } from '../../utils/appPaths.ts';
@@ -14,7 +14,7 @@ export function registerTeamAssetHandlers(
   channels: AppChannels,
   { getMainWindow, env = process.env }: { getMainWindow: () => AppWindow | null; env?: NodeJS.ProcessEnv },
 ): void {
-  // First, since a wrong setting must end the start before any channel exists.
+  // Check this first, because an invalid setting must stop the program before any channel exists.
   const isV2Enabled = isV2DesktopEnabled(env);
   const userDataDir = PATHS.USER_DATA_DIR();
   const journal = createTeamPendingImageReplayJournal({ userDataDir });

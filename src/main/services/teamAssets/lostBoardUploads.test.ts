@@ -18,7 +18,7 @@ beforeEach(() => {
 });
 afterEach(() => fs.rmSync(userDataDir, { recursive: true, force: true }));
 
-it('ends the old uploads of a board that is closed to the account, and no others', async () => {
+it('ends the old uploads of a board that is inaccessible to the account, and no others', async () => {
   const store = createTeamAssetUploadV2OperationStore({ userDataDir });
   for (const [index, boardId] of ['open', 'lost'].entries()) {
     await store.start({

@@ -1,6 +1,6 @@
 /**
- * Ends uploads to boards that the account can no longer open. No page will ever ask for them again, and each one would keep
- * its image on this computer and one of the few places for unfinished uploads.
+ * Ends uploads to boards that the account can no longer open. No page will continue them, and each one would keep its
+ * image on this computer and count towards the limit of unfinished uploads.
  */
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { hasEnded } from '../../../shared/teamAssets/uploadV2HttpContract.ts';
@@ -15,7 +15,7 @@ interface Parts extends DriverParts {
   store: Pick<TeamAssetUploadV2OperationStore, 'transition' | 'readSource' | 'unfinished' | 'acknowledge'>;
 }
 
-/** Newer ones may belong to a board that is open right now. */
+/** Newer uploads may belong to a board that is open right now. */
 const MIN_AGE_MS = 24 * 60 * 60 * 1000;
 
 export function createLostBoardUploads({ store, client, now = Date.now }: Parts & { now?: () => number }) {
@@ -37,7 +37,7 @@ export function createLostBoardUploads({ store, client, now = Date.now }: Parts 
   }
 
   return {
-    /** Once for each account and run. Failures only postpone it to the next run. */
+    /** Runs once per account and run of the program. After an error, the next run tries again. */
     async clean(account: AccountGuard): Promise<void> {
       const { userId } = account.scope;
       if (!userId || checked.has(userId)) return;

@@ -1,4 +1,6 @@
-/** What the pages ask for images of team boards: uploads of the first protocol, reads, and the journal of pending images. */
+/**
+ * The channels for images on team boards: uploads with the first protocol, reads, and the journal of pending images.
+ */
 import type { AppWindow, ChannelEvent } from '../../../desktop/contract.ts';
 import type { TeamAssetCalls, TeamPendingCheckpoint } from '../../../shared/channels/teamAssets.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
@@ -33,7 +35,7 @@ const VERSION_MISMATCH = 'team_asset_protocol_version_mismatch';
 export function registerTeamAssetChannels(channels: AppChannels, parts: TeamAssetChannelParts): void {
   const { client, journal, env } = parts;
 
-  /** Asked at every call, so that a switch that is turned off closes the channels at once. */
+  /** Checks the setting at every call, so that switching it off closes the channels immediately. */
   function openFor(expectedUserId: string | null | undefined) {
     const isEnabled = env.TEAM_PLAN_ENABLED === '1' && env.TEAM_PLAN_ASSET_IMPORT_ENABLED === '1';
     if (!isEnabled) throw codedError('team_asset_import_disabled');
@@ -79,7 +81,7 @@ export function registerTeamAssetChannels(channels: AppChannels, parts: TeamAsse
     }
   });
 
-  /** The page learns one code for every failure inside; the log has the reason. */
+  /** The page gets the same code for every internal error. The log contains the reason. */
   async function runPending<Answer>(
     { event, userId, failureCode }: { event: ChannelEvent; userId: string; failureCode: string },
     work: (account: AccountGuard) => Promise<Answer>,
@@ -129,14 +131,14 @@ export function registerTeamAssetChannels(channels: AppChannels, parts: TeamAsse
   );
 }
 
-/** 1 byte to 20 MiB. */
+/** Accepts from 1 byte to 20 MiB. */
 export function bytesFromPage(value: unknown): Uint8Array {
   const bytes = bytesOf(value);
   if (!bytes?.length || bytes.length > MAX_TEAM_FILE_BYTES) throw codedError('asset_local_first_bytes_invalid');
   return bytes;
 }
 
-/** The journal only names the image: its file must exist before. */
+/** Saves the image file before the journal refers to it. */
 async function storeImage(request: TeamPendingCheckpoint, account: AccountGuard): Promise<TeamPendingImageInput> {
   const {
     assetId,
@@ -179,7 +181,7 @@ function identityOf(request: Omit<TeamAssetCalls['asset:team-pending-remove']['a
   };
 }
 
-/** Nothing that could name a file or a person. */
+/** Returns only the code and status, so that the log contains no names of files or users. */
 function reasonOf(error: unknown): { errorCode: string | null; status: number | null } {
   const { status } = (error ?? {}) as { status?: unknown };
   return {

@@ -29,7 +29,7 @@ function signIn(id: string): void {
 
 type Answers = Record<string, (body: Record<string, unknown>) => unknown>;
 
-/** The client with servers that answer as told, and everything that it asked of them. */
+/** Creates the client with prepared server answers, and records all requests. */
 function connect(answers: Answers, store: (url: string, init: RequestInit) => Response = () => new Response()) {
   const asked: string[] = [];
   const client = createTeamAssetDesktopClient({
@@ -112,7 +112,7 @@ describe('an upload of the first protocol', () => {
     ['names another host', { url: session.url.replace('assets.', 'other.') }],
     ['names the proof of another upload', { url: session.url.replace('org_a/', `org_a/proofs/${USER}/`) }],
     ['lacks a header', { headers: { ...session.headers, 'cache-control': undefined } }],
-  ])('does not send the bytes when the signed address %s', async (_case, change) => {
+  ])('does not send the bytes if the signed URL %s', async (_case, change) => {
     const { client, asked } = connect(uploading({ ...session, ...change }));
     await expect(client.start(input())).rejects.toThrow('team_asset_desktop_begin_response_invalid');
     expect(asked).toEqual(['upload-session/begin']);
@@ -145,7 +145,7 @@ describe('an upload of the first protocol', () => {
     expect(asked).toEqual([]);
   });
 
-  it('takes a presentation, and fails a prepared upload that is not final', async () => {
+  it('accepts a presentation, and fails a prepared upload that is not final', async () => {
     const begin = connect({ [route('begin')]: () => ({}) });
     await expect(begin.client.start({ ...input(), ...package_, bytes: pptx(0) })).rejects.toThrow('begin_response');
     expect(await connect(uploading(session, finalized)).client.startPrepared(prepared())).toMatchObject(finalized);
@@ -154,7 +154,7 @@ describe('an upload of the first protocol', () => {
     );
   });
 
-  it('tells a lost transfer from a refused one, and stops when the user changes', async () => {
+  it('distinguishes an interrupted transfer from a refused one, and stops when the user changes', async () => {
     const failing = connect(uploading(session), () => {
       throw new TypeError('fetch failed');
     });
@@ -191,7 +191,7 @@ describe('a read', () => {
     client.read({ boardId, assetId, expectedAccountScope: scope() });
   const bytes = new Uint8Array(PNG);
 
-  it('asks for many assets of a board at once, and for each asset once', async () => {
+  it('requests many assets of a board together, and each asset once', async () => {
     const { client, asked } = connect(granting);
     const ids = Array.from({ length: 40 }, (_, index) => idOf(Buffer.from([index])));
     const authorize = (assetId: string) =>
@@ -201,7 +201,7 @@ describe('a read', () => {
     expect(asked).toEqual(['read-presign/batch', 'read-presign/batch']);
   });
 
-  it('fails alone when the server refuses one asset', async () => {
+  it('fails alone if the server refuses one asset', async () => {
     const secret = idOf(Buffer.from('secret'));
     const denied = { assetId: secret, error: 'team_asset_access_denied', status: 403 };
     const { client } = connect(
@@ -223,7 +223,7 @@ describe('a read', () => {
     ['another asset', { url: urlOf(idOf(Buffer.from('other'))) }],
     ['escapes in its path', { url: urlOf(idOf(PNG)).replace('org_a', '%6frg_a') }],
     ['no address', { url: 'nothing' }],
-  ])('trusts no grant with %s', async (_case, change) => {
+  ])('rejects a grant with %s', async (_case, change) => {
     const results = [{ ...grantOf(idOf(PNG)), ...change }];
     const { client, asked } = connect({ 'read-presign/batch': () => ({ success: true, results }) });
     await expect(read(client)).rejects.toThrow('team_asset_desktop_read_response_invalid');
@@ -236,11 +236,11 @@ describe('a read', () => {
     ['fewer bytes than announced', serve(bytes, { 'content-length': String(bytes.length + 1) })],
     ['more bytes than announced', serve(bytes, { 'content-length': '4' })],
     ['more than an image may have', serve(bytes, { 'content-length': '20971521' })],
-  ])('answers no object with %s', async (_case, store) => {
+  ])('rejects an object with %s', async (_case, store) => {
     await expect(read(connect(granting, store).client)).rejects.toThrow('team_asset_desktop_read_mismatch');
   });
 
-  it('takes verified bytes from the disk, and replaces damaged ones', async () => {
+  it('returns verified bytes from the disk cache, and replaces damaged ones', async () => {
     const entries: Uint8Array[] = [Buffer.from('damaged')];
     const byteCache: TeamAssetByteCache = {
       read: async () => (entries[0] ? { buffer: entries[0], mimeType: 'image/png' } : null),
@@ -282,13 +282,13 @@ describe('the second protocol', () => {
     [{ TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED: '0' }, {}, 'team_asset_upload_v2_disabled'],
     [{ TEAM_PLAN_ENABLED: '0' }, {}, 'team_asset_upload_v2_disabled'],
     [{}, { expectedAuthorityKind: 'external_editor' }, 'team_asset_upload_v2_disabled'],
-  ])('stays closed with %j %j', async (settings, change, code) => {
+  ])('is unavailable with %j %j', async (settings, change, code) => {
     const env = { ...ENV, ...settings };
     const client = createTeamAssetDesktopClient({ env, byteCache: null, requestJson: () => Promise.reject('asked') });
     await expect(client.beginV2(input(change))).rejects.toThrow(code);
   });
 
-  it('names the page of a page image', async () => {
+  it('sends the page id with an image of a page', async () => {
     const error = { success: false, protocolVersion: 2, error: { code: 'x', requestId: 'y', stage: 'auth' } };
     let reference: unknown;
     const { client } = connect({
@@ -301,7 +301,7 @@ describe('the second protocol', () => {
     expect(reference).toEqual({ refType: 'page_image', refId: `page:page:image:${idOf(PNG)}`, pageId: 'page' });
   });
 
-  it('tells a refused read from a failed one', async () => {
+  it('distinguishes a refused read from a failed one', async () => {
     const payload = { success: false, protocolVersion: 2, error: { code: 'x', requestId: 'y', stage: 'auth' } };
     for (const [answer, code] of [
       [payload, 'remote_rejected'],

@@ -1,4 +1,4 @@
-/** The one client for files that belong to a team; `clientContract.ts` says what it does. */
+/** The only client for files that belong to a team. See `clientContract.ts` for its functions. */
 import { PATHS } from '../../utils/appPaths.ts';
 import { httpFetch } from '../../utils/http.ts';
 import { requestJson as apiServer } from '../ai/server/paidAiServerClient.ts';
@@ -11,7 +11,7 @@ import { createTeamAssetUploads } from './client/uploads.ts';
 import type { TeamAssetDesktopClient } from './clientContract.ts';
 
 export interface TeamAssetClientOptions extends Partial<ClientParts> {
-  /** Null keeps nothing on disk. */
+  /** Null disables the disk cache. */
   byteCache?: TeamAssetByteCache | null;
 }
 

@@ -1,4 +1,4 @@
-/** The second upload protocol as the main window uses it. */
+/** The main window's channels for the second upload protocol. */
 import type { AppWindow, ChannelEvent } from '../../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
@@ -43,7 +43,7 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
     if (!isFromMainWindow(event, getMainWindow())) throw codedError('team_asset_upload_v2_ipc_sender_invalid');
   }
 
-  /** Whatever the work has stored stays, also when the window is gone before the answer. */
+  /** Results of the operation stay stored, even if the window closes before the answer. */
   async function run<Channel extends TeamAssetUploadV2Channel>(
     channel: Channel,
     { event, input }: { event: ChannelEvent; input: unknown },
@@ -52,7 +52,7 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
     try {
       requireMainWindow(event);
       const request = validateIpcRequest[channel](withBytes(input));
-      // An outcome is acknowledged whatever the account may do by now.
+      // Acknowledging a result needs no permission, so it must work whatever access the account has now.
       const authority = 'expectedAuthorityKind' in request ? request.expectedAuthorityKind : null;
       assertV2DesktopEnabled(env, authority);
       const account = createAccountGuard({
@@ -120,7 +120,7 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
   );
 }
 
-/** Whether the page asks for exactly this upload. */
+/** Returns whether the page's request is for exactly this upload. */
 function isAskedFor(record: OperationRecord, request: TeamAssetUploadV2StatusRequest): boolean {
   const members = ['boardId', 'nodeId', 'uploadId', 'finalizeRequestId', 'assetId', 'expectedAuthorityKind'] as const;
   return members.every((member) => record[member] === request[member]);
@@ -142,7 +142,7 @@ function mainResponse(record: OperationRecord, replayed: boolean): object {
   };
 }
 
-/** The bytes may arrive as an array buffer. */
+/** The bytes may arrive as an `ArrayBuffer`. */
 function withBytes(input: unknown): unknown {
   return isRecord(input) && 'bytes' in input ? { ...input, bytes: bytesFromPage(input.bytes) } : input;
 }

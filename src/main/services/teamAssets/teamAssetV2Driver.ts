@@ -1,6 +1,6 @@
 /**
- * Takes a stored upload of the second protocol as far as the server lets it go. Each answer is stored before the next step,
- * so a crash or a lost answer costs one step at most; the next call goes on from there.
+ * Continues a stored upload of the second protocol as far as the server allows. Each answer is stored before the next
+ * step, so that a crash or a lost answer repeats at most one step.
  */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { hasEnded } from '../../../shared/teamAssets/uploadV2HttpContract.ts';
@@ -24,7 +24,7 @@ export interface DriverParts {
   client: Omit<TeamAssetTransportV2, 'readV2'>;
 }
 
-/** Returns the record that the upload has reached. */
+/** Returns the record in its new state. */
 export async function driveTeamAssetV2Operation(
   { store, client }: DriverParts,
   record: OperationRecord,
@@ -53,7 +53,7 @@ export async function driveTeamAssetV2Operation(
   if (record.state !== 'remote_prepared') throw codedError('team_asset_upload_v2_remote_state_invalid');
   requireSameUpload(record, answer);
   const { kind } = answer.action;
-  // The bytes may have arrived although their answer was lost.
+  // The bytes may have arrived although the answer was lost.
   if (kind !== record.actionKind && kind !== 'skip_put') throw codedError('team_asset_upload_v2_action_drift');
   return finish(record, answer.action);
 
@@ -110,7 +110,7 @@ function accepted<Answer extends { success: boolean }>(answer: Answer): Exclude<
   return answer as Exclude<Answer, TeamAssetErrorAnswer>;
 }
 
-/** The client has compared the ids; what the server granted must not change on the way either. */
+/** The client has already compared the ids. This checks that the other granted values have not changed either. */
 function requireSameUpload(
   record: OperationRecord,
   { uploadId, authorityKind, organizationId }: { uploadId: string; authorityKind: string; organizationId: string },

@@ -1,8 +1,10 @@
-/** For tests of what a crash leaves behind. */
+/** For tests of the state after a crash. */
 import fs from 'node:fs';
 import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
 
-/** A disk whose process dies at the given change. A file that was just being written stays behind, cut off. */
+/**
+ * Simulates a process that ends at the given change. A file that is being written at that moment is left incomplete.
+ */
 export function dyingAt(step: number) {
   let left = step;
   const change =

@@ -1,4 +1,7 @@
-/** Verified images of team boards on disk. Who may see one is decided by the server, each time anew. */
+/**
+ * Caches verified images of team boards on disk. The server checks the permission for every read, even if the image is
+ * cached.
+ */
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
@@ -27,7 +30,7 @@ const KIND = {
   configInvalid: 'team_asset_byte_cache_config_invalid',
 };
 
-/** No operation throws: a cache that fails is one without the entry. */
+/** Never throws: an error counts as a missing entry. */
 export function createTeamAssetByteCache({
   getRoot,
   maxBytes = DEFAULT_MAX_BYTES,
@@ -42,7 +45,7 @@ export function createTeamAssetByteCache({
       return entry ? { buffer: entry.body, mimeType: entry.header.mimeType } : null;
     },
 
-    /** False for what is not kept: other formats than those of images, and what is too large. */
+    /** Returns false if the file is not cached, because it is too large or not an image. */
     async write(scope: EntryScope, { buffer, mimeType }: { buffer: Uint8Array; mimeType: string }): Promise<boolean> {
       const key = entryKey(scope);
       const parsed = header.safeParse({ version: 1, mimeType, sizeBytes: buffer.length });
@@ -56,7 +59,7 @@ export function createTeamAssetByteCache({
   });
 }
 
-/** Tells nothing about the account or the board. */
+/** Hashes the scope, so that the file name reveals neither the account nor the board. */
 function entryKey(scope: EntryScope): string | null {
   const { data } = entryScope.safeParse(scope);
   if (!data) return null;

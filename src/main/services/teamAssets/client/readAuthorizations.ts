@@ -1,6 +1,6 @@
 /**
- * Asks the server whether the account may read assets through a team board. A board that opens asks for many at once, so
- * requests of a few milliseconds travel together. Nothing is remembered: every read asks again.
+ * Asks the server whether the account may read assets through a team board. Opening a board causes many such requests,
+ * so those within a few milliseconds are sent together. Permissions are not cached: every read asks again.
  */
 import { z } from 'zod';
 import { parseAssetReadPhysicalKey } from '../../../../shared/assets/assetReadPhysicalKey.ts';
@@ -16,11 +16,11 @@ const BATCH_WINDOW_MS = 8;
 
 export interface TeamAssetReadGrant {
   url: string;
-  /** Of the stored object. */
+  /** The file extension of the stored object. */
   fileExt: string;
   /** The SHA-256 of the bytes. */
   digest: string;
-  /** The file library keeps more formats than boards do. */
+  /** True for a file in the file library, which allows more formats than boards do. */
   isLibraryFile: boolean;
 }
 
@@ -90,7 +90,10 @@ export function createReadAuthorizations({ requestJson, env }: ClientParts) {
   };
 }
 
-/** In the order of the asked ids. One wrong result fails the whole batch: nobody can tell whose it is. */
+/**
+ * Returns the results in the order of the requested ids. One invalid result rejects the whole batch, because it can't
+ * be assigned to an id.
+ */
 function readResults(answer: unknown, assetIds: readonly string[], host: string): (TeamAssetReadGrant | Error)[] {
   const invalid = () => clientError('team_asset_desktop_read_response_invalid');
   const { data } = batchAnswer.safeParse(answer);
@@ -104,7 +107,7 @@ function readResults(answer: unknown, assetIds: readonly string[], host: string)
   });
 }
 
-/** The signed address must lead to the asked asset, whoever owns it, and end soon. */
+/** Checks that the signed URL leads to the requested asset, and that it expires soon. */
 function readGrant({ url, assetId, checksumSha256 }: z.output<typeof grant>, host: string): TeamAssetReadGrant | null {
   const path = signedPath(url, host);
   if (path === null) return null;

@@ -1,4 +1,4 @@
-/** Reads of team assets: authorized anew each time, then from the cache on disk or from the object store. */
+/** Reads team assets. Every read is authorized again; the bytes then come from the disk cache or the object store. */
 import { z } from 'zod';
 import { hasImageMagicForMime } from '../../../../shared/assets/imageSignatures.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
@@ -78,7 +78,7 @@ export function createTeamAssetReads({ cache, ...parts }: ClientParts & { cache:
   return read;
 }
 
-/** Whether the bytes are those of the asset, in the format that they are said to have. */
+/** Returns whether the bytes match the asset's checksum and the declared format. */
 async function isSound({ buffer, mimeType }: ReadBytes, grant: TeamAssetReadGrant): Promise<boolean> {
   const { fileExt, digest, isLibraryFile } = grant;
   if (buffer.length < 1 || (await sha256Of(buffer)) !== digest) return false;
@@ -99,7 +99,7 @@ export async function fetchObject(fetch: FetchBytes, url: string, maxBytes: numb
   return { buffer, mimeType };
 }
 
-/** Never holds more than the server announced. */
+/** Never reads more bytes than the server has announced. */
 async function readBoundedResponseBody(
   response: Response,
   body: ReadableStream<Uint8Array>,

@@ -1,4 +1,7 @@
-/** What every method of the team asset client checks: the account, the ids, the object store's host, the bytes. */
+/**
+ * Validation for all methods of the team asset client: the account, the ids, the host of the object store and the
+ * bytes.
+ */
 import { z } from 'zod';
 import { hasImageMagicForMime } from '../../../../shared/assets/imageSignatures.ts';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
@@ -15,18 +18,18 @@ import type { TeamAssetClientErrorCode } from '../clientContract.ts';
 
 export type FetchBytes = (url: string, init: RequestInit) => Promise<Response>;
 
-/** What the methods of the client work with. */
+/** The services that the client's methods use. */
 export interface ClientParts {
   requestJson: RequestJson;
   fetch: FetchBytes;
   env: Record<string, string | undefined>;
 }
 
-/** Of an image, a video that is uploaded, or a file of the file library. */
+/** The limit for an image, an uploaded video, or a file in the file library. */
 export const MAX_TEAM_FILE_BYTES = 20 * 1024 * 1024;
 const PRECONDITION_FAILED = 412;
 
-/** Board and node ids. */
+/** Validates board and node ids. */
 export const teamText = plainText.max(200);
 const accountScope = z.strictObject({ userId: uuid, generation: wholeNumber() });
 
@@ -34,7 +37,7 @@ export function clientError(code: TeamAssetClientErrorCode, fields: Record<strin
   return codedError(code, fields);
 }
 
-/** Ask the guard again after every `await`. */
+/** Call the guard's check again after every `await`. */
 export function guardAccount(expectedAccountScope: AccountScope): AccountGuard {
   const accountChanged = () => clientError('team_asset_desktop_account_changed');
   if (!accountScope.safeParse(expectedAccountScope).success) throw accountChanged();
@@ -43,7 +46,9 @@ export function guardAccount(expectedAccountScope: AccountScope): AccountGuard {
   return guard;
 }
 
-/** The only host that signed addresses may name. The settings can change after the start, so it is never kept. */
+/**
+ * Returns the only host that signed URLs may have. The settings can change after startup, so the value is not cached.
+ */
 export function resolveSignedHost(env: ClientParts['env']): string {
   const policy = resolveSignedUrlPolicy({ env, assetBucket: env.R2_BUCKET?.trim() ?? '' });
   const [host] = policy?.allowedHosts ?? [];
@@ -51,7 +56,7 @@ export function resolveSignedHost(env: ClientParts['env']): string {
   return host;
 }
 
-/** The object that a signed address leads to: its path without escapes, or null for an address that is not trusted. */
+/** Returns the decoded path of a signed URL, or null if the URL is not trusted. */
 export function signedPath(url: string, host: string): string | null {
   const address = URL.parse(url);
   if (address?.protocol !== 'https:' || address.hostname !== host) return null;
@@ -59,7 +64,7 @@ export function signedPath(url: string, host: string): string | null {
   try {
     return decodeURIComponent(address.pathname);
   } catch {
-    return null; // Not valid UTF-8.
+    return null; // The path is not valid UTF-8.
   }
 }
 
@@ -75,14 +80,17 @@ export function validateImageMagic({
   if (!isTeamImageMimeType(mimeType) || !hasImageMagicForMime(buffer, mimeType)) throw clientError(failureCode);
 }
 
-/** Whether the bytes begin with the file-type box of an MP4. */
+/** Returns whether the bytes start with the file-type box of an MP4 file. */
 export function hasVideoMagic(bytes: Uint8Array): boolean {
   if (bytes.length < 12) return false;
   const size = new DataView(bytes.buffer, bytes.byteOffset).getUint32(0);
   return size >= 16 && /^ftyp[ -~]{4}$/.test(Buffer.from(bytes.subarray(4, 12)).toString('latin1'));
 }
 
-/** Sends the bytes to a signed address. An object that exists already counts as sent: its name is its content. */
+/**
+ * Uploads the bytes to a signed URL. An existing object counts as uploaded, because its name is derived from its
+ * content.
+ */
 export async function putObject(
   fetch: FetchBytes,
   {

@@ -1,4 +1,4 @@
-/** The steps of the second upload protocol. The order of the steps is up to the caller. */
+/** The steps of the second upload protocol. The caller decides their order. */
 import { parseDesktopProtocolV2Flag } from '../../../../shared/teamAssets/desktopProtocolV2Flag.ts';
 import {
   validateHttpExchange,
@@ -142,13 +142,13 @@ interface OfAuthority {
   expectedAccountScope: AccountScope;
 }
 
-/** Read at every call: the public configuration fills the environment at the start. */
+/** Reads the setting at every call, because the public configuration is written into the environment during startup. */
 export function assertV2DesktopEnabled(env: ClientParts['env'], authorityKind: TeamAssetAuthorityKind | null): void {
   const isOpen = authorityKind !== 'external_editor' || env.TEAM_PLAN_EXTERNAL_EDITOR_ENABLED === '1';
   if (!isV2DesktopEnabled(env) || !isOpen) throw clientError('team_asset_upload_v2_disabled');
 }
 
-/** Fails for any word but "0" and "1": the two protocols must not be mixed up by a typing error. */
+/** Throws for any value other than "0" and "1", so that a typing error can't mix up the two protocols. */
 export function isV2DesktopEnabled(env: ClientParts['env']): boolean {
   const name = 'TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED';
   const { state, code } = parseDesktopProtocolV2Flag({ present: Object.hasOwn(env, name), value: env[name] });
@@ -170,7 +170,7 @@ function expectedOf({ boardId, nodeId, pageId, assetId }: TeamAssetUploadV2Input
   return { expectedBoardId: boardId, expectedNodeId: nodeId, expectedPageId: pageId, expectedAssetId: assetId };
 }
 
-/** Whether the server refused in the form of the protocol, as opposed to any other failure. */
+/** Returns whether the error is a refusal in the protocol's format. */
 function isReadRefusal(error: unknown): boolean {
   const { payload } = (error ?? {}) as { payload?: unknown };
   try {

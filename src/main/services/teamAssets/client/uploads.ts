@@ -1,4 +1,4 @@
-/** Uploads of the first protocol: begin a session, send the bytes, have the server verify them. */
+/** The upload for the first protocol: starts a session, sends the bytes, and lets the server verify them. */
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import type { TeamAssetUploadReceipt } from '../../../../shared/channels/teamAssets.ts';
@@ -26,10 +26,10 @@ export const TEAM_BEGIN_ROUTE = '/api/team/assets/upload-session/begin';
 export const TEAM_VERIFY_ROUTE = '/api/team/assets/upload-session/verify';
 export const TEAM_STATUS_ROUTE = '/api/team/assets/upload-session/status';
 
-/** Without a limit, a transfer that hangs would keep its card on the board in the loading state for ever. */
+/** Without a timeout, a transfer that hangs would leave its card in the loading state for ever. */
 const PUT_TIMEOUT_MS = 600_000;
 const MAX_DOCUMENT_BYTES = 50 * 1024 * 1024;
-/** Presentations name their parts near the beginning. */
+/** The parts of a presentation are listed near the start of the file. */
 const PACKAGE_HEAD_BYTES = 64 * 1024;
 const PPTX = 'application/vnd.openxmlformats-officedocument.presentationml.presentation';
 
@@ -171,7 +171,7 @@ export function createTeamAssetUploads({ requestJson, fetch, env }: ClientParts)
     async startPrepared(input): Promise<PreparedTeamAssetReceipt> {
       const { feature, marker, ...file } = readExact(preparedInput, input, inputInvalid);
       const receipt = await upload(file, 'prepared', { refType: 'pre_submit_prepared_reference', feature, marker });
-      // Whatever wants to name the file would otherwise have to wait for a board that never shows it.
+      // Prepared files have no board that would complete them later, so the upload must be final here.
       if (receipt.state !== 'finalized') throw verifyInvalid();
       return receipt;
     },
@@ -194,7 +194,10 @@ export function createTeamAssetUploads({ requestJson, fetch, env }: ClientParts)
   } satisfies Pick<TeamAssetDesktopClient, 'start' | 'startPrepared' | 'status'>;
 }
 
-/** The signed request must store exactly these bytes, in the place of a team or in the proof of this upload. */
+/**
+ * Checks that the signed request stores exactly these bytes, either in the team's storage or as the proof of this
+ * upload.
+ */
 function isUploadOf(
   {
     checksumSha256,

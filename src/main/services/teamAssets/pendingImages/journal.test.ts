@@ -95,7 +95,7 @@ describe('a pending image', () => {
     ['is verified as another asset', SECOND, { ...DONE, assetId: 'a'.repeat(64) }, 'invalid'],
     ['is too small', FIRST, { geometry: { x: 0, y: 0, width: 47.5, height: 48 } }, 'invalid'],
     ['lies outside the asset folder', FIRST, { localPath: '/etc/passwd' }, 'source_unsafe'],
-  ])('is refused when it %s', async (_case, operationId, change, code) => {
+  ])('is refused if it %s', async (_case, operationId, change, code) => {
     const journal = open();
     await journal.checkpoint(image(SECOND));
     if ('uploadId' in change && change.uploadId !== UPLOAD) await journal.checkpoint(image(SECOND, DONE));
@@ -103,7 +103,7 @@ describe('a pending image', () => {
     expect(await pendingIds()).toEqual([SECOND]);
   });
 
-  it('waits for room on its board', async () => {
+  it('is refused when its board has reached the limit', async () => {
     const journal = open({ maxEntries: 1 });
     await journal.checkpoint(image());
     await expect(journal.checkpoint(image(SECOND))).rejects.toThrow('journal_budget_exceeded');
@@ -111,7 +111,7 @@ describe('a pending image', () => {
     await journal.checkpoint(image(FIRST, DONE));
   });
 
-  it('is not written when its template makes the record too large to read', async () => {
+  it('is not written if its template makes the record too large to read', async () => {
     const data = { assetId: ASSET, mimeType: 'image/png', note: 'x'.repeat(40_000) };
     const copyTemplate = { type: 'referenceNode', id: 'node', data } as const;
     await expect(open().checkpoint(image(FIRST, { copyTemplate }))).rejects.toThrow('journal_file_unsafe');
@@ -131,14 +131,14 @@ describe('damage', () => {
     ],
     ['a changed image', () => fs.writeFileSync(file, Buffer.alloc(PNG.length)), 'journal_source_mismatch'],
     ['a lost image', () => fs.rmSync(file), 'journal_source_unavailable'],
-  ])('%s is never served', async (_case, damage, code) => {
+  ])('makes reading fail: %s', async (_case, damage, code) => {
     const journal = open();
     for (const change of [{}, DONE]) await journal.checkpoint(image(FIRST, change));
     damage();
     await expect(journal.list(USER, 'board')).rejects.toThrow(`team_pending_image_${code}`);
   });
 
-  it('of one image does not keep another from being removed', async () => {
+  it('to one image does not prevent removing another', async () => {
     const journal = open();
     for (const id of [FIRST, SECOND]) await journal.checkpoint(image(id));
     fs.writeFileSync(prepared(FIRST), 'nothing');
@@ -151,7 +151,7 @@ it.each<[string, () => Promise<unknown>, (journal: ReturnType<typeof open>) => P
   ['the first record', async () => {}, (journal) => journal.checkpoint(image()), [FIRST]],
   ['the second record', () => open().checkpoint(image()), (journal) => journal.checkpoint(image(FIRST, DONE)), [FIRST]],
   ['the removal', () => open().checkpoint(image()), (journal) => journal.remove(identityOf(image()), 'abandoned'), []],
-])('finishes %s after a crash at any step', async (_case, before, action, pending) => {
+])('completes %s after a crash at any step', async (_case, before, action, pending) => {
   let steps = 0;
   for (let hasDied = true; hasDied; steps += 1) {
     fs.rmSync(account(), { recursive: true, force: true });

@@ -1,4 +1,4 @@
-/** The files of the journal: a folder for each account, in it a head and up to two records for each image. */
+/** The files of the journal: a folder for each account, with a head file and up to two record files for each image. */
 import { randomBytes } from 'node:crypto';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
@@ -80,7 +80,7 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
       return head;
     }
 
-    /** Answers what is stored now. */
+    /** Writes the file and returns what is stored now. */
     async function publish<Value extends { operationId: string }>(
       name: string,
       value: Value,
@@ -92,7 +92,7 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
       }: { maxBytes: number; tooLarge: string; conflict: string; read: () => Promise<Value> },
     ): Promise<Value> {
       const text = `${JSON.stringify(value, null, 2)}\n`;
-      // Otherwise it could be written but never read again.
+      // A larger file could be written, but never read again.
       if (Buffer.byteLength(text) > maxBytes) throw codedError(tooLarge);
       await files.replace(pathOf(name), text, pathOf(`.${value.operationId}.${randomBytes(16).toString('hex')}.tmp`));
       const stored = await read();
@@ -108,7 +108,10 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
         read: () => readHead(head.operationId),
       });
 
-    /** The newest record, if its chain is whole. A crash between a record and its head leaves the head behind; it is moved on. */
+    /**
+     * Returns the newest record if its chain is complete. After a crash between writing a record and its head, this
+     * updates the head.
+     */
     async function read({ operationId, records: names, hasHead }: OperationFiles): Promise<StoredOperation | null> {
       const head = hasHead ? await readHead(operationId) : null;
       if (head?.state === 'terminal') return { record: null, head, isEnded: true };
@@ -141,7 +144,10 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
       readHead,
       publishHead,
 
-      /** The files by image, and how many names there are; `hasForeign` when one is not ours. */
+      /**
+       * Returns the files by image, and their total number. `hasForeign` is true if a file does not belong to the
+       * journal.
+       */
       async list(): Promise<{ operations: Map<string, OperationFiles>; count: number; hasForeign: boolean }> {
         const names = (await open()) ? await storage.readDir(folder) : [];
         const operations = new Map<string, OperationFiles>();
@@ -172,7 +178,7 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
         return stored;
       },
 
-      /** The head goes last: while it exists, everybody knows that the image has ended. */
+      /** Removes the head last, because it shows that the image is finished. */
       async removeEnded({ operationId, records, temporary }: OperationFiles): Promise<void> {
         for (const name of [...records, ...temporary]) await storage.removeFile(pathOf(name));
         await files.flushFolder(folder);
@@ -184,7 +190,7 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
         for (const name of temporary) await storage.removeFile(pathOf(name));
       },
 
-      /** Whether some record names the asset. It need not be readable for that. */
+      /** Returns whether any record contains the asset id, even if the record is damaged. */
       async mentions(assetId: string): Promise<boolean> {
         if (!(await open())) return false;
         for (const name of await storage.readDir(folder)) {
@@ -196,7 +202,7 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
     };
   };
 
-  /** The image itself lies in the asset folder, and a record must not lead elsewhere. */
+  /** Checks that the record refers to the image in the asset folder and to no other path. */
   function checked(record: TeamPendingImageRecord): TeamPendingImageRecord {
     const { localPath } = record;
     const isInside = localPath.startsWith(assetRoot + storage.sep) && storage.resolve(localPath) === localPath;

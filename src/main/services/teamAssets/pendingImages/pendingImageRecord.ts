@@ -1,6 +1,7 @@
 /**
- * One pending team image as it is stored: a record for each of its two states, and a head that names the newest. Each
- * record holds the digest of the one before it, so a lost or edited file is noticed. Stored files keep exactly this form.
+ * The stored form of a pending team image: one record for each of its two states, and a head that names the newest one.
+ * Each record contains the digest of the previous one, so that lost or edited files are detected. The format of
+ * existing files must not change.
  */
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
@@ -22,7 +23,7 @@ export type TeamPendingImageRecord = Readonly<z.output<typeof recordShape>>;
 export type TeamPendingImageHead = Readonly<z.output<typeof headShape>>;
 export type TeamPendingImageIdentity = z.output<typeof identityShape>;
 export type TeamPendingImageTerminal = 'finalized' | 'abandoned';
-/** What a page tells of an image; the journal checks it and adds the rest. */
+/** The fields that a page sends. The journal validates them and adds the rest. */
 export type TeamPendingImageInput = Pick<
   TeamPendingImageRecord,
   keyof TeamPendingImageIdentity | 'sourceAssetId' | 'localPath' | 'sizeBytes' | 'geometry'
@@ -41,7 +42,7 @@ const identity = {
   transferId: z.string(),
   operationId: uuid,
   finalizeRequestId: uuid,
-  /** Known once the server has verified the bytes. */
+  /** Set after the server has verified the bytes. */
   uploadId: uuid.nullable(),
   assetId: sha256Hex.nullable(),
 };
@@ -51,7 +52,7 @@ const identityShape = z
   .strictObject(identity)
   .refine((image) => isTransferOf(image) && (image.uploadId === null) === (image.assetId === null));
 
-/** In the order in which the members are written and digested. */
+/** The order of the fields is also the order in which they are written and hashed. */
 const recordShape = z
   .strictObject({
     version: z.literal(JOURNAL_VERSION),
@@ -64,7 +65,7 @@ const recordShape = z
     fileExt: z.enum(['png', 'jpg', 'webp']),
     sizeBytes: wholeNumber(1, MAX_TEAM_IMAGE_BYTES),
     geometry: z.strictObject({ x: z.number(), y: z.number(), width: side, height: side }),
-    /** Kept in the order of its members, which is part of the digest. */
+    /** Not normalized, because the order of its fields is part of the digest. */
     copyTemplate: z.custom<TeamImageCopyTemplate>().optional(),
     createdAt: canonicalTime,
     updatedAt: canonicalTime,
@@ -94,7 +95,7 @@ const headShape = z
     [end, digest].every((value) => (value !== null) === (state === 'terminal')),
   );
 
-/** What stays the same from the first record to the last. */
+/** Fields that must be the same in all records of an image. */
 const LINEAGE = [
   ...['userId', 'boardId', 'nodeId', 'transferId', 'operationId', 'finalizeRequestId', 'sourceAssetId', 'localPath'],
   ...['mimeType', 'fileExt', 'sizeBytes', 'createdAt', 'copyTemplate'],
@@ -168,7 +169,7 @@ function digest(value: object): string {
   return createHash('sha256').update(JSON.stringify(value)).digest('hex');
 }
 
-/** In the order of the names. */
+/** Returns the fields in the order of the given names. */
 function pick(value: object, members: readonly string[]): object {
   return Object.fromEntries(members.map((member) => [member, Reflect.get(value, member)]));
 }

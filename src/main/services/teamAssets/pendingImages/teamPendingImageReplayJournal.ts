@@ -1,6 +1,6 @@
 /**
- * Team images whose upload is not finished. The page finds them again after a crash or a restart, and goes on with the
- * same upload instead of starting a second one.
+ * Team images whose upload is not finished. After a crash or restart, the page reads them and continues the same upload
+ * instead of starting a second one.
  */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -32,7 +32,7 @@ export interface PendingImageJournalOptions {
   userDataDir: string;
   storage?: LocalFileStorage;
   now?: () => Date;
-  /** Of one board. */
+  /** The limit for one board. */
   maxEntries?: number;
   maxTotalBytes?: number;
   maxAccountEntries?: number;
@@ -40,7 +40,10 @@ export interface PendingImageJournalOptions {
 
 const JOURNAL_DIR_NAME = 'team-pending-image-replay';
 
-/** By folder. One for the whole process, since reading an image may move its head on. */
+/**
+ * Runs the operations on each folder one after another. The whole process shares it, because reading an image may
+ * update its head.
+ */
 const accountQueue = createKeyedQueue();
 
 export function createTeamPendingImageReplayJournal({
@@ -60,13 +63,13 @@ export function createTeamPendingImageReplayJournal({
     return accountQueue.run(storage.join(baseDir, userId), () => task(folder));
   }
 
-  /** Everything that is pending in the account. What crashes left over of ended images goes. */
+  /** Returns all pending images of the account, and deletes the remaining files of finished ones. */
   async function scan(folder: PendingImageFolder): Promise<Map<string, OperationFiles>> {
     const { operations, count, hasForeign } = await folder.list();
     if (count > 3 * maxAccountEntries) throw backpressure();
     if (hasForeign) throw codedError('team_pending_image_journal_corrupt');
     for (const own of operations.values()) {
-      // Left by a crash. Of an image whose very first write was cut off it is all there is.
+      // Temporary files are left by a crash. If even the first write was interrupted, the image has no other files.
       await folder.removeTemporary(own);
       if (own.records.length > 0) continue;
       if (own.hasHead && (await folder.readHead(own.operationId)).state !== 'terminal') continue;
@@ -94,7 +97,7 @@ export function createTeamPendingImageReplayJournal({
     }
   }
 
-  /** The bytes of the image, if they are still those that the record names. */
+  /** Returns the bytes of the image if they still match the record. */
   async function readImage({ localPath, sizeBytes, sourceAssetId }: TeamPendingImageRecord): Promise<Uint8Array> {
     const unavailable = () => codedError('team_pending_image_journal_source_unavailable');
     const root = await storage.lstat(assetRoot).catch(() => null);
@@ -112,7 +115,7 @@ export function createTeamPendingImageReplayJournal({
   }
 
   return Object.freeze({
-    /** Before the upload without an upload id, and once more when the server has verified the bytes. */
+    /** Call this before the upload without an upload id, and again when the server has verified the bytes. */
     async checkpoint(input: TeamPendingImageInput): Promise<TeamPendingImageRecord> {
       if (!isUuid(input.userId) || !isUuid(input.operationId)) throw invalid();
       return withAccount(input.userId, async (folder) => {
@@ -132,7 +135,7 @@ export function createTeamPendingImageReplayJournal({
       });
     },
 
-    /** The unfinished images of a board with their bytes, oldest first. */
+    /** Returns the unfinished images of a board with their bytes, oldest first. */
     async list(
       userId: string,
       boardId: string,
@@ -153,7 +156,7 @@ export function createTeamPendingImageReplayJournal({
     ): Promise<{ ok: true; duplicate: boolean; terminal?: TeamPendingImageTerminal }> {
       const image = exactIdentity(input, terminal);
       return withAccount(image.userId, async (folder) => {
-        // Only its own files count: a damaged image must not keep others from being removed.
+        // Read only this image's own files: other damaged ones must not prevent removing it.
         const own = (await folder.list()).operations.get(image.operationId);
         const stored = own ? await folder.read(own) : null;
         if (!own || !stored) return { ok: true, duplicate: true };
@@ -176,7 +179,7 @@ export function createTeamPendingImageReplayJournal({
       });
     },
 
-    /** Whether the file of an asset is still needed here, by any account. */
+    /** Returns whether any account on this computer still needs the file of the asset. */
     async namesAsset(assetId: string): Promise<boolean> {
       const names = await storage.readDir(baseDir).catch(() => []);
       for (const userId of names.filter(isUuid)) {
@@ -187,7 +190,10 @@ export function createTeamPendingImageReplayJournal({
   });
 }
 
-/** The record that the page asks for. A repeated request asks for the one that exists, wherever its card has moved since. */
+/**
+ * Returns the record for the page's request. A repeated request returns the existing record, even if its card has been
+ * moved since.
+ */
 function nextRecord(
   input: TeamPendingImageInput,
   current: TeamPendingImageRecord | null,
@@ -200,7 +206,7 @@ function nextRecord(
     const { version, revision, createdAt, updatedAt, previousDigest, geometry } = current;
     return sealedRecord({ ...input, version, revision, state, createdAt, updatedAt, previousDigest, geometry });
   }
-  // The clock may have been set back since the first record.
+  // The clock may have been set back since the first record was written.
   const time = new Date(Math.max(now.getTime(), Date.parse(current?.createdAt ?? '') || 0)).toISOString();
   return sealedRecord({
     ...input,

@@ -1,6 +1,6 @@
 /**
- * All uploads of one account. Every call of the store first reads the whole folder and repairs what a crash left behind.
- * An entry that the store cannot have written stays where it is and fails the call.
+ * All uploads of one account. Every call of the store first reads the whole folder and repairs the effects of a crash.
+ * If an entry can't have been written by the store, it is not touched, and the call fails.
  */
 import { randomUUID } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -17,14 +17,14 @@ import {
 } from './operationRecord.ts';
 import { createSafeFolders } from './safeFolders.ts';
 
-/** Of one account. */
+/** The limits for one account. */
 export interface StoreCaps {
   maxRecords: number;
   maxSources: number;
   maxTotalBytes: number;
 }
 
-/** What a call is about to add. */
+/** What a call is going to add. */
 export interface Addition {
   records: number;
   sources: number;
@@ -33,9 +33,9 @@ export interface Addition {
 
 export interface AccountContent {
   records: Map<string, OperationRecord>;
-  /** Operations that were written completely but not moved into place yet. */
+  /** Operations that were written completely but not moved into place. */
   staged: Map<string, OperationRecord>;
-  /** Images in folders that are still to be removed. */
+  /** Images in folders that still have to be deleted. */
   residue: { sources: number; bytes: number };
 }
 
@@ -44,7 +44,7 @@ interface Entry {
   name: string;
   kind: Kind;
   operationId: string;
-  /** The UUID of a staging folder or the record digest of a deleted operation. */
+  /** The UUID of a staging folder, or the record digest of a deleted operation. */
   detail: string;
 }
 
@@ -79,7 +79,7 @@ export function createAccountFolders(
       return new Map([...groups].sort(([one], [other]) => (one < other ? -1 : 1)));
     }
 
-    /** With `repair`, folders that a crash left half-written or half-removed are finished; without it nothing changes. */
+    /** With `repair`, interrupted writes and deletions are completed. Without it, nothing is changed. */
     async function read({ repair }: { repair: boolean }): Promise<AccountContent> {
       const content: AccountContent = { records: new Map(), staged: new Map(), residue: { sources: 0, bytes: 0 } };
       for (const [operationId, group] of await listEntries()) {
@@ -139,7 +139,7 @@ export function createAccountFolders(
         total.bytes += size ?? 0;
         const retryId = record.retryTransferState === 'reserved' ? record.retryOperationId : null;
         if (!retryId || records.has(retryId) || staged.has(retryId)) continue;
-        // The retry still has to write its copy of the image.
+        // Reserve space for the copy of the image that the retry still has to write.
         total.records += 1;
         total.sources += 1;
         total.bytes += record.sizeBytes;
@@ -173,7 +173,9 @@ export function createAccountFolders(
       }
     }
 
-    /** Gives the image of an ended upload to a new operation. Interrupted anywhere, it goes on where it stopped. */
+    /**
+     * Moves the image of a finished upload to a new operation. After an interruption, it continues where it stopped.
+     */
     async function transferSource(
       prior: OperationRecord,
       retry?: OperationRecord,
@@ -223,7 +225,7 @@ export function createAccountFolders(
       readSource,
       removeSource,
       transferSource,
-      /** Everything that a call needs done before it acts. */
+      /** Prepares the folder for a call: repairs it and checks the limits. */
       async settle(added: Addition, allowExternalEditor: boolean): Promise<Map<string, OperationRecord>> {
         const content = await read({ repair: true });
         await deleteExpired(content);
@@ -236,7 +238,7 @@ export function createAccountFolders(
   };
 }
 
-/** Whether the operation was made by a retry of exactly that upload. */
+/** Returns whether the operation was created as a retry of exactly this upload. */
 export function isRetryOf(record: OperationRecord, prior: OperationRecord): boolean {
   const lineage = { priorOperationId: prior.operationId, priorAckDigest: prior.ackDigest };
   const isSameImage = record.sourceAssetId === prior.sourceAssetId;
@@ -271,7 +273,7 @@ function parseEntry(name: string): Entry {
   throw corrupt();
 }
 
-/** An operation has one folder of each kind, and one that is being removed is alone. */
+/** An operation has at most one folder of each kind, and none besides one that is being deleted. */
 function isPossible(kinds: readonly Kind[]): boolean {
   const distinct = new Set(kinds);
   if (distinct.size < kinds.length || (distinct.has('staging') && distinct.has('discardedStaging'))) return false;

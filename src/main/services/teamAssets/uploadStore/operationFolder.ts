@@ -1,6 +1,6 @@
 /**
  * The folder of one team upload: a head that names the current record, that record, and the image. A change writes the
- * new record first and then replaces the head, so a crash leaves either the old state or the new one.
+ * new record first and then replaces the head, so that a crash leaves either the old or the new state.
  */
 import { randomUUID } from 'node:crypto';
 import { hasImageMagicForMime } from '../../../../shared/assets/imageSignatures.ts';
@@ -39,10 +39,16 @@ type Entries = Record<EntryKind, string[]>;
 
 export function createOperationFolders(storage: LocalFileStorage, folders: SafeFolders) {
   const files = createDurableFiles(storage);
-  /** Images that were found sound, by path, as long as their files did not change: hashing all of them at every call would slow down each upload. */
+  /**
+   * Images that were verified, by path, as long as their files do not change. Hashing all of them at every call would
+   * slow down each upload.
+   */
   const soundSources = new Map<string, string>();
 
-  /** The names in the folder by kind. An entry that is not ours fails the whole account: it could be somebody's data. */
+  /**
+   * Returns the names in the folder by kind. Throws if an entry is not from the store, because it could be somebody's
+   * data.
+   */
   async function listEntries(folder: string, maxRecords: 1 | 2): Promise<Entries> {
     const names = await folders.list(folder);
     const entries: Entries = { head: [], record: [], source: [], recordStaging: [], headStaging: [] };
@@ -75,7 +81,7 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
   const readRecord = (folder: string, name: string) =>
     readJson(storage.join(folder, name), MAX_RECORD_BYTES, exactRecord);
 
-  /** The current record. With `repair`, whatever an interrupted change left behind is removed. */
+  /** Returns the current record. With `repair`, files of an interrupted change are deleted. */
   async function read(folder: string, operationId: string, { repair }: { repair: boolean }): Promise<OperationRecord> {
     const headInvalid = () => codedError('team_asset_upload_v2_store_head_invalid');
     const entries = await listEntries(folder, 2);
@@ -133,7 +139,7 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
     read,
     readSource,
 
-    /** Its size when the folder holds the image; null when it does not. */
+    /** Returns the size of the image, or null if the folder does not contain it. */
     async sourceSize(folder: string, record: OperationRecord): Promise<number | null> {
       const status = await files.statusOf(storage.join(folder, sourceName(record)));
       if (!status) return null;
@@ -148,7 +154,7 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
       await files.flushFolder(folder);
     },
 
-    /** Writes a whole new operation into a folder that does not exist yet. */
+    /** Writes a complete new operation into a folder that does not exist yet. */
     async writeNew(folder: string, record: OperationRecord, { bytes }: OperationSource): Promise<void> {
       await storage.makeDir(folder, { mode: 0o700 });
       await files.writeNew(storage.join(folder, sourceName(record)), bytes);
@@ -169,10 +175,10 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
           await storage.rename(path, storage.join(folder, name));
           await files.flushFolder(folder);
         } finally {
-          await storage.removeFile(path).catch(() => {}); // The next read removes it.
+          await storage.removeFile(path).catch(() => {}); // The next read deletes it.
         }
       };
-      // Another process on the same folder must not lose its change.
+      // Don't overwrite a change that another process has made in the same folder.
       const requireSameHead = async () => {
         const head = await parsedOrNull(storage.join(folder, 'head.json'));
         if (JSON.stringify(head) === JSON.stringify(headOf(current))) return;
@@ -186,13 +192,16 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
       return next;
     },
 
-    /** The size of the image in a folder that is still being written, or that is being removed; null without one. */
+    /** Returns the size of the image in a folder that is being written or deleted, or null if there is none. */
     async checkStaging(folder: string): Promise<number | null> {
       const [source] = (await listEntries(folder, 1)).source;
       return source ? ((await files.statusOf(storage.join(folder, source)))?.size ?? null) : null;
     },
 
-    /** The record of an operation that was written completely but not moved into place; null for an incomplete one. */
+    /**
+     * Returns the record of an operation that was written completely but not moved into place, or null if it is
+     * incomplete.
+     */
     async readStaging(folder: string, accountId: string, operationId: string): Promise<OperationRecord | null> {
       const entries = await listEntries(folder, 1);
       const [[headName], [name], [source]] = [entries.head, entries.record, entries.source];
@@ -215,7 +224,7 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
       return record;
     },
 
-    /** A staging folder beside its operation may only be removed when it holds nothing else. */
+    /** A staging folder next to its operation may be deleted only if it contains the same record. */
     async requireCopyOf(staging: string, record: OperationRecord): Promise<void> {
       const entries = await listEntries(staging, 1);
       if (entries.head.length === 0) return;
@@ -223,7 +232,7 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
       if (bodyTextOf(staged) !== bodyTextOf(record)) throw conflict();
     },
 
-    /** A folder on its way out may lack any of its files, but must not hold those of another operation. */
+    /** A folder that is being deleted may lack files, but must not contain files of another operation. */
     async checkDeleted(folder: string, accountId: string, operationId: string, digest: string): Promise<void> {
       const entries = await listEntries(folder, 2);
       const head = entries.head.length > 0 ? await readHead(folder) : null;
@@ -237,7 +246,7 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
     },
   };
 
-  /** Null for a file that a crash cut off. */
+  /** Returns null if a crash has left the file incomplete. */
   async function parsedOrNull(file: string): Promise<unknown> {
     const text = await storage.readFile(file, 'utf8');
     try {
@@ -254,7 +263,7 @@ function isFirstOf(record: OperationRecord, accountId: string, operationId: stri
   return isFirst && record.accountId === accountId && record.operationId === operationId;
 }
 
-/** An upload that ended for good needs its image no longer, nor does one whose retry has a copy. */
+/** A finished upload no longer needs its image, unless it can still be retried and no retry has a copy. */
 function isSourceNeeded({ state, retryEligible, retryTransferState }: OperationRecord): boolean {
   return state !== 'renderer_acked' || (retryEligible === true && retryTransferState !== 'prepared');
 }

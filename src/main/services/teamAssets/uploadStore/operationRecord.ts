@@ -1,6 +1,6 @@
 /**
- * One team upload as it is stored on this computer: its form, its digest, and how it may change. Stored files keep exactly
- * this form, so nothing here can change without a new format version.
+ * The stored form of a team upload: its fields, its digest, and the allowed changes. Any change here needs a new format
+ * version, because existing files must stay readable.
  */
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
@@ -31,7 +31,7 @@ export const FORMAT_VERSION = 3;
 export const GENESIS_DIGEST = '0'.repeat(64);
 const RETRY_REASONS: readonly unknown[] = ['cancelled', 'expired', 'access_revoked', 'operation_tombstoned'];
 
-/** Both also become parts of one text that the server limits. */
+/** The server also limits the length of the text in which both ids are combined. */
 export function isStorableNode(boardId: unknown, nodeId: unknown): boolean {
   return isStorableText(boardId) && isStorableText(nodeId) && isStorableText(boardNodeRefId(boardId, nodeId));
 }
@@ -50,7 +50,7 @@ const state = z.enum([
   'renderer_acked',
 ] satisfies TeamAssetUploadV2State[]);
 
-/** In the order in which the members are written and digested. */
+/** The order of the fields is also the order in which they are written and hashed. */
 const recordShape = z
   .strictObject({
     formatVersion: z.literal(FORMAT_VERSION),
@@ -63,7 +63,7 @@ const recordShape = z
     operationId: uuid,
     finalizeRequestId: uuid,
     admissionKind: z.enum(['start', 'retry']),
-    /** Kept in the order of its members, which is part of the digest. */
+    /** Not normalized, because the order of its fields is part of the digest. */
     retryOf: z.custom<{ priorOperationId: string; priorAckDigest: string } | null>(isRetryOf),
     expectedAuthorityKind: authorityKind,
     wireProtocolVersion: z.literal(2),
@@ -83,7 +83,7 @@ const recordShape = z
     retryPolicyVersion: z.literal(1).nullable(),
     retryEligible: z.boolean().nullable(),
     retryOperationId: uuid.nullable(),
-    /** "reserved" while a retry copies the image, "prepared" once the new operation has it. */
+    /** "reserved" while a retry copies the image, "prepared" after the new operation has it. */
     retryTransferState: z.enum(['none', 'reserved', 'prepared']).nullable(),
     ackedAt: canonicalTime.nullable(),
     expiresAt: canonicalTime.nullable(),
@@ -101,7 +101,7 @@ const recordShape = z
   );
 const MEMBERS = Object.keys(recordShape.shape) as (keyof TeamAssetUploadV2OperationRecord)[];
 
-/** Names the current record of an operation. */
+/** The name of an operation's current record. */
 const headShape = z.strictObject({
   formatVersion: z.literal(FORMAT_VERSION),
   operationId: uuid,
@@ -117,7 +117,7 @@ const ACKNOWLEDGED = [
   ...(['retryOperationId', 'retryTransferState', 'ackedAt', 'expiresAt'] as const),
 ] as const;
 
-/** Which members may differ between two revisions, by their states. */
+/** The fields that may change between two revisions, by their states. */
 const TRANSITIONS: Readonly<Record<string, readonly string[]>> = {
   'prepared > remote_prepared': REMOTE,
   'prepared > terminal_pending_renderer_ack': ['uploadId', ...ENDED],
@@ -131,7 +131,7 @@ const TRANSITIONS: Readonly<Record<string, readonly string[]>> = {
 };
 const ALWAYS_CHANGED = ['state', 'revision', 'updatedAt', 'previousDigest', 'recordDigest'];
 
-/** Whether the image of an ended upload may be uploaded again as a new operation. */
+/** Returns whether the image of a finished upload may be uploaded again as a new operation. */
 export function retryEligibleForTerminal(terminal: TeamAssetUploadV2Terminal | null | undefined): boolean {
   return terminal?.outcome === 'abandoned' && RETRY_REASONS.includes(terminal.reasonCode);
 }
@@ -140,7 +140,7 @@ export function digestRecord(record: RecordChanges): string {
   return createHash('sha256').update(bodyTextOf(record)).digest('hex');
 }
 
-/** All that the digest covers. */
+/** Returns the text from which the digest is made. */
 export function bodyTextOf(record: RecordChanges): string {
   const body = MEMBERS.filter((member) => member !== 'recordDigest').map((member) => [
     member,
@@ -173,13 +173,13 @@ function fitsState(record: TeamAssetUploadV2OperationRecord): boolean {
   const [, ...grant] = REMOTE;
   const hasEnded = record.state === 'terminal_pending_renderer_ack' || record.state === 'renderer_acked';
   const isAcknowledged = record.state === 'renderer_acked';
-  // Whether a retry was asked for shows in two members that go together.
+  // `retryOperationId` is set only if there was a retry, so it is checked separately below.
   const acknowledged = ACKNOWLEDGED.filter((member) => member !== 'retryOperationId');
   const isRetried = isAcknowledged && record.retryTransferState !== 'none';
   if (!ENDED.every((member) => isSet(member) === hasEnded)) return false;
   if (!acknowledged.every((member) => isSet(member) === isAcknowledged)) return false;
   if (isSet('retryOperationId') !== isRetried || isSet('uploadId') === (record.state === 'prepared')) return false;
-  // An upload that ended at once was never granted anything.
+  // An upload that ended immediately has no granted values.
   const isGranted = hasEnded ? isSet('actionKind') : record.state !== 'prepared';
   return grant.every((member) => isSet(member) === isGranted);
 }
@@ -249,7 +249,7 @@ export function nextRecord(
     ...record,
     ...changes,
     revision: record.revision + 1,
-    // A clock that was set back must not make the record invalid.
+    // The record would be invalid if the clock was set back and this time was before its creation.
     updatedAt: [now.toISOString(), record.createdAt].sort()[1],
     previousDigest: record.recordDigest,
   };

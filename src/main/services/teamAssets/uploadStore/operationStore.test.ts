@@ -88,7 +88,7 @@ function acknowledge(store: Store, record: OperationRecord, rendererResult: Team
   return store.acknowledge({ ...ids, terminal, rendererResult, wireProtocolVersion: 2 });
 }
 
-/** An upload that the server gave up, acknowledged by the page. */
+/** Creates an upload that the server has abandoned and the page has acknowledged. */
 async function abandon(store: Store, reason: TeamAssetAbandonReason = 'expired') {
   const { record } = await store.start(image());
   const ended = await store.transition(await store.transition(record, granted), {
@@ -101,7 +101,7 @@ async function abandon(store: Store, reason: TeamAssetAbandonReason = 'expired')
 }
 
 describe('an upload', () => {
-  it('goes through its states, and is listed until its outcome is acknowledged', async () => {
+  it('passes through its states, and is listed until its result is acknowledged', async () => {
     const store = open();
     const { record, replayed } = await store.start(image());
     expect([record.state, replayed]).toEqual(['prepared', false]);
@@ -133,7 +133,7 @@ describe('an upload', () => {
     ['ids that are too long together', { boardId: 'b'.repeat(150), nodeId: 'n'.repeat(50) }, 'store_input_invalid'],
     ['a board id that could be a path', { boardId: 'a..b' }, 'store_input_invalid'],
     ['bytes of another type', { mimeType: 'image/jpeg', fileExt: 'jpg' }, 'store_source_invalid'],
-  ])('is not begun again with %s', async (_case, change, code) => {
+  ])('is not started again with %s', async (_case, change, code) => {
     const store = open();
     await store.start(image());
     await expect(store.start(image(FIRST, change))).rejects.toThrow(`team_asset_upload_v2_${code}`);
@@ -152,14 +152,14 @@ describe('an upload', () => {
       },
       'terminal_invalid',
     ],
-  ])('keeps its record when %s', async (_case, changes, code) => {
+  ])('keeps its record if %s', async (_case, changes, code) => {
     const store = open();
     const { record } = await store.start(image());
     await expect(store.transition(record, changes as never)).rejects.toThrow(`team_asset_upload_v2_${code}`);
     expect(await store.load(USER, FIRST)).toEqual(record);
   });
 
-  it('waits for room, except for those that have theirs', async () => {
+  it('is refused when the store is full, unless it already exists', async () => {
     const store = open({ maxSources: 2 });
     for (const id of [FIRST, SECOND]) await store.start(image(id));
     await expect(store.start(image(uuid(13)))).rejects.toThrow('team_asset_upload_v2_store_backpressure');
@@ -168,7 +168,7 @@ describe('an upload', () => {
 });
 
 describe('a retry', () => {
-  it('takes the image over, once', async () => {
+  it('takes over the image, once', async () => {
     const store = open();
     await abandon(store);
     expect(await store.list(listing)).toMatchObject([{ state: 'renderer_acked', retryableAsNewOperation: true }]);
@@ -203,7 +203,7 @@ describe('after a crash at any step', () => {
       ['remote_prepared'],
     ],
     ['a retry', (store) => abandon(store), (store) => store.retry(retryAs(SECOND)), ['prepared']],
-  ])('%s is finished once', async (_case, before, action, states) => {
+  ])('%s is completed once', async (_case, before, action, states) => {
     await before(open());
     fs.mkdirSync(account(), { recursive: true });
     const start = path.join(userDataDir, 'start');
@@ -226,7 +226,7 @@ describe('after a crash at any step', () => {
   });
 });
 
-describe('a folder that the store did not write so', () => {
+describe('a folder with unexpected content', () => {
   const record = () => {
     const name = fs.readdirSync(account(FIRST)).find((entry) => entry.startsWith('record-')) ?? '';
     return account(FIRST, name);
@@ -254,7 +254,7 @@ describe('a folder that the store did not write so', () => {
       },
       'store_path_invalid',
     ],
-  ])('stops the account for %s, and no other one', async (_case, damage, code) => {
+  ])('blocks the account for %s, but no other one', async (_case, damage, code) => {
     const store = open();
     await store.start(image());
     damage();
@@ -265,7 +265,7 @@ describe('a folder that the store did not write so', () => {
     expect((await store.start(image(FIRST, { accountId: OTHER_USER }))).replayed).toBe(false);
   });
 
-  it('finishes a folder that was never moved into place', async () => {
+  it('completes a folder that was never moved into place', async () => {
     const { record: first } = await open().start(image());
     const staging = account(`${FIRST}.staging-${uuid(99)}`);
     fs.renameSync(account(FIRST), staging);

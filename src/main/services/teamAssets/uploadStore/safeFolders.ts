@@ -1,4 +1,4 @@
-/** Folders below the user data, reached through no symbolic link. */
+/** Access to folders in the user data that does not follow symbolic links. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
@@ -9,7 +9,7 @@ export function createSafeFolders(storage: LocalFileStorage, userDataDir: string
   const files = createDurableFiles(storage);
   const invalid = () => codedError('team_asset_upload_v2_store_path_invalid');
 
-  /** False when the folder does not exist. */
+  /** Returns false if the folder does not exist. */
   async function open(folder: string, { create = false } = {}): Promise<boolean> {
     if (create) await storage.makeDir(folder, { recursive: true, mode: 0o700 });
     const status = await files.statusOf(folder);
@@ -24,11 +24,11 @@ export function createSafeFolders(storage: LocalFileStorage, userDataDir: string
 
   return {
     open,
-    /** The names in a folder; none when it does not exist. */
+    /** Returns the names in a folder, or an empty list if it does not exist. */
     async list(folder: string): Promise<string[]> {
       return (await open(folder)) ? storage.readDir(folder) : [];
     },
-    /** Removes a folder in a way that a later scan can finish. */
+    /** Renames the folder before deleting it, so that a later scan can complete an interrupted deletion. */
     async removeThrough(folder: string, removalName: string): Promise<void> {
       const parent = storage.dirname(folder);
       const removal = storage.join(parent, removalName);

@@ -1,6 +1,6 @@
 /**
- * The durable uploads of the second protocol. An upload is stored with its image before anything is sent, and stays until
- * the page has acknowledged its outcome; so a crash at any point leaves something to go on from.
+ * Stores the uploads of the second protocol. An upload is stored with its image before anything is sent, and stays
+ * until the page has acknowledged its result. After a crash at any point, it can be continued.
  */
 import { createHash } from 'node:crypto';
 import { hasImageMagicForMime } from '../../../../shared/assets/imageSignatures.ts';
@@ -46,7 +46,7 @@ export type TeamAssetUploadV2OperationStore = ReturnType<typeof createTeamAssetU
 
 export interface OperationStoreOptions extends Partial<StoreCaps> {
   userDataDir: string;
-  /** Without it, uploads of editors from outside the team are neither begun nor listed; those that exist go on. */
+  /** Without this, uploads to boards of other teams can't be started and are not listed. Existing ones continue. */
   allowExternalEditor?: boolean;
   storage?: LocalFileStorage;
   now?: () => Date;
@@ -58,7 +58,10 @@ const ROOT_NAME = 'team-pending-image-replay-v3';
 /** How long the image of an abandoned upload can be uploaded again. */
 const ACK_TTL_MS = 7 * 24 * 60 * 60 * 1000;
 
-/** By account. One for the whole process: two calls in one folder would take each other's work for that of a crash. */
+/**
+ * Runs the calls of each account one after another. The whole process shares it, because one call would mistake the
+ * unfinished work of another for the result of a crash.
+ */
 const accountQueue = createKeyedQueue();
 
 export function createTeamAssetUploadV2OperationStore({
@@ -86,7 +89,7 @@ export function createTeamAssetUploadV2OperationStore({
     authorityKind === 'team_member' || (authorityKind === 'external_editor' && allowExternalEditor);
 
   return Object.freeze({
-    /** `replayed`: the operation existed, and goes on from the state that it had reached. */
+    /** `replayed` is true if the operation already existed. It continues from its current state. */
     async start(input: OfAccount<TeamAssetUploadV2Start>): Promise<{ record: OperationRecord; replayed: boolean }> {
       const source = await normalizeSource(input);
       const { accountId, boardId, nodeId, operationId, expectedAuthorityKind } = input;
@@ -102,7 +105,7 @@ export function createTeamAssetUploadV2OperationStore({
         );
 
       return withAccount(accountId, async (account) => {
-        // Looked at first without any change, so that a call that is refused leaves the disk as it was.
+        // Check without changing anything first, so that a refused call leaves the disk unchanged.
         const before = await account.read({ repair: false });
         if (current(before).some((record) => record.retryOperationId === operationId)) throw retryCollision();
         const known =
@@ -113,7 +116,7 @@ export function createTeamAssetUploadV2OperationStore({
 
         const record = (await account.settle(added, allowExternalEditor)).get(operationId);
         if (!record) return { record: await account.create({ ...operation, retryOf: null }, source), replayed: false };
-        await account.readSource(record); // Gone once the outcome was acknowledged.
+        await account.readSource(record); // This fails if the result was already acknowledged.
         return { record, replayed: true };
       });
     },
@@ -163,7 +166,7 @@ export function createTeamAssetUploadV2OperationStore({
         return account.readSource(record);
       }),
 
-    /** Fails when the record was changed since it was read. */
+    /** Throws if the record has changed since it was read. */
     transition: (record: OperationRecord, changes: RecordChanges): Promise<OperationRecord> =>
       withAccount(record.accountId, async (account) => {
         const stored = (await settled(account)).get(record.operationId);
@@ -200,13 +203,13 @@ export function createTeamAssetUploadV2OperationStore({
         return { ok: true, protocolVersion: 2, replayed: false };
       }),
 
-    /** Of all boards: those whose outcome no page has acknowledged. */
+    /** Returns the uploads of all boards whose result no page has acknowledged. */
     async unfinished(accountId: string): Promise<OperationRecord[]> {
       const records = await withAccount(accountId, settled);
       return [...records.values()].filter(({ state }) => state !== 'renderer_acked');
     },
 
-    /** The uploads of a board that a page has to go on with, by operation id. */
+    /** Returns the uploads of a board that a page has to continue, by operation id. */
     async list({
       accountId,
       boardId,
@@ -233,7 +236,7 @@ export function createTeamAssetUploadV2OperationStore({
   }
 }
 
-/** A copy of the image: the caller's bytes may change while the store waits. */
+/** Returns a copy of the image, because the caller's bytes may change while the store waits. */
 async function normalizeSource({
   bytes,
   mimeType,
@@ -246,7 +249,7 @@ async function normalizeSource({
   return { bytes: copy, mimeType, fileExt, assetId: await sha256Of(copy) };
 }
 
-/** One upload has one retry, and a retry belongs to one upload. */
+/** Returns whether the operation may be the retry of this upload. Each upload can have only one retry. */
 function mayRetryAs(operationId: string, prior: OperationRecord, existing: OperationRecord | undefined): boolean {
   const { retryTransferState, retryOperationId } = prior;
   if (retryTransferState === 'none') return !existing;
