@@ -12,7 +12,7 @@ const account = setUpVrAccount();
 const store = createVrBuilderCoordinator({ scheduleUnreferencedVrAssetsExclusive: async () => {} });
 const writer = new URL('./testTourWriter.ts', import.meta.url).pathname;
 
-it('a kill during import, save or collection leaves every saved tour whole', async () => {
+it('keeps every saved tour complete when the program is killed during an import, save or cleanup', async () => {
   const saved = new Set<string>();
   for (let round = 0; round < 8; round += 1) {
     const child = spawn(process.execPath, [writer, account.userData, USERS[0], String(round * 100)], {
@@ -23,7 +23,7 @@ it('a kill during import, save or collection leaves every saved tour whole', asy
     await wait(60 * round);
     child.kill('SIGKILL');
     for (const line of (await output).split('\n').filter(Boolean)) {
-      // A deletion that was only begun may or may not have happened.
+      // A deletion that was only started may or may not have been completed.
       if (line.startsWith('-')) saved.delete(line.slice(1));
       else saved.add(line);
     }

@@ -1,4 +1,4 @@
-/** For tests: a program that works on tours until it is killed. It names each tour that it has saved, with its scenes. */
+/** For tests: a program that edits tours until it is killed. It prints each saved tour with its scenes. */
 import { writeSync } from 'node:fs';
 import sharp from 'sharp';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
@@ -18,7 +18,7 @@ const gc = createVrLocalAssetGc({ listPinnedAssetIds: async () => [] });
 const store = createVrBuilderCoordinator(gc);
 const realNow = Date.now;
 
-/** Few colors, so that tours share files and files come back after they were collected. */
+/** Use only a few colors, so that tours share files, and deleted files are needed again. */
 const panorama = (color: number) =>
   sharp({ create: { width: 16, height: 8, channels: 3, background: { r: color, g: 0, b: 0 } } })
     .png()
@@ -26,7 +26,7 @@ const panorama = (color: number) =>
 
 await runVrAccountOperation(async () => {
   for (let step = Number(round); ; step += 1) {
-    // Two days pass with every step, so that every collection removes what the last one marked.
+    // Every step advances the clock by two days, so that every cleanup deletes what the previous one has marked.
     Date.now = () => realNow() + step * 2 * 24 * 60 * 60 * 1000;
     await enqueueVrProjectMutation(gc.runStartupVrLocalAssetGcExclusive);
     const { project } = await store.createProject({ title: `${step}` });

@@ -1,4 +1,4 @@
-/** For tests: a user-data folder of its own and somebody who is signed in. */
+/** For tests: a separate user-data folder and a signed-in user. */
 import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -31,7 +31,7 @@ export function setUpVrAccount() {
   return account;
 }
 
-/** Every color makes another file. */
+/** Every color results in a different file. */
 export function panorama(width: number, height: number, background = '#887766') {
   return sharp({ create: { width, height, channels: 3, background } });
 }

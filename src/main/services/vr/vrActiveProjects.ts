@@ -2,7 +2,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../shared/vr/model.ts';
 import { requireVrAccountContext } from './account/vrAccountScope.ts';
 
-/** Which tour the builder shows, for each account session. `leave` ends the work on a tour that it no longer shows. */
+/** Remembers which tour the builder shows, for each account session. `leave` closes a tour that is no longer shown. */
 export function createVrActiveProjects(leave: (projectId: string) => Promise<void> | undefined) {
   const shown = new Map<string, string>();
   const switches = new Map<string, number>();
@@ -13,7 +13,7 @@ export function createVrActiveProjects(leave: (projectId: string) => Promise<voi
   }
 
   return {
-    /** Of several openings at once the last one wins. */
+    /** If several tours are being opened, the one that was requested last is shown. */
     async switchTo<Opened extends { project: VrProject }>(open: () => Promise<Opened>): Promise<Opened> {
       const key = accountKey();
       const turn = (switches.get(key) ?? 0) + 1;
@@ -37,7 +37,7 @@ export function createVrActiveProjects(leave: (projectId: string) => Promise<voi
       if (shown.get(key) === projectId) shown.delete(key);
     },
 
-    /** Also for openings that still run. */
+    /** Also cancels openings that are still running. */
     clear(): void {
       shown.clear();
       for (const [key, turn] of switches) switches.set(key, turn + 1);

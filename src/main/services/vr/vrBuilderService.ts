@@ -1,4 +1,4 @@
-/** Serves the channels of the VR builder. Each request runs for the account that is signed in when it arrives. */
+/** The channels of the VR builder. Each request runs for the account that is signed in when it arrives. */
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { VrBuilderCalls } from '../../../shared/channels/vrBuilder.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
@@ -17,7 +17,7 @@ export interface VrBuilderServiceParts {
 type Workflow = Awaited<ReturnType<typeof openWorkflow>>;
 type PublishChannel = keyof Workflow['publishing'];
 type ProjectChannel = Exclude<keyof VrBuilderCalls, PublishChannel | 'vr-builder:open-window'>;
-/** Failures are thrown, so an operation answers only what goes with a success. */
+/** Errors are thrown, so an operation returns only the fields of a successful answer. */
 type PayloadOf<Answer> = Answer extends { success: true } ? Omit<Answer, 'success'> : never;
 
 type Operations = {
@@ -48,7 +48,7 @@ const OPERATIONS: Operations = {
 
 const { VR_BUILDER } = IPC_CHANNELS;
 
-/** These make their answers themselves, failures included. */
+/** These operations build their complete answers themselves, including errors. */
 const PUBLISH_CHANNELS: readonly PublishChannel[] = [
   VR_BUILDER.PUBLISH_V2_CAPABILITY,
   VR_BUILDER.PUBLISH_V2_START,
@@ -68,7 +68,9 @@ const PUBLISH_CHANNELS: readonly PublishChannel[] = [
 export function createVrBuilderService({ host, openWindow }: VrBuilderServiceParts) {
   let opened: ReturnType<typeof openWorkflow> | null = null;
 
-  /** Calls are rejected when the account changed: no answer for one account reaches the window of another. */
+  /**
+   * Rejects the call if the account has changed, so that an answer for one account never reaches the window of another.
+   */
   async function answer(event: ChannelEvent, run: (workflow: Workflow) => Promise<object>): Promise<object> {
     requireAppWindow(event);
     opened ??= openWorkflow(host);
@@ -108,13 +110,13 @@ export function createVrBuilderService({ host, openWindow }: VrBuilderServicePar
   };
 }
 
-/** Other pages and frames have no business with tours. */
+/** Refuses requests from other pages and from frames. */
 function requireAppWindow({ senderFrame }: ChannelEvent): void {
   const role = senderFrame && !senderFrame.parent && rendererBridgeRoleFromUrl(senderFrame.url);
   if (role !== 'main' && role !== 'vrBuilder') throw codedError('vr_builder_sender_invalid');
 }
 
-/** Loaded with the first request: most starts of the program open no tour. */
+/** Loads the modules with the first request, because most runs of the program open no tour. */
 async function openWorkflow(host: DialogHost) {
   const { createVrWorkflowHandlers } = await import('./vrWorkflow.ts');
   return createVrWorkflowHandlers(host);

@@ -1,4 +1,4 @@
-/** Tours leave the program as offline ZIPs and backups, and come back from backups. */
+/** Exports tours as offline ZIP archives and backups, and restores backups. */
 import type { ChannelEvent, Page } from '../../../desktop/contract.ts';
 import type { VrBuilderCalls } from '../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -32,15 +32,15 @@ export function createVrExportWorkflow(parts: VrExportWorkflowParts) {
   const { exportZip } = createVrExportZipService(host);
   const { exportVrproj, importVrproj } = createVrProjectArchiveService(host);
 
-  /** Exports read the local copy. Updates it first, unless the builder does that already. */
+  /** Exports use the local copy. This updates it first, unless the builder already does that. */
   async function prepareExport(tour: Tour): Promise<string> {
     const target = await teamTargetOf(tour);
     const sessions = target ? team : personal;
     const localId = target ? teamSources.localProjectId(target) : tour.projectId;
-    // The first opening of a tour has its session before its copy on this computer.
+    // When a tour is opened for the first time, its session exists before its local copy. Wait for that.
     await sessions.whenOpened(localId);
     if (sessions.has(localId)) {
-      void sessions.flush(localId).catch(() => {}); // Noted in the session. Every edit is on this computer, too.
+      void sessions.flush(localId).catch(() => {}); // The session records the error. All edits are also saved on this computer.
       return localId;
     }
     if (target) await team.open(target, { readOnly: true });
@@ -90,7 +90,7 @@ export function createVrExportWorkflow(parts: VrExportWorkflowParts) {
   };
 }
 
-/** The window may show the file in its folder. */
+/** Remembers the exported file, so that the window may show it in its folder. */
 function noted<Answer extends { filePath: string } | { canceled: true }>(answer: Answer): Answer {
   if ('filePath' in answer) noteChosenFiles(answer.filePath);
   return answer;

@@ -1,4 +1,4 @@
-/** Finds whose tour is published, and brings its cloud copy up to date. The publishing itself is in `publishing/`. */
+/** Determines who owns a published tour, and updates its cloud copy. The publishing itself is in `publishing/`. */
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { VrTeamSource } from '../../../shared/vr/publishing/publishShapes.ts';
 import { isActivePublishRow } from '../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
@@ -22,13 +22,13 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
     personal.synchronize({ projectId }, options);
   const bridge = createVrPublishV2DesktopBridge({ syncPersonalSource: syncPersonalPublishSource });
 
-  /** Null for a tour of the user's own. Without a tour in the request, the one that the builder shows decides. */
+  /** Returns null for a personal tour. If the request names no tour, the one in the builder is used. */
   async function publishReadContext(sent: unknown): Promise<TeamReadContext | null> {
     const id = textOf(recordOf(sent).projectId) || active.current() || '';
     return id.startsWith(TEAM_PROJECT_PREFIX) ? resolveTeam(id) : null;
   }
 
-  /** The server publishes the team's copy, so that copy must have all edits. */
+  /** The server publishes the team's copy, so all edits must be sent to it first. */
   async function teamSourceOf(projectId: string): Promise<VrTeamSource | null> {
     if (!projectId.startsWith(TEAM_PROJECT_PREFIX)) return null;
     const target = await resolveTeam(projectId);
@@ -36,12 +36,12 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
     return { ...target, revision };
   }
 
-  /** The first publication gives a personal tour a cloud copy, which the builder keeps up to date. */
+  /** The first publication of a personal tour creates its cloud copy, which the builder keeps up to date. */
   async function openPersonalSession(projectId: string): Promise<object> {
     const isManaged = projectId.startsWith(TEAM_PROJECT_PREFIX) || personal.has(projectId);
     if (env.VR_PERSONAL_SOURCE_ENABLED !== '1' || isManaged || active.current() !== projectId) return {};
     const opened: OpenedSource | null = await personal.open({ projectId }).catch((error) => {
-      // The tour is published anyway. The next time it is opened, this is tried again.
+      // Ignore the error: the tour is published, and the next time it is opened this is tried again.
       console.warn('[vr] the cloud copy of a published tour could not be opened:', error);
       return null;
     });

@@ -3,7 +3,7 @@ import { requireVrAccountContext } from './account/vrAccountScope.ts';
 import { enqueueVrProjectMutation } from './account/vrProjectMutationQueue.ts';
 import type { VrLocalAssetGc } from './assets/vrLocalAssetGcService.ts';
 
-/** Cleans up an account's VR folder, once a run and before its first tour is opened. */
+/** Cleans up an account's VR folder once per run, before its first tour is opened. */
 export function createVrStorageMaintenance(gc: Pick<VrLocalAssetGc, 'runStartupVrLocalAssetGcExclusive'>) {
   const runs = new Map<string, Promise<void>>();
 
@@ -13,7 +13,7 @@ export function createVrStorageMaintenance(gc: Pick<VrLocalAssetGc, 'runStartupV
       if (deletedCount > 0) console.log('[vr] unused assets removed:', deletedCount);
       if (failures.length > 0) console.warn('[vr] unused assets that could not be removed:', failures);
     } catch (error) {
-      // Disk space alone is at stake, and the next start tries again.
+      // Ignore the error: only disk space is affected, and the next start tries again.
       console.warn('[vr] storage cleanup failed:', messageOf(error));
     }
   }

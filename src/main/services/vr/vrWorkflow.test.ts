@@ -1,4 +1,4 @@
-/** Tours with a cloud copy, against a server that holds the copies in memory. */
+/** Tests tours with a cloud copy, with a server that stores the copies in memory. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ChannelEvent } from '../../../desktop/contract.ts';
@@ -21,9 +21,9 @@ interface Sent {
 const server = vi.hoisted(() => ({
   sources: new Map<string, Source>(),
   isOnline: true,
-  /** A save waits for it. */
+  /** Saves wait for this promise. */
   saving: Promise.resolve(),
-  /** How long the server takes to send a tour. */
+  /** The time that the server needs to send a tour. */
   readMs: 0,
 }));
 
@@ -70,7 +70,7 @@ afterEach(() => run(() => tours.onWindowClosed()));
 
 const run = <Result>(work: () => Promise<Result>) => tours.runVrAccountOperation(work);
 
-/** With a copy in the cloud, and closed. */
+/** Creates a tour with a cloud copy and closes it. */
 async function publishedTour(title: string): Promise<string> {
   return run(async () => {
     const { project } = await tours.create({ title, persist: true });
@@ -101,7 +101,7 @@ it('copies a tour without keeping others from editing it', async () => {
   expect(server.sources.get(projectId)?.sessionId).toBeNull();
 });
 
-it('keeps a tour open that was opened again while its last edits were sent', async () => {
+it('keeps a tour open that was opened again while its last edits were being sent', async () => {
   const projectId = await publishedTour('Loft');
   const { project } = await run(() => tours.load({ projectId }));
   let finishSave = () => {};
@@ -116,7 +116,7 @@ it('keeps a tour open that was opened again while its last edits were sent', asy
   expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
 });
 
-it('releases a tour that was left offline once its edits are in the cloud', async () => {
+it('releases a tour that was closed offline once its edits are in the cloud', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const projectId = await publishedTour('Loft');
   const { project } = await run(() => tours.load({ projectId }));
@@ -130,7 +130,7 @@ it('releases a tour that was left offline once its edits are in the cloud', asyn
   );
 });
 
-it('deletes offline what is only on this computer', async () => {
+it('deletes a local tour offline', async () => {
   const published = await publishedTour('Loft');
   const { project } = await run(() => tours.create({ title: 'Sketch', persist: true }));
   server.isOnline = false;

@@ -1,6 +1,6 @@
 /**
- * Brings each request of the builder to the place where its tour is kept: this computer, the cloud of a team, or the
- * user's own cloud. A tour with a cloud copy is saved on this computer first, and its session sends the edits on.
+ * Sends each request of the builder to the storage of its tour: this computer, a team's cloud, or the user's own cloud.
+ * A tour with a cloud copy is saved on this computer first; its session then sends the edits to the cloud.
  */
 import type { VrBuilderCalls, VrProjectListEntry, VrTeamProjectListEntry } from '../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -41,13 +41,13 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
 
   const hasPersonalCloud = () => env.VR_PERSONAL_SOURCE_ENABLED === '1';
 
-  /** Null for a tour that is only on this computer. */
+  /** Returns null for a tour that exists only on this computer. */
   function sessionsOf(id: string) {
     if (isTeamId(id)) return team;
     return personal.has(id) ? personal : null;
   }
 
-  /** A team's tour is named by its organization, or by the id that it has on this computer. */
+  /** A team's tour is identified by its organization, or by its local id. */
   async function teamTargetOf({ projectId, organizationId }: { projectId: string; organizationId?: string }) {
     if (organizationId) return { organizationId, projectId };
     return isTeamId(projectId) ? resolveTeam(projectId) : null;
@@ -71,20 +71,20 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       return await personal.open({ projectId }, options);
     } catch (error) {
       if (codeOf(error) !== 'vr_personal_source_not_found') throw error;
-      // The cloud copy was deleted elsewhere. The one on this computer is still good.
+      // The cloud copy was deleted on another computer. The local one can still be used.
       if (stored) return stored;
       throw codedError('vr_project_not_found');
     }
   }
 
-  /** The newest version of a tour that only is read. Nobody is kept from editing it. */
+  /** Downloads the newest version of a tour for reading, without locking it for others. */
   async function bringHere(projectId: string): Promise<void> {
     if (personal.has(projectId)) return;
     await loadPersonal(projectId, { readOnly: true });
     await personal.leave(projectId);
   }
 
-  /** The window offers what only a running session can do. */
+  /** Adds whether a session is running, because the window offers some functions only then. */
   function withManaged<Answer extends { project: VrProject }>(answer: Answer): Answer {
     const { id, personalSource } = answer.project;
     if (!personalSource) return answer;
@@ -112,7 +112,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     copy?: VrProjectListEntry,
   ): VrProjectListEntry {
     const { projectId: id, title, sceneCount, createdAt, updatedAt, thumbnailAssetId: remoteId } = row;
-    // The copy on this computer has edits that are not in the cloud yet.
+    // The local copy has edits that are not in the cloud yet.
     if (copy && (copy.updatedAt ?? '') > (updatedAt ?? '')) return { ...copy, id };
     const thumbnailAssetId = copy?.thumbnailAssetId ?? (remoteId && thumbnails.note({ family, target, remoteId }));
     return { id, title, sceneCount, createdAt, updatedAt, thumbnailAssetId, status: copy?.status ?? 'draft' };
@@ -140,7 +140,8 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       const stored = await local.loadProject(projectId).catch(() => null);
       const isOnlyHere = stored !== null && !stored.project.personalSource;
       await personal.remove({ projectId }).catch((error) => {
-        // The tour would come back from the cloud while it is edited on another computer or the server can't be reached.
+        // Throw if the tour is being edited on another computer or if the server can't be reached: otherwise it would
+        // reappear from the cloud.
         const isEdited = /_lease_required$/.test(codeOf(error) ?? '');
         if (isEdited || !(isDefinite(error) || isOnlyHere)) throw error;
       });
@@ -161,7 +162,10 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     return { project, ...(await team.flush(created.id)) };
   }
 
-  /** Edits that can't reach the team any more are copied from this computer, into a tour of the user's own. */
+  /**
+   * Returns whether the tour has edits that can't be sent to the team any more. They are then copied from the local
+   * tour to a personal one.
+   */
   function isStranded(id: string): boolean {
     const { readOnly, dirty } = team.has(id) ? team.status(id) : { readOnly: false, dirty: false };
     return readOnly && dirty;
@@ -174,7 +178,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   return {
     runVrAccountOperation,
     prepareStorage: createVrStorageMaintenance(gc),
-    /** Always the same function: the window calls each handler once. */
+    /** This must always be the same function, because the window calls each handler once. */
     onWindowClosed: async () => {
       active.clear();
       thumbnails.clear();
@@ -244,7 +248,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
         }
         case 'release': {
           const released = await sessions.release(projectId);
-          // It may have been opened again meanwhile.
+          // The tour may have been opened again meanwhile.
           if (!sessions.has(projectId)) active.forget(projectId);
           return { ...released, status: released };
         }

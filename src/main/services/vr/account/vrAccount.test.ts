@@ -13,7 +13,7 @@ const account = setUpVrAccount();
 const roots = () => join(account.userData, 'vr-accounts', 'v1');
 const inRoot = (...names: string[]) => join(roots(), accountStorageKey(USERS[0]), ...names);
 
-it('names the folder of an account', () => {
+it('gives the folder of an account a stable name', () => {
   expect(accountStorageKey(USERS[0])).toBe('3c0d45da11f4dd55ebed2dabda7e753224c1ba04ec7ee1e2f3606f437e916688');
 });
 
@@ -36,7 +36,7 @@ it.each([
   await (code ? expect(access).rejects.toMatchObject({ code }) : access);
 });
 
-it('refuses to pick a file through a link', async () => {
+it('refuses a file that was selected through a link', async () => {
   symlinkSync(account.userData, join(account.userData, 'link'));
   const pick = runVrAccountOperation((context) =>
     authorizeVrTrustedExternalPath(context, join(account.userData, 'link', 'a.jpg')),
@@ -44,7 +44,7 @@ it('refuses to pick a file through a link', async () => {
   await expect(pick).rejects.toMatchObject({ code: 'vr_external_path_unsafe' });
 });
 
-it('ends the work of a sign-in with it, also when the same user signs in again', async () => {
+it('stops when the account changes, and also when the same user signs in again', async () => {
   const file = await runVrAccountOperation(() => vrConfigPath('vr_project_1'));
   const work = runVrAccountOperation(async () => {
     await files.writeFile(file, 'before');
@@ -55,7 +55,7 @@ it('ends the work of a sign-in with it, also when the same user signs in again',
   expect(await runVrAccountOperation(() => files.readFile(file, 'utf8'))).toBe('before');
 });
 
-it('runs queued work for the account that queued it, or not at all', async () => {
+it('runs queued work only for the account that queued it', async () => {
   const first = runVrAccountOperation(() =>
     enqueueVrProjectMutation(async () => {
       signIn(USERS[1]);
@@ -70,7 +70,7 @@ it('runs queued work for the account that queued it, or not at all', async () =>
   expect(await third).toBe(join(roots(), accountStorageKey(USERS[1])));
 });
 
-it('goes on offline, when the session could not be renewed, but not without a session', async () => {
+it('continues offline when the session could not be refreshed, but not without a session', async () => {
   authSessionProvider.markSessionUnavailable();
   expect(await runVrAccountOperation(() => requireVrAccountContext().fence.userId)).toBe(USERS[0]);
   authSessionProvider.clearCurrentSession();

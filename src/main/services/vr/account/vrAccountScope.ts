@@ -1,6 +1,6 @@
 /**
- * Every piece of VR work runs inside a `VrAccountContext`: for one account session, with that account's own folder. The
- * context follows the work across waits and queues, so helpers find it without getting it as an argument.
+ * All VR code runs inside a `VrAccountContext`: for one account session, with that account's own folder. The context is
+ * passed on automatically through waits and queues, so helper functions don't need it as an argument.
  */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { createHash } from 'node:crypto';
@@ -9,19 +9,19 @@ import { isSameSignIn } from '../../../supabase/auth/accountGuard.ts';
 import { authSessionProvider as auth } from '../../../supabase/auth/authSessionProvider.ts';
 import { assertVrAccountStorageBoundary } from './vrPathBoundary.ts';
 
-/** The account session that started the work. A new sign-in of the same user is another session. */
+/** The account session that started the work. A new sign-in by the same user is a different session. */
 export interface VrAccountFence {
   readonly userId: string;
-  /** Goes along with requests to the server. */
+  /** Sent with requests to the server. */
   readonly accountGeneration: number;
   readonly sessionIncarnation: number;
 }
 
 export interface VrAccountContext {
   readonly fence: VrAccountFence;
-  /** Names the account's folder. */
+  /** The name of the account's folder. */
   readonly storageKey: string;
-  /** Files outside of that folder that the user picked for this piece of work. */
+  /** Files outside the account's folder that the user has selected for this operation. */
   readonly trustedExternalPaths: Set<string>;
 }
 
@@ -36,8 +36,8 @@ export function accountStorageKey(userId: string): string {
 }
 
 /**
- * A session whose renewal failed for lack of a network still counts: tours on this computer stay editable offline, and
- * requests to a server check the session themselves.
+ * A session that could not be refreshed without a network is accepted, so that local tours can be edited offline.
+ * Requests to a server check the session themselves.
  */
 function captureVrAccountFence(): VrAccountFence {
   const { userId, generation } = auth.captureAccountScope();
@@ -54,19 +54,19 @@ export function assertVrAccountFenceCurrent(fence: VrAccountFence): void {
   if (!isSameSignIn(fence, auth, { allowUnusable: true })) throw codedError('vr_account_changed');
 }
 
-/** One request of a window, for whoever is signed in now. */
+/** Runs one request of a window for the signed-in account. */
 export async function runVrAccountOperation<Result>(
   task: (context: VrAccountContext) => Result | Promise<Result>,
 ): Promise<Result> {
   return runWithVrAccountContext(createVrAccountContext(captureVrAccountFence()), task);
 }
 
-/** Also for queued work and timers, with the context of whoever started them. */
+/** Runs a task in the given context. Queued work and timers use the context in which they were started. */
 export async function runWithVrAccountContext<Result>(
   { fence, trustedExternalPaths }: VrAccountContext,
   task: (context: VrAccountContext) => Result | Promise<Result>,
 ): Promise<Result> {
-  // A copy, so that a file picked for one request is not readable in the next.
+  // Copy the paths, so that a file that was selected for one request is not readable in the next.
   const context = createVrAccountContext(fence, trustedExternalPaths);
   const check = async () => {
     assertVrAccountFenceCurrent(fence);
@@ -76,7 +76,7 @@ export async function runWithVrAccountContext<Result>(
   try {
     return await contexts.run(context, async () => task(context));
   } finally {
-    // A failed check replaces the result: nothing computed for one account may reach the next one.
+    // If the check fails, the result is discarded, because it must not be returned to another account.
     await check();
   }
 }

@@ -1,4 +1,7 @@
-/** Keeps VR file access inside the account's own folder: no other account's files, and no way out through a link. */
+/**
+ * Limits VR file access to the account's own folder. Files of other accounts and links that lead out of the folder are
+ * refused.
+ */
 import type { Stats } from 'node:fs';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
@@ -7,7 +10,7 @@ import type { VrAccountContext } from './vrAccountScope.ts';
 
 const ACCOUNT_ROOT_DIRECTORY = 'vr-accounts';
 const ACCOUNT_ROOT_VERSION = 'v1';
-/** Folders of VR data right below the user-data folder; the last four are those of earlier releases. */
+/** Folders with VR data directly in the user-data folder. The last four were used by earlier releases. */
 const RESERVED_ROOTS = [
   ACCOUNT_ROOT_DIRECTORY,
   'vr-projects',
@@ -22,7 +25,10 @@ export function accountRootOf({ storageKey }: Account): string {
   return files.join(PATHS.USER_DATA_DIR(), ACCOUNT_ROOT_DIRECTORY, ACCOUNT_ROOT_VERSION, storageKey);
 }
 
-/** The account's folder and those above it are plain folders. They may be missing: the first write creates them. */
+/**
+ * Checks that the account's folder and its parents are not links. They may be missing, because the first write creates
+ * them.
+ */
 export async function assertVrAccountStorageBoundary(account: Account): Promise<void> {
   await requirePlainFolders(files.join(PATHS.USER_DATA_DIR(), ACCOUNT_ROOT_DIRECTORY), accountRootOf(account));
 }
@@ -42,7 +48,10 @@ export async function assertVrAccountOwnedPathBoundary(context: VrAccountContext
   await requireNoLinks(resolved);
 }
 
-/** Lets the running work use one file outside of the account's folder. Only for paths that the user picked. */
+/**
+ * Allows the current operation to use one file outside the account's folder. Call this only for paths that the user has
+ * selected.
+ */
 export async function authorizeVrTrustedExternalPath(context: VrAccountContext, path: string): Promise<string> {
   if (!files.isAbsolute(path)) throw codedError('vr_external_path_invalid');
   const resolved = files.resolve(path);
@@ -51,7 +60,7 @@ export async function authorizeVrTrustedExternalPath(context: VrAccountContext, 
   return resolved;
 }
 
-/** From the first folder down to the last; what is missing is missing from there on. */
+/** Checks all folders from the first to the last, and stops at the first missing one. */
 async function requirePlainFolders(first: string, last: string): Promise<void> {
   if (!isWithin(first, last)) return;
   for (const folder of pathsBetween(first, last)) {
@@ -79,7 +88,7 @@ function isWithin(folder: string, path: string): boolean {
   return relative !== '..' && !relative.startsWith(`..${files.sep}`) && !files.isAbsolute(relative);
 }
 
-/** Of the entry itself: a link is not followed. */
+/** Returns the status of the path itself, without following a link. */
 async function statusOf(path: string): Promise<Stats | null> {
   return files.lstat(path).catch((error) => {
     if (codeOf(error) === 'ENOENT') return null;

@@ -1,4 +1,4 @@
-/** Where an account's tours and their files are. An id is checked before it becomes the name of a folder. */
+/** The paths of an account's tours and their files. An id is validated before it becomes a folder name. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { textOf } from '../../../../shared/vr/values.ts';
 import { requireVrAccountContext } from './vrAccountScope.ts';
@@ -15,7 +15,7 @@ export const vrProjectDir = (projectId: unknown): string => files.join(vrProject
 export const vrConfigPath = (projectId: unknown): string => files.join(vrProjectDir(projectId), 'config.json');
 export const vrAssetDir = (assetId: unknown): string => files.join(vrAssetRoot(), assertAssetId(assetId));
 
-/** The one file of an asset. */
+/** Returns the path of an asset's only file. */
 export function vrAssetOriginalWithExtension(assetId: unknown, extension: string): string {
   const cleaned = extension.toLowerCase().replace(/[^a-z0-9]/g, '');
   return files.join(vrAssetDir(assetId), `original.${cleaned || 'bin'}`);

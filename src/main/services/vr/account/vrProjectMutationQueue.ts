@@ -4,8 +4,8 @@ import { requireVrAccountContext, runWithVrAccountContext } from './vrAccountSco
 const queue = createKeyedQueue();
 
 /**
- * Runs everything that writes a project's file, one task after another, each for the account that queued it. A task must
- * not wait for another one that it queues: it would wait for ever.
+ * Runs all tasks that write a project file one after another, each for the account that queued it. A task must not wait
+ * for another task that it queues, because neither would ever finish.
  */
 export async function enqueueVrProjectMutation<Result>(task: () => Result | Promise<Result>): Promise<Result> {
   const context = requireVrAccountContext();

@@ -1,6 +1,6 @@
 /**
- * The files of the VR area. Every call checks the account session and the path, before and after: work of an account
- * that signed out meanwhile neither changes nor reads anything more.
+ * File access for VR code. Every call checks the account session and the path, before and after the operation, so that
+ * work for an account that has signed out neither changes nor reads any more files.
  */
 import { pipeline, type Readable, Transform } from 'node:stream';
 import { SLICE_BYTES } from '../../../utils/byteSlices.ts';
@@ -40,7 +40,7 @@ export const vrScopedLocalFileStorageService = Object.freeze({
   link: guarded(files.link, 2),
   open,
 
-  /** Ends with "vr_account_changed" at the first piece that is read after the account changed. */
+  /** The stream fails with "vr_account_changed" at the first chunk that is read after an account change. */
   async createReadStream(file: string): Promise<Readable> {
     const { fence } = assertCurrentVrAccountFence();
     const handle = await open(file, 'r');
@@ -54,12 +54,12 @@ export const vrScopedLocalFileStorageService = Object.freeze({
         }
       },
     });
-    // Whoever reads the stream gets its error.
+    // The reader of the stream receives the error.
     return pipeline(handle.createReadStream({ highWaterMark: SLICE_BYTES }), fenced, () => {});
   },
 });
 
-/** The first arguments are the paths that the operation touches. */
+/** The first arguments are the paths that the operation uses. */
 function guarded<Operation extends (...args: never[]) => Promise<unknown>>(
   operation: Operation,
   pathCount = 1,
@@ -77,6 +77,6 @@ function guarded<Operation extends (...args: never[]) => Promise<unknown>>(
       await checkAccess();
     }
   };
-  // The same arguments and results, overloads included.
+  // The wrapper has the same arguments and results, including overloads.
   return run as Operation;
 }

@@ -17,7 +17,7 @@ import { panorama, setUpVrAccount, signIn, USERS } from '../testVrAccount.ts';
 import { createVrProjectArchiveService } from './vrProjectArchiveService.ts';
 
 const account = setUpVrAccount();
-/** In a folder of the user. */
+/** Returns a path in one of the user's folders. */
 const at = (...names: string[]) => join(account.userData, 'Documents', ...names);
 const event = { sender: {} } as ChannelEvent;
 const dialogs = { save: vi.fn(), open: vi.fn() };
@@ -30,7 +30,7 @@ const task: ExportTask = { signal: new AbortController().signal, begin: () => {}
 const archives = createVrProjectArchiveService(host);
 const store = createVrBuilderCoordinator({ scheduleUnreferencedVrAssetsExclusive: async () => {} });
 
-/** A tour of one scene, saved. */
+/** Creates and saves a tour with one scene. */
 async function makeTour(title = 'Loft'): Promise<VrProject> {
   mkdirSync(at(), { recursive: true });
   const { project } = await store.createProject({ title, persist: true });
@@ -53,7 +53,7 @@ const contentOf = ({ id, createdAt, updatedAt, ...content }: VrProject) =>
   JSON.stringify(content).replace(/vr_asset_[\w-]+/g, 'asset');
 
 describe('a backup', () => {
-  it('becomes an equal tour with files of its own', () =>
+  it('restores an identical tour with its own files', () =>
     runVrAccountOperation(async () => {
       const tour = await makeTour();
       const bound = { organizationId: 'org', projectId: 'p', revision: 1, assetIds: {}, sessionId: 'PRIVATE' };
@@ -71,7 +71,7 @@ describe('a backup', () => {
       expect(readdirSync(at())).toEqual(['tour.vrproj']);
     }));
 
-  it('that fails leaves the earlier file, and nothing beside it', () =>
+  it('keeps the existing file when it fails, and leaves no other files', () =>
     runVrAccountOperation(async () => {
       const tour = await makeTour();
       writeFileSync(at('tour.vrproj'), 'earlier');
@@ -89,7 +89,7 @@ describe('a backup', () => {
       expect(readFileSync(at('tour.vrproj'), 'utf8')).toBe('earlier');
     }));
 
-  it('replaces only the file that the dialog asked about', () =>
+  it('replaces only the file that was confirmed in the dialog', () =>
     runVrAccountOperation(async () => {
       const tour = await makeTour();
       writeFileSync(at('tour.vrproj'), 'other');
@@ -106,7 +106,7 @@ describe('a backup', () => {
       expect(readFileSync(at('tour.vrproj'), 'latin1')).toMatch(/^PK/);
     }));
 
-  it('stops when another account signs in, and is cleaned up when its own comes back', async () => {
+  it('stops when another account signs in, and is cleaned up when its own account returns', async () => {
     const tour = await runVrAccountOperation(() => makeTour());
     const switched = { ...task, advance: () => signIn(USERS[1]) };
     await expect(runVrAccountOperation(() => backUp(tour, 'tour.vrproj', switched))).rejects.toThrow(
@@ -135,7 +135,7 @@ describe('a restore', () => {
   const config = entry('config.json', JSON.stringify(configOf(asset)));
   const file = entry(`assets/${ID}/original.jpg`, content);
   const zip = (...entries: ZipStreamEntry[]) => buffer(zipStream(entries));
-  /** Changes bytes of the directory record of the last entry. */
+  /** Changes bytes in the directory record of the last entry. */
   const patched = async (bytes: Promise<Buffer>, offset: number, ...values: number[]) => {
     const archive = await bytes;
     archive.set(values, archive.lastIndexOf(Buffer.from('PK\x01\x02')) + offset);
@@ -194,7 +194,7 @@ describe('a restore', () => {
       () => zip(entry('config.json', JSON.stringify(configOf({ assetId: 'x' }))), entry('assets/x/original.jpg', 'x')),
       'asset_id_invalid',
     ],
-  ])('refuses %s and leaves nothing behind', (_case, make, code) =>
+  ])('refuses %s and leaves no files behind', (_case, make, code) =>
     runVrAccountOperation(async () => {
       await makeTour();
       const before = [readdirSync(vrProjectRoot()), readdirSync(vrAssetRoot())];
@@ -205,7 +205,7 @@ describe('a restore', () => {
     }),
   );
 
-  it('takes a sound archive of other programs, and no link to one', () =>
+  it('accepts a valid archive of another program, but no link to one', () =>
     runVrAccountOperation(async () => {
       await makeTour();
       writeFileSync(at('tour.zip'), await zip(entry(`assets/${ID}/original.JPG`, content, { deflate: {} }), config));
@@ -217,7 +217,7 @@ describe('a restore', () => {
 });
 
 describe('an offline export', () => {
-  it('is refused while another one uses the same tour or place', () =>
+  it('is refused while another one uses the same tour or destination', () =>
     runVrAccountOperation(async () => {
       const [one, other] = [await makeTour('One'), await makeTour('Other')];
       mkdirSync(at('viewer', 'assets'), { recursive: true });

@@ -1,7 +1,7 @@
 /**
- * Exports, backups and restores run as jobs. A job has a folder with a manifest that is on the disk before the first
- * effect, so that whatever a crash leaves behind can be undone later: a half-written file in a folder of the user, or the
- * files of a tour whose restore did not finish.
+ * Exports, backups and restores run as jobs. Each job has a folder with a manifest, which is on disk before any other
+ * file is changed. After a crash, the job can therefore be undone: an incomplete file in one of the user's folders, or
+ * the files of an incomplete restore.
  */
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
@@ -33,7 +33,7 @@ export interface ArchiveExportJob {
   readonly operationId: string;
   readonly createdAt: string;
   readonly finalPath: string;
-  /** The new file while it is written, hidden beside its place. */
+  /** The new file while it is written: a hidden file next to the destination. */
   readonly tempPath: string;
   /** The old file, on systems that can't replace a file in one step. */
   readonly rollbackPath: string;
@@ -43,7 +43,7 @@ export interface ArchiveImportJob {
   readonly version: 1;
   readonly kind: 'import';
   readonly operationId: string;
-  /** Of the tour that the restore makes. */
+  /** The id of the tour that the restore creates. */
   readonly projectId: string;
   readonly createdAt: string;
   readonly targets: readonly ArchiveImportTarget[];
@@ -60,14 +60,14 @@ export type VrProjectArchiveJob = ArchiveExportJob | ArchiveImportJob;
 export interface ArchiveJobCleanup {
   cleanedCount: number;
   failureCount: number;
-  /** Entries of the folder that were not looked at this time. */
+  /** The number of entries that were not checked this time. */
   remainingCount: number;
   failures: { operationId: string; code: string }[];
 }
 
 const OPERATION_ID = /^vr_archive_(?:export|import)_[0-9a-f]{32}$/;
 const MAX_STARTUP_JOBS = 128;
-/** The longest name that every common file system takes is 255 bytes. */
+/** Common file systems allow 255 bytes. The rest is for the additions to hidden names. */
 const MAX_VISIBLE_NAME_BYTES = 180;
 
 const job = { version: z.literal(1), operationId: z.string().regex(OPERATION_ID), createdAt: readableTime };
@@ -86,7 +86,7 @@ const manifestShape = z.discriminatedUnion('kind', [
 ]);
 
 const durableFiles = createDurableFiles(files);
-/** Jobs that run now. A clean-up must not take them for leftovers. */
+/** Jobs that are running now, so that a cleanup does not undo them. */
 const running = new Set<string>();
 const cleanups = createSingleFlight<ArchiveJobCleanup>();
 
@@ -106,7 +106,7 @@ export async function createVrProjectArchiveImportJob(
   return begin({ ...newJob(createOperationId('import')), kind: 'import', projectId, targets });
 }
 
-/** A failure undoes everything that the job did, and is thrown. */
+/** If the work fails, everything that the job did is undone, and the error is thrown. */
 export async function runVrProjectArchiveJob<Result>(
   begun: VrProjectArchiveJob,
   work: () => Promise<Result>,
@@ -120,11 +120,11 @@ export async function runVrProjectArchiveJob<Result>(
     });
     throw error;
   }
-  await completeVrProjectArchiveJob(begun).catch(() => {}); // The next job removes what is left of this one.
+  await completeVrProjectArchiveJob(begun).catch(() => {}); // The next job deletes the remaining files.
   return result;
 }
 
-/** Where the restore writes the file of an asset first. */
+/** The path to which the restore first writes the file of an asset. */
 export function importStagedAssetPath(
   { operationId }: ArchiveImportJob,
   { targetAssetId, extension }: ArchiveImportTarget,
@@ -132,7 +132,7 @@ export function importStagedAssetPath(
   return files.join(archiveJobDir(operationId), 'assets', targetAssetId, `original.${extension}`);
 }
 
-/** The finished file appears as a whole. The one that the user agreed to replace stays until that very moment. */
+/** Moves the finished file into place. A file that the user has agreed to replace stays until that moment. */
 export async function promoteVrProjectArchiveExport(
   finished: ArchiveExportJob,
   selection: VrExportSaveSelection,
@@ -150,7 +150,7 @@ export async function promoteVrProjectArchiveExport(
   await durableFiles.flushFolder(files.dirname(finalPath));
 }
 
-/** Moves the files into the account's assets. A failure leaves some there, which the recovery removes. */
+/** Moves the files to the account's assets. If it fails, the recovery deletes those that were already moved. */
 export async function promoteVrProjectArchiveImport({ operationId, targets }: ArchiveImportJob): Promise<void> {
   for (const { targetAssetId } of targets) {
     const folder = vrAssetDir(targetAssetId);
@@ -159,9 +159,9 @@ export async function promoteVrProjectArchiveImport({ operationId, targets }: Ar
   }
 }
 
-/** Undoes what was not finished, and keeps what was. */
+/** Undoes an unfinished job, and keeps the result of a finished one. */
 async function recoverVrProjectArchiveJob({ operationId }: Pick<VrProjectArchiveJob, 'operationId'>) {
-  // If this fails, the next clean-up tries again.
+  // If this fails, the next cleanup tries again.
   running.delete(operationId);
   const manifest = await readManifest(operationId);
   if (manifest && manifest.operationId !== operationId) throw codedError('vrproj_archive_job_id_mismatch');
@@ -175,7 +175,7 @@ async function completeVrProjectArchiveJob({ operationId }: Pick<VrProjectArchiv
   await files.removeDir(archiveJobDir(operationId));
 }
 
-/** For jobs that a crash or another account's sign-in cut short. Run it before every new one. */
+/** Cleans up jobs that were interrupted by a crash or an account change. Call this before every new job. */
 export function cleanupStaleVrProjectArchiveJobs(): Promise<ArchiveJobCleanup> {
   return cleanups.run(archiveJobRoot(), recoverStaleJobs);
 }
@@ -221,7 +221,10 @@ function createOperationId(kind: VrProjectArchiveJob['kind']): string {
   return `vr_archive_${kind}_${randomUUID().replaceAll('-', '')}`;
 }
 
-/** Made from the final path alone, so that no manifest can direct a removal at another file. */
+/**
+ * Derives the hidden paths from the final path only, so that a changed manifest can't make the cleanup delete other
+ * files.
+ */
 async function exportPaths(finalPath: string, operationId: string) {
   const context = requireVrAccountContext();
   const folder = files.dirname(finalPath);
@@ -233,7 +236,7 @@ async function exportPaths(finalPath: string, operationId: string) {
   return { tempPath: await hidden('tmp'), rollbackPath: await hidden('rollback') };
 }
 
-/** Null for a job that a crash ended before its first effect. A disk that can't be read now says nothing about that. */
+/** Returns null if a crash ended the job before it changed anything. Throws if the disk can't be read now. */
 async function readManifest(operationId: string): Promise<VrProjectArchiveJob | null> {
   const text = await files.readFile(archiveJobManifestPath(operationId), 'utf8').catch((error) => {
     if (codeOf(error) === 'ENOENT') return '';
@@ -248,7 +251,7 @@ async function readManifest(operationId: string): Promise<VrProjectArchiveJob | 
   return readExact(manifestShape, stored, () => codedError('vrproj_archive_job_manifest_invalid'));
 }
 
-/** Replaces nothing, also if somebody writes a file of that name at this moment. */
+/** Never replaces a file, even if one with that name is created at the same moment. */
 async function placeNewFile({ tempPath, finalPath }: ArchiveExportJob): Promise<void> {
   const refuse = (error: unknown) => {
     throw codeOf(error) === 'EEXIST' ? codedError('vr_export_destination_exists') : error;
@@ -261,7 +264,7 @@ async function placeNewFile({ tempPath, finalPath }: ArchiveExportJob): Promise<
     await files.removeFile(tempPath);
     return;
   }
-  // Most USB sticks have no hard links. There an empty file takes the name first.
+  // Most USB sticks don't support hard links. For them, reserve the name with an empty file first.
   const reserved = await files.open(finalPath, 'wx', 0o600).catch(refuse);
   await reserved.close();
   await files.rename(tempPath, finalPath).catch(async (error) => {
@@ -270,7 +273,7 @@ async function placeNewFile({ tempPath, finalPath }: ArchiveExportJob): Promise<
   });
 }
 
-/** For systems that refuse to replace a file. */
+/** For systems that can't replace an existing file. */
 async function replaceInSteps({ tempPath, finalPath, rollbackPath }: ArchiveExportJob): Promise<void> {
   if (await files.exists(rollbackPath)) throw codedError('vrproj_archive_export_rollback_conflict');
   await files.rename(finalPath, rollbackPath);
@@ -308,7 +311,10 @@ async function recoverImportJob({ projectId, targets }: ArchiveImportJob): Promi
   for (const targetAssetId of unused.filter((id) => !shown.has(id))) await files.removeDir(vrAssetDir(targetAssetId));
 }
 
-/** A restored tour may have been copied, or moved to a team, and then deleted before its job was cleaned up. */
+/**
+ * Collects the assets of all tours. A restored tour may have been copied, or moved to a team, and then deleted before
+ * its job was cleaned up.
+ */
 async function collectShownAssetIds(): Promise<Set<string>> {
   await files.ensureDir(vrProjectRoot());
   const shown = new Set<string>();

@@ -1,6 +1,6 @@
 /**
- * Reads a backup in two passes. The first checks the whole directory and the tour, and writes nothing. The second takes
- * the files out, into the folder of a job, and moves them into the account only after all of them have been proven.
+ * Reads a backup in two passes. The first validates the directory and the tour without writing anything. The second
+ * extracts the files into the folder of a job, and moves them to the account only after all of them are verified.
  */
 import { createHash } from 'node:crypto';
 import type { Readable } from 'node:stream';
@@ -40,14 +40,14 @@ export interface VrProjectArchiveScan {
   readonly identity: FileIdentity;
   readonly project: VrProject;
   readonly assets: readonly ArchivedAsset[];
-  /** Of the assets, unpacked. */
+  /** The uncompressed size of all assets. */
   readonly totalBytes: number;
 }
 
 type Archive = Pick<VrProjectArchiveScan, 'filePath' | 'identity'>;
 type Visit = (entry: yauzl.Entry, read: () => Promise<Readable>) => Promise<void>;
 
-/** Error codes of this program and of the file system. Codes of libraries are not useful to users. */
+/** Error codes of this program and of the file system, which are passed on. Codes of libraries don't help users. */
 const TELLING_CODE = /^(?:[a-z]|E[A-Z0-9]+$)/;
 
 export async function scanVrProjectArchive(filePath: string): Promise<VrProjectArchiveScan> {
@@ -73,7 +73,7 @@ export async function scanVrProjectArchive(filePath: string): Promise<VrProjectA
   return { ...archive, project, assets, totalBytes };
 }
 
-/** The files get new ids, so that a restore never touches a tour that is there. */
+/** Gives the files new ids, so that a restore never changes an existing tour. */
 export function createImportTargets({ assets }: VrProjectArchiveScan): ArchiveImportTarget[] {
   return assets.map(({ assetId, extension }) => ({
     sourceAssetId: assertAssetId(assetId),
@@ -108,7 +108,7 @@ export async function extractVrProjectArchiveAssets(
   await promoteVrProjectArchiveImport(job);
 }
 
-/** Visits the files in order. Each pass checks all entries again, because the archive may have changed. */
+/** Visits the files in order. Each pass validates all entries again, because the archive may have changed. */
 async function visitArchiveEntries({ filePath, identity }: Archive, visit: Visit): Promise<void> {
   const changed = () => codedError('vrproj_archive_changed');
   const handle = await openSameFile(filePath, identity, changed);

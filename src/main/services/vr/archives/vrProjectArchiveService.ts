@@ -1,4 +1,4 @@
-/** Backs up a tour into one file, and restores such a file as a new tour. */
+/** Backs up a tour to one file, and restores such a file as a new tour. */
 import type { ChannelEvent } from '../../../../desktop/contract.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -47,12 +47,12 @@ const KIND: ExportFileKind = {
   fallbackName: 'vr-project',
 };
 
-/** One at a time: two of them would only slow each other down. */
+/** Runs one operation at a time, because two would only slow each other down. */
 const archiveOperationQueue = createKeyedQueue();
 
 export function createVrProjectArchiveService(host: DialogHost) {
   return {
-    /** `snapshot` is the tour as the window has it, with edits that may not be saved yet. */
+    /** `snapshot` is the tour in the window, including unsaved edits. */
     exportVrproj(
       event: ChannelEvent,
       sent: { projectId?: unknown; project?: unknown },
@@ -112,7 +112,7 @@ async function resolveVrprojExportProject(sent: { projectId?: unknown; project?:
   if (stored.id !== projectId || (snapshot?.id && snapshot.id !== projectId)) {
     throw codedError('vrproj_project_identity_mismatch');
   }
-  // A backup may be sent to other people, and a restored tour gets bindings of its own.
+  // Remove the cloud bindings: a backup may be sent to other people, and a restored tour gets its own.
   const { teamSource, personalSource, ...content } = snapshot?.id ? snapshot : stored;
   return content;
 }
@@ -128,7 +128,7 @@ async function locateAssets(project: VrProject): Promise<ExportedAsset[]> {
   return assets;
 }
 
-/** A tour of its own: a backup carries content, and neither a publication nor a place in the cloud. */
+/** Creates an independent tour: a backup contains neither a publication nor a binding to the cloud. */
 function restoredProject(
   { teamSource, personalSource, ...archived }: VrProject,
   { id, title, createdAt, updatedAt, status, publishedAt, expiresAt, publishUrl }: VrProject,

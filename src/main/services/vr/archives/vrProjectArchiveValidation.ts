@@ -1,6 +1,6 @@
 /**
- * What a backup (`.vrproj`) may hold: the tour as "config.json", and every file that it shows as
- * "assets/<asset id>/original.<ext>". Backups come from other people, too, so nothing in them is trusted.
+ * The allowed content of a backup (`.vrproj`): the tour as "config.json", and every file of it as "assets/<asset
+ * id>/original.<ext>". Backups may come from other people, so all of it is validated.
  */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isRecord, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -18,7 +18,7 @@ export const MAX_ARCHIVE_ENTRIES = 2048;
 export const MAX_CONFIG_BYTES = 16 * MiB;
 export const MAX_ENTRY_BYTES = GiB;
 export const MAX_TOTAL_UNCOMPRESSED_BYTES = 64 * GiB;
-/** Pictures and videos never compress this well. A higher ratio is a ZIP bomb. */
+/** Images and videos never compress this well, so a higher ratio means a ZIP bomb. */
 const MAX_ASSET_COMPRESSION_RATIO = 200;
 const MAX_NAME_BYTES = 1024;
 
@@ -27,7 +27,7 @@ const DEFLATED = 8;
 const UNIX_FILE_TYPE = 0o170000;
 const UNIX_SYMBOLIC_LINK = 0o120000;
 
-/** What the directory of an archive says of one entry. */
+/** The description of an entry in the archive's directory. */
 export interface DeclaredEntry {
   fileName: string;
   externalFileAttributes: number;
@@ -39,13 +39,13 @@ export interface DeclaredEntry {
 
 export interface ArchivedAsset {
   assetId: string;
-  /** Its name in the archive. */
+  /** The name in the archive. */
   entry: string;
-  /** Small letters, without its dot. */
+  /** In lower case, without the dot. */
   extension: string;
 }
 
-/** Checks the entries of one archive in their order. Returns whether the entry is a file. */
+/** Returns a function that validates the entries of one archive in order, and returns whether an entry is a file. */
 export function createEntryCheck(): (entry: DeclaredEntry) => boolean {
   let count = 0;
   let total = 0;
@@ -76,7 +76,7 @@ export function createEntryCheck(): (entry: DeclaredEntry) => boolean {
   };
 }
 
-/** Returns whether the name is one of a folder. */
+/** Returns whether the name is that of a folder. */
 function checkEntryName(name: string): boolean {
   const isFolder = name.endsWith('/');
   const parts = (isFolder ? name.slice(0, -1) : name).split('/');
@@ -89,7 +89,9 @@ function checkEntryName(name: string): boolean {
   return isFolder;
 }
 
-/** The tour of an archive and where its files are. `entries` are the names of all files in the archive. */
+/**
+ * Returns the tour of an archive and the location of its files. `entries` are the names of all files in the archive.
+ */
 export function validateVrProjectArchivePayload({ config, entries }: { config: unknown; entries: readonly string[] }): {
   project: VrProject;
   assets: ArchivedAsset[];
@@ -123,7 +125,7 @@ export interface ExpectedIntegrity {
   bytes?: number;
 }
 
-/** What the tour itself says of its files, by asset id. */
+/** Returns the sizes and checksums in the tour itself, by asset id. */
 export function collectExpectedAssetIntegrity(
   value: unknown,
   found = new Map<string, ExpectedIntegrity>(),

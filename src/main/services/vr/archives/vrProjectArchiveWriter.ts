@@ -1,4 +1,4 @@
-/** Writes a tour with all its files into one archive. Each file is hashed and checked while it is copied. */
+/** Writes a tour with all its files to one archive. Each file is hashed and verified while it is copied. */
 import { createHash } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
@@ -19,7 +19,7 @@ import {
 
 export interface ExportedAsset {
   assetId: string;
-  /** Its name in the archive. */
+  /** The name in the archive. */
   entry: string;
   sourcePath: string;
 }
@@ -29,13 +29,13 @@ interface CapturedSource extends ExportedAsset {
   modified: Date;
 }
 
-/** Room for the headers of the archive. */
+/** The reserved size for the archive's headers. */
 const MAX_EXPORT_ARCHIVE_OVERHEAD_BYTES = 32 * 1024 ** 2;
 export const MAX_EXPORT_PAYLOAD_BYTES = MAX_ARCHIVE_BYTES - MAX_EXPORT_ARCHIVE_OVERHEAD_BYTES;
-/** The computer needs some space to go on working. */
+/** Free space that must remain on the disk for the system and other programs. */
 export const DISK_SAFETY_BYTES = 256 * 1024 ** 2;
 
-/** `filePath` must not exist yet. What a failure leaves there belongs to the job that asked for it. */
+/** `filePath` must not exist yet. If this fails, the calling job deletes the incomplete file. */
 export async function writeVrProjectArchive({
   filePath,
   project,
@@ -89,7 +89,7 @@ async function captureExportAssetSource(asset: ExportedAsset): Promise<CapturedS
   return { ...asset, identity: fileIdentityOf(status), modified: status.mtime };
 }
 
-/** A damaged file must not become a backup that can't be restored. */
+/** Throws if a file is damaged, because a backup with it could not be restored. */
 async function* readVerified({ sourcePath, identity }: CapturedSource, expected: ExpectedIntegrity, task: ExportTask) {
   const hash = createHash('sha256');
   let size = 0;

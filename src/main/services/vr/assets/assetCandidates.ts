@@ -1,6 +1,7 @@
 /**
- * Assets that no tour shows any more wait here for their removal. A candidate notes when its folder was found unused and
- * what the folder looked like then: one that changed since, for example by a new import, waits anew.
+ * Assets that no tour uses any more and that will be deleted. A candidate stores the time at which its folder was found
+ * unused, and the state of the folder. If the folder changes, for example because of a new import, the waiting time
+ * starts again.
  */
 import type { Stats } from 'node:fs';
 import { z } from 'zod';
@@ -38,13 +39,13 @@ export const gcFolder = (name: 'candidates' | 'trash') => files.join(vrRootDir()
 const candidateFolder = (assetId: string) => files.join(gcFolder('candidates'), assetId);
 const manifestPath = (assetId: string) => files.join(candidateFolder(assetId), 'manifest.json');
 
-/** `damaged` are candidates whose manifest can't be read: their assets stay until a tour shows them again. */
+/** `damaged` lists candidates with an unreadable manifest. Their assets are kept until a tour uses them again. */
 export async function readCandidates(): Promise<{ candidates: Map<string, AssetCandidate>; damaged: string[] }> {
   const candidates = new Map<string, AssetCandidate>();
   const damaged: string[] = [];
   await files.ensureDir(gcFolder('candidates'));
   for (const assetId of (await files.readDir(gcFolder('candidates'))).filter(isAssetId)) {
-    // A crash can leave the folder without its manifest: then the asset is no candidate yet.
+    // After a crash, the folder may exist without its manifest. The asset is not a candidate then.
     if (!(await files.exists(manifestPath(assetId)))) continue;
     try {
       const stored = readExact(candidateManifest, await files.readJson(manifestPath(assetId)), manifestInvalid);

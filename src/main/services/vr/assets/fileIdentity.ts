@@ -1,9 +1,9 @@
-/** Notices that a file was replaced or rewritten between a first look at it and its use. */
+/** Detects whether a file was replaced or changed between checking it and using it. */
 import { constants, type Stats } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 
-/** Times in milliseconds, with fractions. */
+/** Times are in milliseconds with fractions. */
 export interface FileIdentity {
   readonly size: number;
   readonly mtimeMs: number;
@@ -16,7 +16,7 @@ export function fileIdentityOf({ size, mtimeMs, ctimeMs, dev, ino }: Stats): Fil
   return { size, mtimeMs, ctimeMs, dev, ino };
 }
 
-/** Pass the status of the path itself (`lstat`): a link is never the same file. */
+/** Pass the result of `lstat`, so that a link never counts as the same file. */
 export function sameFileIdentity(status: Stats, identity: FileIdentity): boolean {
   return (
     status.isFile() &&
@@ -28,7 +28,7 @@ export function sameFileIdentity(status: Stats, identity: FileIdentity): boolean
   );
 }
 
-/** For reading. The handle keeps to this very file, whatever the path names later. */
+/** Opens the file for reading. The handle keeps referring to this file, even if the path later leads to another one. */
 export async function openSameFile(path: string, identity: FileIdentity, changed: () => Error): Promise<FileHandle> {
   const handle = await files.open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
   try {

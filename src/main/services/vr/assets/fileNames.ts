@@ -1,12 +1,12 @@
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 
-/** The last part of a name or path, without what file systems refuse. Empty when nothing is left. */
+/** Returns the last part of a name or path without characters that file systems refuse. The result may be empty. */
 export function displayFileName(name: unknown): string {
   if (typeof name !== 'string') return '';
   return cleanFileStem(files.basename(name.trim()));
 }
 
-/** A text as people write it, such as a title, as the name of a file. Empty when nothing is left. */
+/** Converts a text such as a title to a file name. The result may be empty. */
 export function cleanFileStem(text: string): string {
   return text
     .replace(/[\u0000-\u001f<>:"/\\|?*]+/g, '_')
@@ -14,7 +14,7 @@ export function cleanFileStem(text: string): string {
     .trim();
 }
 
-/** File systems count bytes, and one letter may have several. */
+/** Limits the bytes, not the characters, because that is what file systems count. */
 export function cutToBytes(text: string, maxBytes: number): string {
   let cut = '';
   for (const character of text) {

@@ -1,4 +1,4 @@
-/** What becomes of one imported panorama: the file as it came, two sizes for the viewer and a thumbnail. */
+/** The files that are made from an imported panorama: the original, two sizes for the viewer and a thumbnail. */
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
@@ -15,10 +15,13 @@ export type SourceFormat = keyof typeof FORMAT_POLICY;
 export type PanoramaLeaf = z.output<typeof leafShape>;
 export type PanoramaLeaves = Record<PanoramaRole, PanoramaLeaf>;
 
-/** A new version for every change of sizes or encoder settings: ids of one version always name the same bytes. */
+/**
+ * Increase this with every change of sizes or encoder settings, because ids of one version must always have the same
+ * content.
+ */
 export const PANORAMA_VARIANT_POLICY_VERSION = 1;
 export const PANORAMA_MAX_INPUT_BYTES = 1024 * 1024 * 1024;
-/** Room for common 10K sources, and far from what a small malicious file can unpack to. */
+/** Enough for common 10K sources, but far less than what a small malicious file can unpack to. */
 export const PANORAMA_MAX_INPUT_PIXELS = 48 * 1024 * 1024;
 
 export const ROLES = ['source', 'high', 'standard', 'thumbnail'] as const;
@@ -58,7 +61,7 @@ const leafShape = z.object({
   policyVersion: z.literal(PANORAMA_VARIANT_POLICY_VERSION),
 });
 
-/** The same file has the same ids in every tour of the account, so it is converted and stored once. */
+/** The same file gets the same ids in every tour of the account, so it is converted and stored only once. */
 function assetIdFor(sourceSha256: string, role: PanoramaRole): string {
   const derived = `vr-panorama:${PANORAMA_VARIANT_POLICY_VERSION}:${role}:${sourceSha256}`;
   const identity = role === 'source' ? sourceSha256 : createHash('sha256').update(derived).digest('hex');
@@ -89,7 +92,7 @@ export function createLeaf(
   };
 }
 
-/** The reference that a scene holds. What it shows is the high variant. */
+/** Returns the reference that a scene stores. The scene shows the high variant. */
 export function groupOf({ source, high, standard, thumbnail }: PanoramaLeaves) {
   return {
     ...high,
@@ -103,7 +106,7 @@ export function groupOf({ source, high, standard, thumbnail }: PanoramaLeaves) {
   } satisfies VrImageRef;
 }
 
-/** The files that a stored group names, as far as they can belong to this source. */
+/** Returns the files in a stored group that can belong to this source. */
 export function readLeaves(image: unknown, sourceSha256: string): Partial<PanoramaLeaves> {
   const { source, variants, thumbnail } = recordOf(image);
   const stored = { source, thumbnail, ...recordOf(variants) };
@@ -115,7 +118,7 @@ export function readLeaves(image: unknown, sourceSha256: string): Partial<Panora
   return Object.fromEntries(leaves);
 }
 
-/** Files are shown under the name of the file that the user chose. */
+/** Names the files after the one that the user has selected. */
 export function withDisplayFileNames(leaves: PanoramaLeaves, stem: string): PanoramaLeaves {
   const named = ROLES.map((role) => {
     const suffix = role === 'source' ? '' : `.${role}`;

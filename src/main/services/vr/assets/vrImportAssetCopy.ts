@@ -1,4 +1,4 @@
-/** The stored files of assets. Tours of one account share them by id, so a copied tour copies no file. */
+/** The stored files of assets. Tours of one account share them by id, so copying a tour copies no files. */
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { createId, isRecord } from '../../../../shared/vr/values.ts';
@@ -12,7 +12,7 @@ export function createAssetId(): string {
   return createId('vr_asset');
 }
 
-/** Without its dot, in small letters; empty for a name that has none. */
+/** In lower case without the dot. Empty if there is no extension. */
 export function extensionFromFileName(fileName: string): string {
   return files
     .extname(fileName)
@@ -20,7 +20,7 @@ export function extensionFromFileName(fileName: string): string {
     .replace(/[^a-z0-9]/g, '');
 }
 
-/** Null for an asset that has no file here. */
+/** Returns null if the asset has no file on this computer. */
 export async function findAssetOriginalPath(assetId: unknown): Promise<string | null> {
   const folder = vrAssetDir(assetId);
   const names = await files.readDir(folder).catch((error) => {
@@ -31,7 +31,7 @@ export async function findAssetOriginalPath(assetId: unknown): Promise<string | 
   return name === undefined ? null : files.join(folder, name);
 }
 
-/** Makes sure that another tour can show everything that this one shows. Returns the ids of the assets. */
+/** Checks that all files of the tour exist, so that another tour can use them. Returns the ids of the assets. */
 export async function referenceImportedVrAssets(project: VrProject): Promise<string[]> {
   const assetIds = collectImportedProjectAssetIds(project);
   const sizes = collectExpectedAssetBytes(project);
@@ -46,7 +46,7 @@ export async function referenceImportedVrAssets(project: VrProject): Promise<str
   return assetIds;
 }
 
-/** The sizes that the project itself names, wherever it names them. */
+/** Collects the file sizes that the project contains anywhere. */
 function collectExpectedAssetBytes(value: unknown, sizes = new Map<string, number>()): Map<string, number> {
   if (!isRecord(value)) return sizes;
   const { assetId, bytes } = value;

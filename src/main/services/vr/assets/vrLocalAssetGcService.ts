@@ -1,6 +1,6 @@
 /**
- * Removes the files of assets that no tour of the account shows any more. An asset first becomes a candidate, and only a
- * later start removes it. When a single tour can't be read, nothing is marked or removed: it may show anything.
+ * Deletes the files of assets that no tour of the account uses any more. An asset first becomes a candidate, and only a
+ * later start deletes it. If any tour can't be read, nothing is marked or deleted, because that tour may use any asset.
  */
 import { randomBytes } from 'node:crypto';
 import type { Stats } from 'node:fs';
@@ -19,7 +19,7 @@ import {
 } from './assetCandidates.ts';
 
 export interface VrLocalAssetGcParts {
-  /** Assets that an unfinished publication still needs, whatever the tours show by now. */
+  /** Returns assets that an unfinished publication still needs, even if no tour uses them any more. */
   listPinnedAssetIds: () => Promise<readonly string[]>;
 }
 
@@ -32,13 +32,15 @@ export interface VrLocalAssetGcResult {
 export type VrLocalAssetGc = ReturnType<typeof createVrLocalAssetGc>;
 
 const DEFAULT_GRACE_MS = 24 * 60 * 60 * 1000;
-// A large backlog is spread over several starts.
+// A large backlog is distributed over several starts.
 const MAX_SCHEDULE_PER_STARTUP = 512;
 const MAX_DELETE_PER_STARTUP = 128;
 const MAX_TRASH_CLEANUP_PER_STARTUP = 128;
 const TRASH_NAME = /^vr_asset_[\w-]+\.[0-9a-f]{32}$/;
 
-/** Call both operations inside the project mutation queue, so that no tour is saved between a look and a removal. */
+/**
+ * Call both operations inside the project mutation queue, so that no tour is saved between the check and the deletion.
+ */
 export function createVrLocalAssetGc({ listPinnedAssetIds }: VrLocalAssetGcParts) {
   async function collectReachableAssetIds(): Promise<Set<string>> {
     const reachable = new Set<string>();
@@ -52,7 +54,7 @@ export function createVrLocalAssetGc({ listPinnedAssetIds }: VrLocalAssetGcParts
   }
 
   return {
-    /** For assets that a save or a deletion released. Those that another tour shows are left alone. */
+    /** For assets that a tour has stopped using. Those that another tour uses are ignored. */
     async scheduleUnreferencedVrAssetsExclusive(assetIds: readonly string[]): Promise<void> {
       if (assetIds.length === 0) return;
       const reachable = await collectReachableAssetIds();
@@ -63,7 +65,9 @@ export function createVrLocalAssetGc({ listPinnedAssetIds }: VrLocalAssetGcParts
       }
     },
 
-    /** Run it before anything of the account is opened: a file that is about to be used again must not go. */
+    /**
+     * Run this before anything of the account is opened, because a file that is about to be used must not be deleted.
+     */
     async runStartupVrLocalAssetGcExclusive(): Promise<VrLocalAssetGcResult> {
       const now = Date.now();
       const failures = await emptyTrash();
@@ -120,7 +124,7 @@ async function listAssetFolders(): Promise<Map<string, Stats>> {
   return folders;
 }
 
-/** One rename takes the asset away, so that a crash never leaves a part of it in its place. */
+/** Moves the asset away with a single rename, so that a crash never leaves a part of it. */
 async function removeAsset(assetId: string): Promise<void> {
   const trashed = files.join(gcFolder('trash'), `${assetId}.${randomBytes(16).toString('hex')}`);
   await files.rename(vrAssetDir(assetId), trashed);

@@ -15,7 +15,7 @@ const account = setUpVrAccount();
 const projectId = 'vr_project_1';
 const importMedia = (request: object) => runVrAccountOperation(() => importInfoMedia({ projectId, ...request }));
 
-it('keeps a plan small and upright', async () => {
+it('scales a plan down and applies its EXIF orientation', async () => {
   const bytes = await panorama(2000, 3000).withMetadata({ orientation: 6 }).jpeg().toBuffer();
   const answer = await importMedia({ kind: ' Floorplan ', bytes, fileName: 'Level 1.jpeg' });
   expect(answer).toMatchObject({
@@ -30,7 +30,7 @@ it('keeps a plan small and upright', async () => {
 it.each([
   ['video', 'Tour.MOV', 'mov', 'video/quicktime'],
   ['audio', 'Rain.mp3', 'mp3', 'audio/mpeg'],
-])('keeps a file of the kind %s as it is', async (kind, fileName, ext, mimeType) => {
+])('keeps a file of the type %s unchanged', async (kind, fileName, ext, mimeType) => {
   const bytes = Buffer.from('media');
   const { asset } = await importMedia({ kind, bytes, fileName });
   expect(asset).toMatchObject({ fileName, ext, mimeType, width: null });
@@ -49,12 +49,12 @@ it.each<[request: { kind: string; size?: number; [member: string]: unknown }, co
   [{ kind: 'floorplan', size: 50 * MEBIBYTE + 1 }, 'vr_floorplan_file_too_large'],
   [{ kind: 'audio', bytes: [1], fileName: 'song.ogg' }, 'vr_audio_type_unsupported'],
   [{ kind: 'image', filePath: 'relative.jpg' }, 'vr_external_path_invalid'],
-])('refuses %j with its own code', async ({ size, ...request }, code) => {
+])('refuses %j with a specific error code', async ({ size, ...request }, code) => {
   const bytes = size && { bytes: new Uint8Array(size) };
   await expect(importMedia({ ...request, ...bytes })).rejects.toMatchObject({ code });
 });
 
-it('reads only files that the user picked', async () => {
+it('reads only files that the user has selected', async () => {
   const path = join(account.userData, 'room.png');
   writeFileSync(path, await panorama(8, 4).png().toBuffer());
   const request = { kind: 'image', fileBytesOrPath: path };
@@ -63,7 +63,7 @@ it('reads only files that the user picked', async () => {
   expect(await importMedia(request)).toMatchObject({ asset: { fileName: 'room.png', width: 8, height: 4 } });
 });
 
-it('puts the panorama of a new scene where the tour looks for it', async () => {
+it('stores the panorama of a new scene in the option set that the tour shows', async () => {
   const store = createVrBuilderCoordinator({ scheduleUnreferencedVrAssetsExclusive: async () => {} });
   const globalOptionSets = [{ id: 'set_day', name: 'Day', role: 'group' as const }];
   const bytes = await panorama(8, 4).png().toBuffer();

@@ -1,4 +1,4 @@
-/** Brings files into a tour. None of this writes the tour: the builder puts the answer into it and saves. */
+/** Imports files for a tour. These functions don't change the tour: the builder adds the result to it and saves. */
 import type { VrFloorplanResize, VrImportedFloorplan, VrImportedMedia } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
@@ -30,7 +30,7 @@ import { preparePanoramaVariantGroup } from './vrPanoramaVariantService.ts';
 type MediaKind = keyof typeof MEDIA;
 
 const MEBIBYTE = 1024 * 1024;
-/** An A0 plan scanned at 600 dpi has some 558 million pixels. */
+/** An A0 plan scanned at 600 dpi has about 558 million pixels. */
 const VR_MEDIA_MAX_INPUT_PIXELS = 600_000_000;
 
 const MEDIA = {
@@ -90,7 +90,7 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
 const durableFiles = createDurableFiles(files);
 
 export async function importPanorama(request: LooseRecord): Promise<{ asset: VrImageRef; scene: VrScene }> {
-  // A project that was never saved is not there yet.
+  // A project that was never saved does not exist yet.
   const project = normalizeVrProject(await readStoredProject(assertProjectId(request.projectId)));
   const input = await inputOf(request);
   if (!input) throw codedError('panorama_file_required');
@@ -127,7 +127,7 @@ export async function importInfoMedia(
   }
 }
 
-/** The bytes of an asset. The window makes an address of them. */
+/** Returns the bytes of an asset, from which the window creates a URL. */
 export async function getAssetFileUrl(request: unknown) {
   const assetId = assertAssetId(isRecord(request) ? request.assetId : request);
   const path = await findAssetOriginalPath(assetId);
@@ -137,7 +137,10 @@ export async function getAssetFileUrl(request: unknown) {
   return { assetId, ext: files.extname(path) || null, mimeType, contentType: mimeType, size: buffer.length, buffer };
 }
 
-/** The file's bytes, or its path where the user picked it. A page can't have other files read by naming them. */
+/**
+ * Returns the bytes, or the path if the user has selected the file. Otherwise a page could read any file by sending its
+ * path.
+ */
 async function inputOf({ fileBytesOrPath, filePath, bytes }: LooseRecord): Promise<string | Uint8Array | null> {
   const input = fileBytesOrPath || filePath || bytes;
   if (typeof input !== 'string') {
@@ -177,7 +180,7 @@ async function storeMedia(
   return { asset: { ...file, kind, mediaType: kind } };
 }
 
-/** Plans are shown small, so a large scan is kept at a size that every visitor can load. */
+/** Scales a large scan down, because plans are shown small and every visitor must be able to load them. */
 async function storeFloorplan(bytes: Uint8Array, fileName: string) {
   const original = await imageSize(bytes, 'vr_floorplan_dimensions_unavailable');
   const { data, info } = await (await openImage(bytes))
@@ -204,7 +207,7 @@ async function storeFloorplan(bytes: Uint8Array, fileName: string) {
   return { asset, resized, originalDimensions: original, resultDimensions: size, floorplanResize };
 }
 
-/** As it is seen, upright. */
+/** Returns the size after applying the EXIF orientation. */
 async function imageSize(bytes: Uint8Array, code: string): Promise<{ width: number; height: number }> {
   const image = await openImage(bytes);
   const header = await image.metadata().catch((cause: unknown) => {

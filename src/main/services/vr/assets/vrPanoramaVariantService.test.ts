@@ -19,7 +19,7 @@ const manifestPath = async () => {
   return join(folder, readdirSync(folder)[0] ?? '');
 };
 
-it('keeps the file and makes two sizes and a thumbnail of it, once', async () => {
+it('keeps the original and creates two sizes and a thumbnail of it, once', async () => {
   const source = await panorama(6000, 3000).jpeg().toBuffer();
   const image = await prepare(source);
   expect(image).toMatchObject({
@@ -46,7 +46,7 @@ it('keeps the file and makes two sizes and a thumbnail of it, once', async () =>
   expect(readdirSync(join(await assetRoot(), '.panorama-work'))).toEqual([]);
 });
 
-it('turns a picture upright and makes one that is too wide smaller', async () => {
+it('applies the EXIF orientation, and scales down an image that is too wide', async () => {
   const source = await panorama(20, 9000).withMetadata({ orientation: 6 }).jpeg().toBuffer();
   expect(await prepare(source)).toMatchObject({
     width: 8192,
@@ -67,7 +67,7 @@ it.each([
   expect(await assetFolders()).toEqual([]);
 });
 
-it('takes a panorama again when a part of its files was collected and the encoder is newer', async () => {
+it('imports a panorama again after some of its files were deleted and the encoder has changed', async () => {
   const source = await panorama(64, 32).png().toBuffer();
   const image = await prepare(source);
   const older = await sharp(source).webp({ quality: 10 }).toBuffer();
@@ -81,7 +81,7 @@ it('takes a panorama again when a part of its files was collected and the encode
   expect(await assetFolders()).toHaveLength(4);
 });
 
-it('takes a panorama again when its files are gone and its record is damaged', async () => {
+it('imports a panorama again after its files were deleted and its record was damaged', async () => {
   const source = await panorama(64, 32).png().toBuffer();
   const image = await prepare(source);
   writeFileSync(await manifestPath(), 'damaged');
@@ -89,7 +89,7 @@ it('takes a panorama again when its files are gone and its record is damaged', a
   expect(await prepare(source)).toEqual(image);
 });
 
-it('never replaces a file that it did not make', async () => {
+it('never replaces a file that it did not create', async () => {
   const source = await panorama(64, 32).png().toBuffer();
   const image = await prepare(source);
   const high = join(await assetRoot(), image.assetId ?? '', 'original.webp');
@@ -98,7 +98,7 @@ it('never replaces a file that it did not make', async () => {
   expect(readFileSync(high, 'utf8')).toBe('foreign');
 });
 
-it('stops an import whose account signs in again', async () => {
+it('stops an import when its account signs in again', async () => {
   const importing = prepare(await panorama(4000, 2000).png().toBuffer());
   signIn();
   await expect(importing).rejects.toMatchObject({ code: 'vr_account_changed' });

@@ -1,6 +1,6 @@
 /**
- * Imports panoramas. Everything is prepared in a work folder, and each finished asset comes into its place by one rename:
- * whatever a crash interrupts, no tour ever sees half a file.
+ * Imports panoramas. All files are prepared in a temporary folder, and each finished asset is moved into place with one
+ * rename, so that after a crash no tour ever uses an incomplete file.
  */
 import type { Sharp, SharpOptions } from 'sharp';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
@@ -32,7 +32,7 @@ import {
   withDisplayFileNames,
 } from './panoramaVariants.ts';
 
-/** The path of a file that this piece of work may read, or the bytes themselves. */
+/** The path of a file that this operation may read, or the bytes themselves. */
 export type PanoramaInput = string | Uint8Array;
 
 interface SourceImage {
@@ -58,7 +58,7 @@ const OPEN_OPTIONS: SharpOptions = {
 const conversions = createKeyedQueue();
 const durableFiles = createDurableFiles(files);
 
-/** One at a time: an 8K panorama takes several hundred megabytes while it is converted. */
+/** Converts one panorama at a time, because an 8K panorama needs several hundred megabytes. */
 export async function preparePanoramaVariantGroup(input: PanoramaInput, fileName: string): Promise<VrImageRef> {
   const context = requireVrAccountContext();
   return conversions.run('', () => runWithVrAccountContext(context, () => buildPanoramaVariantGroup(input, fileName)));
@@ -76,12 +76,12 @@ async function buildPanoramaVariantGroup(input: PanoramaInput, fileName: string)
     const leaves = (await loadCachedGroup(source.sha256)) ?? (await buildLeaves(source, work));
     return groupOf(withDisplayFileNames(leaves, fileStem(displayFileName(fileName)) || 'panorama'));
   } finally {
-    // A later import removes what can't be removed now.
+    // A later import deletes what remains.
     await files.removeDir(work).catch(() => {});
   }
 }
 
-/** Only the header is read. No picture of the size limit or more is ever decoded. */
+/** Reads only the header. An image above the size limit is never decoded. */
 async function readSourceImage(input: PanoramaInput): Promise<SourceImage> {
   const bytes = typeof input === 'string' ? await sizeOfFile(input) : input.byteLength;
   if (bytes < 1 || bytes > PANORAMA_MAX_INPUT_BYTES) throw codedError('vr_panorama_file_bytes_unsafe');
@@ -109,7 +109,7 @@ async function openImage(input: PanoramaInput): Promise<Sharp> {
   const sharp = await loadImageLibrary().catch((cause: unknown) => {
     throw codedError('vr_image_processor_unavailable', { cause });
   });
-  // On Windows a file can't be moved while the library's cache holds it open.
+  // On Windows, a file can't be moved while the library's cache has it open.
   sharp.cache({ files: 0 });
   return sharp(input, OPEN_OPTIONS);
 }
@@ -120,7 +120,10 @@ async function requireDiskCapacity(folder: string, { bytes, width, height }: Sou
   if (space && space.bavail * space.bsize < required) throw codedError('vr_panorama_disk_space_insufficient');
 }
 
-/** All variants are made from this copy, so they show the same picture whatever happens to the user's file. */
+/**
+ * Copies the source first. All variants are made from this copy, so they show the same image even if the user's file
+ * changes.
+ */
 async function stageExactSource(
   input: PanoramaInput,
   path: string,
@@ -141,7 +144,7 @@ async function buildLeaves(source: StagedSource, work: string): Promise<Panorama
   const known = await loadKnownLeaves(source.sha256);
   const build = async (role: PanoramaRole) => known[role] ?? buildLeaf(role, source, work);
   const [high, standard, thumbnail] = await Promise.all([build('high'), build('standard'), build('thumbnail')]);
-  // Last, because its file moves away.
+  // Build this last, because its file is moved away.
   const leaves = { source: await build('source'), high, standard, thumbnail };
   await writeGroupManifest(source.sha256, leaves);
   return leaves;
@@ -170,13 +173,13 @@ async function encode(role: keyof typeof VARIANTS, source: StagedSource) {
   return { leaf: createLeaf(role, 'webp', source.sha256, file), bytes: data };
 }
 
-/** A folder that exists already stays as it is: other tours may show its file. */
+/** An existing folder is not changed, because other tours may use its file. */
 async function commitAssetDirectory(leaf: PanoramaLeaf, staging: string): Promise<void> {
   if (!(await files.exists(vrAssetDir(leaf.assetId)))) await moveWhenFree(staging, vrAssetDir(leaf.assetId));
   else if (!(await isStored(leaf))) throw codedError('vr_panorama_variant_asset_conflict');
 }
 
-/** On Windows a virus scanner may hold new files for a moment. */
+/** Retries, because a virus scanner on Windows may lock new files for a moment. */
 async function moveWhenFree(from: string, to: string): Promise<void> {
   for (const wait of [50, 100, 150, 200, 250]) {
     try {
@@ -196,8 +199,8 @@ async function loadCachedGroup(sourceSha256: string): Promise<PanoramaLeaves | n
 }
 
 /**
- * What earlier imports of the same file left in its place. A newer encoder writes other bytes, so files that tours show
- * already are taken from here and not compared with new ones.
+ * Returns the files of earlier imports of the same source. Files that tours already use are taken from here: a newer
+ * encoder would create different bytes.
  */
 async function loadKnownLeaves(sourceSha256: string): Promise<Partial<PanoramaLeaves>> {
   const manifest = recordOf(await files.readJson(groupManifestPath(sourceSha256)));
@@ -228,7 +231,7 @@ function groupManifestPath(sourceSha256: string): string {
   return files.join(vrAssetRoot(), '.panorama-groups', name);
 }
 
-/** Left behind by a crash. */
+/** Deletes temporary folders that a crash has left. */
 async function cleanupStaleWorkDirs(workRoot: string): Promise<void> {
   for (const entry of await files.readDir(workRoot, { withFileTypes: true })) {
     if (!entry.isDirectory() || !/^group-[\w-]+$/.test(entry.name)) continue;

@@ -1,4 +1,7 @@
-/** The stored files of a tour on their way out. What a file is decides its name and type, not what the tour says. */
+/**
+ * Collects the stored files of a tour for an export. Names and types come from the actual files, not from the tour's
+ * data.
+ */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { VrExportManifest, VrExportManifestAsset } from '../../../../shared/vr/exports/vrExportManifest.ts';
 import { buildVrAssetDataEntryPath } from '../../../../shared/vr/exports/vrExportZipPlanner.ts';
@@ -10,11 +13,11 @@ export interface VrExportAssetSource {
   readonly assetId: string;
   /** "assets/<asset id>.<extension of the stored file>" */
   readonly archivePath: string;
-  /** The same with the extension that the tour names. */
+  /** The same path with the extension from the tour's data. */
   readonly manifestArchivePath: string;
-  /** Of the script that holds the file in an offline tour. */
+  /** The path of the script that contains the file in an offline tour. */
   readonly jsArchivePath: string;
-  /** Of the stored file. */
+  /** The path of the stored file. */
   readonly sourcePath: string;
   readonly mimeType: string;
 }
@@ -35,7 +38,7 @@ const VR_EXPORT_MIME_BY_EXTENSION: Readonly<Record<string, string>> = {
 };
 const MIME_TYPE = /^[a-z0-9.+-]+\/[a-z0-9.+-]+$/;
 
-/** One for each asset of the manifest, in its order. Throws when a file is missing. */
+/** Returns one entry for each asset in the manifest, in the same order. Throws if a file is missing. */
 export async function collectManifestAssetSources(manifest: VrExportManifest): Promise<VrExportAssetSource[]> {
   const sources: VrExportAssetSource[] = [];
   for (const asset of manifest.assets) sources.push(await resolveManifestAssetSource(asset));
@@ -63,7 +66,10 @@ async function resolveManifestAssetSource(asset: VrExportManifestAsset): Promise
   };
 }
 
-/** A copy of the tour that names the stored files: one imported as JPEG may have been kept as PNG. */
+/**
+ * Returns a copy of the tour that refers to the stored files, because an image that was imported as JPEG may be stored
+ * as PNG.
+ */
 export function alignVrProjectAssetReferencesToSources<Project>(
   project: Project,
   sources: readonly VrExportAssetSource[],
@@ -119,7 +125,7 @@ function declaredMimeType(declared: string | null): string | undefined {
   return MIME_TYPE.test(type) ? type : undefined;
 }
 
-/** Empty for a name without one. */
+/** Returns an empty text if there is no extension. */
 function extensionOf(path: string): string {
   const name = lastPart(path);
   const dot = name.lastIndexOf('.');

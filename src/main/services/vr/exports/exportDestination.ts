@@ -1,6 +1,6 @@
 /**
- * The place that the user chose for a finished file. A file that is there already is replaced only if the system's dialog
- * asked about that very file, and only while it is still the same.
+ * The destination that the user has selected for a finished file. An existing file is replaced only if the system's
+ * dialog asked about exactly this file, and only while it has not changed.
  */
 import type { Stats } from 'node:fs';
 import type { ChannelEvent, Desktop } from '../../../../desktop/contract.ts';
@@ -15,13 +15,13 @@ export type DialogHost = Pick<Desktop, 'application' | 'dialogs' | 'windows'>;
 
 export interface VrExportSaveSelection {
   readonly finalPath: string;
-  /** Null: nothing may be there. */
+  /** Null means that no file may exist there. */
   readonly overwriteProof: VrExportOverwriteProof | null;
 }
 
 /**
- * Not its number on the disk, because some network drives give a file another one at every look; and not the time of its
- * attributes, which backup programs set.
+ * Doesn't include the inode, because some network drives return a different one each time, nor the time of the last
+ * attribute change, which backup programs update.
  */
 export type VrExportOverwriteProof = Readonly<Pick<Stats, 'size' | 'mtimeMs'>>;
 
@@ -29,15 +29,15 @@ export interface ExportFileKind {
   title: string;
   buttonLabel: string;
   filterName: string;
-  /** Without its dot. */
+  /** Without the dot. */
   extension: string;
   fallbackName: string;
 }
 
-/** Leaves room for the names of hidden files beside it. */
+/** Leaves room for the longer names of hidden files next to it. */
 const MAX_PROPOSED_NAME_BYTES = 180;
 
-/** Null when the user cancelled. */
+/** Returns null if the user has canceled. */
 export async function showExportSaveDialog(
   { application, dialogs, windows }: DialogHost,
   { sender }: ChannelEvent,
@@ -58,13 +58,13 @@ export async function showExportSaveDialog(
   const finalPath = await authorizeChosenPath(hasExtension ? chosen : `${chosen.trim()}.${extension}`);
   const existing = await statusOf(finalPath);
   if (!existing) return { finalPath, overwriteProof: null };
-  // The dialog asked about another name, so nobody agreed to replace this file.
+  // The dialog asked about a name without this extension, so the user has not agreed to replace this file.
   if (!hasExtension) throw codedError('vr_export_destination_exists');
   if (!existing.isFile()) throw codedError('vr_export_destination_unsafe');
   return { finalPath, overwriteProof: existing };
 }
 
-/** Call it again after every long step. */
+/** Call this again after every long step. */
 export async function assertVrExportDestinationAuthorized(selection: VrExportSaveSelection): Promise<void> {
   const { finalPath, overwriteProof } = selection;
   const existing = await statusOf(finalPath);
@@ -78,8 +78,8 @@ export async function assertVrExportDestinationAuthorized(selection: VrExportSav
 }
 
 /**
- * Folders are resolved first: many people keep their documents behind a link to another disk. The file itself must not
- * be one.
+ * Resolves links in the folder path, because many people store their documents on another disk behind a link. The file
+ * itself must not be a link.
  */
 export async function authorizeChosenPath(path: string): Promise<string> {
   const resolved = files.resolve(path);

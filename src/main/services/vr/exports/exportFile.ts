@@ -1,16 +1,16 @@
-/** Reads and writes the large files of exports and backups in pieces. */
+/** Reads and writes the large files of exports and backups in chunks. */
 import type { FileHandle } from 'node:fs/promises';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { assertCurrentVrAccountFence, assertVrAccountFenceCurrent } from '../account/vrAccountScope.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 
 const PIECE_BYTES = 2 * 1024 ** 2;
-/** The disk works while the next part is read and hashed, instead of taking everything at the end. */
+/** Flush regularly, so that the disk works while the next part is read, instead of writing everything at the end. */
 const FLUSH_BYTES = 64 * 1024 ** 2;
 
 /**
- * Writes and flushes a file that must not exist yet. The next piece is read and counted while the disk takes the one
- * before. What a failure leaves is removed by the job that the file belongs to.
+ * Writes and flushes a file that must not exist yet. The next chunk is read and hashed while the previous one is
+ * written. If this fails, the job to which the file belongs deletes it.
  */
 export async function writeExportFile(
   path: string,
@@ -28,11 +28,11 @@ export async function writeExportFile(
       if (size > maxBytes) throw codedError('vrproj_archive_size_limit_exceeded');
       await writing;
       writing = writeWhole(handle, bytes);
-      writing.catch(() => {}); // Thrown by the next `await`.
+      writing.catch(() => {}); // The next `await` throws the error.
       unflushed += bytes.length;
       if (unflushed < FLUSH_BYTES || flushing) continue;
       unflushed = 0;
-      // The last flush reports what is not on the disk.
+      // Ignore errors here, because the last flush reports them.
       flushing = handle.datasync().then(forget, forget);
     }
     await writing;
@@ -50,8 +50,8 @@ export async function writeExportFile(
 }
 
 /**
- * Reads a file for `writeExportFile`, one piece ahead. The memory of a piece is used again for the third one after it, when
- * it has long been written: new memory for every piece would double the time of a backup.
+ * Reads a file for `writeExportFile`, one chunk ahead. Buffers are reused after three chunks, when their content has
+ * been written. Allocating a new buffer for every chunk would double the time of a backup.
  */
 export async function* readExportFile(path: string, pieceBytes = PIECE_BYTES): AsyncGenerator<Uint8Array> {
   const { fence } = assertCurrentVrAccountFence();
@@ -59,7 +59,7 @@ export async function* readExportFile(path: string, pieceBytes = PIECE_BYTES): A
   const memory = [0, 1, 2].map(() => Buffer.allocUnsafeSlow(pieceBytes));
   const readInto = (buffer: Buffer = Buffer.alloc(0)) => {
     const reading = handle.read(buffer, 0, buffer.length, null);
-    reading.catch(() => {}); // Thrown by the next `await`.
+    reading.catch(() => {}); // The next `await` throws the error.
     return reading;
   };
   let reading = readInto(memory[0]);

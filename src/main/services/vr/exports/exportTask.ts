@@ -1,4 +1,4 @@
-/** Progress and cancel of the exports, backups and restores that a window has asked for. */
+/** The progress and cancellation of exports, backups and restores. */
 import type { Page } from '../../../../desktop/contract.ts';
 import { createThrottle } from '../../../../shared/async/throttle.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
@@ -6,9 +6,9 @@ import { sendEvent } from '../../../bridge/channels.ts';
 export interface ExportTask {
   /** Aborted when the user cancels. */
   readonly signal: AbortSignal;
-  /** Sets the total number of bytes. No progress is shown before that. */
+  /** Sets the total number of bytes. Before that, no progress is shown. */
   begin(total: number): void;
-  /** Throws when the user has cancelled. */
+  /** Adds to the progress. Throws if the user has canceled. */
   advance(bytes: number): void;
 }
 
@@ -18,7 +18,7 @@ export function createExportTasks() {
   const running = new Map<Page, Set<AbortController>>();
 
   return {
-    /** Returns `canceled` when the user stopped the work. */
+    /** Runs the operation. The answer has `canceled` if the user has stopped it. */
     async run<Answer extends object>(
       page: Page,
       work: (task: ExportTask) => Promise<Answer>,

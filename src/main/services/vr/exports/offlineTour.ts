@@ -1,4 +1,4 @@
-/** A tour as a ZIP archive that works in any browser, without a network and without this program. */
+/** Exports a tour as a ZIP archive that works in any browser, without a network and without this program. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { buildVrExportManifest, type VrExportManifest } from '../../../../shared/vr/exports/vrExportManifest.ts';
 import {
@@ -35,7 +35,7 @@ interface ViewerFile {
 }
 
 const STRONG = { level: 9 };
-/** Encoding is slower than hashing, so its pieces are smaller: the windows wait for each one. */
+/** Encoding is slower than hashing and blocks the event loop, so these chunks are smaller. */
 const ENCODED_PIECE_BYTES = 384 * 1024;
 
 export async function prepareVrExportServerPackage(project: unknown, viewerDir: string): Promise<VrExportPackagePlan> {
@@ -50,7 +50,7 @@ export async function prepareVrExportServerPackage(project: unknown, viewerDir: 
   return { normalizedProject, manifest: buildVrExportManifest(normalizedProject), viewerFiles, manifestAssetSources };
 }
 
-/** Reads one file at a time, so that a tour of any size takes little memory. */
+/** Reads one file at a time, so that the memory use doesn't depend on the size of the tour. */
 export async function* buildVrExportZip(plan: VrExportPackagePlan, task: ExportTask): AsyncGenerator<Uint8Array> {
   const sizes = await Promise.all(plan.manifestAssetSources.map(({ sourcePath }) => files.stat(sourcePath)));
   task.begin(sizes.reduce((sum, { size }) => sum + size, 0));
@@ -111,7 +111,7 @@ async function* base64Of(pieces: AsyncIterable<Uint8Array>, task: ExportTask) {
   for await (const piece of pieces) {
     task.advance(piece.length);
     const bytes = Buffer.concat([rest, piece]);
-    // Only groups of three bytes can be written by themselves.
+    // Base64 can only be joined at groups of three bytes.
     const whole = bytes.length - (bytes.length % 3);
     yield Buffer.from(bytes.toString('base64', 0, whole), 'latin1');
     rest = bytes.subarray(whole);

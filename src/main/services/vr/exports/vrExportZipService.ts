@@ -1,4 +1,4 @@
-/** Saves a tour as an offline ZIP where the user wants it. */
+/** Exports a tour as an offline ZIP to a file that the user selects. */
 import type { ChannelEvent } from '../../../../desktop/contract.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
@@ -39,7 +39,7 @@ export function createVrExportZipService(host: DialogHost, viewerDir = PATHS.TOU
   const destinationsInUse = new Set<string>();
 
   return {
-    /** The tour as it is saved on this computer. */
+    /** Exports the tour as it is saved on this computer. */
     async exportZip(event: ChannelEvent, projectId: unknown, task: ExportTask): Promise<ExportedZip> {
       const id = assertProjectId(projectId);
       const projectKey = JSON.stringify([requireVrAccountContext().storageKey, id]);

@@ -25,7 +25,7 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
 });
 
-/** A tour with a scene for each asset, as it lies on the disk. */
+/** Creates and saves a tour with one scene for each asset. */
 async function tourOf(title: string, ...assetIds: string[]): Promise<VrProject> {
   const project = createEmptyVrProject(title);
   for (const assetId of assetIds) {
@@ -53,7 +53,7 @@ describe('tours', () => {
     await expect(run(() => store.loadProject(id))).rejects.toMatchObject({ code: 'vr_project_not_found' });
   });
 
-  it('are listed newest first, without what a crash left of a first save', async () => {
+  it('are listed newest first, without those whose first save was interrupted', async () => {
     await tourOf('Older');
     vi.setSystemTime(Date.now() + 1000);
     await tourOf('Newer', 'vr_asset_a');
@@ -77,7 +77,7 @@ describe('tours', () => {
     expect(copy.project).not.toHaveProperty('personalSource');
   });
 
-  it('are copied with a title of their own, not published, and share their files', async () => {
+  it('are copied with a new title and unpublished, and share their files', async () => {
     const project = await tourOf('Loft', 'vr_asset_a');
     await run(() => store.saveConfig({ ...project, status: 'published', publishUrl: 'https://a.example' }));
     const { project: copy, assetCount } = await run(() => store.duplicateProject(project.id));
@@ -87,8 +87,8 @@ describe('tours', () => {
   });
 });
 
-describe('another tour as a type', () => {
-  it('comes with new ids, its links and its start scene', async () => {
+describe('importing another tour as a type', () => {
+  it('creates new ids, and keeps its links and its start scene', async () => {
     const source = await tourOf('Type B', 'vr_asset_a', 'vr_asset_b');
     const [first, second] = Object.keys(source.scenes);
     Object.assign(source.scenes[first!]!, { linkHotspots: [{ target: second }, { target: 'elsewhere' }] });
@@ -106,7 +106,7 @@ describe('another tour as a type', () => {
     expect(merged.project.sceneOrder).toEqual(Object.keys(merged.project.scenes));
   });
 
-  it('shares the option sets of the same name and reports those without room', async () => {
+  it('uses existing option sets with the same name, and reports those that do not fit', async () => {
     const sets = (...names: string[]) => names.map((name) => ({ id: `set_${name}`, name, role: 'group' as const }));
     const source = await tourOf('B', 'vr_asset_a');
     const image = { assetId: 'vr_asset_a' };
@@ -120,7 +120,7 @@ describe('another tour as a type', () => {
     expect(merged.skippedSets).toMatchObject([{ name: 'winter', reason: 'max_global_group_sets' }]);
   });
 
-  it('is refused when a file is missing, and changes nothing', async () => {
+  it('fails if a file is missing, and changes nothing', async () => {
     const source = await tourOf('B', 'vr_asset_a');
     writeFileSync(await run(() => vrAssetOriginalWithExtension('vr_asset_a', 'jpg')), 'cut');
     const target = await tourOf('A');
@@ -130,8 +130,8 @@ describe('another tour as a type', () => {
   });
 });
 
-describe('collection', () => {
-  it('removes an asset a day after the last tour has let go of it', async () => {
+describe('deleting unused assets', () => {
+  it('deletes an asset a day after the last tour has stopped using it', async () => {
     const { id } = await tourOf('Loft', 'vr_asset_a');
     const copy = await run(() => store.duplicateProject(id));
     await run(() => store.deleteProject(id));
@@ -161,7 +161,7 @@ describe('collection', () => {
     expect(await assets()).toEqual(['vr_asset_a']);
   });
 
-  it('removes nothing while one tour can not be read', async () => {
+  it('deletes nothing while one tour can not be read', async () => {
     const project = await tourOf('Loft', 'vr_asset_a');
     const damaged = await run(() => vrConfigPath(project.id));
     await tourOf('Other', 'vr_asset_b').then(({ id }) => run(() => store.deleteProject(id)));
@@ -180,7 +180,7 @@ describe('collection', () => {
     expect(await collect()).toMatchObject({ deletedCount: 1 });
   });
 
-  it('finishes what a crash interrupted', async () => {
+  it('completes an interrupted deletion', async () => {
     await tourOf('Loft', 'vr_asset_a');
     const trash = join(await run(vrAssetRoot), '..', 'vr-local-asset-gc', 'trash');
     const left = join(trash, `vr_asset_b.${'0'.repeat(32)}`);

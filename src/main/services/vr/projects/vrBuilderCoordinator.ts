@@ -1,4 +1,4 @@
-/** The tours of an account on this computer. Failures are thrown; the channels turn them into answers. */
+/** The tours of an account on this computer. Errors are thrown; the channels convert them to answers. */
 import type { VrProjectListEntry } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
@@ -36,7 +36,7 @@ export function createVrBuilderCoordinator({
     return { project, gcCleanupDeferred: existed && !(await releaseAssets(project.id, stored, project)) };
   }
 
-  /** False: what the tour no longer shows is left for a later start to find. The write itself has succeeded. */
+  /** Returns false if this fails. The tour itself is already saved, and a later start finds the unused assets. */
   async function releaseAssets(projectId: string, stored: object, project: VrProject | null): Promise<boolean> {
     try {
       validateProjectReferenceShape(stored, projectId);
@@ -50,7 +50,7 @@ export function createVrBuilderCoordinator({
   }
 
   return {
-    /** Without `persist` nothing is written before the first save. */
+    /** Without `persist`, nothing is written before the first save. */
     async createProject({ title, persist }: { title?: unknown; persist?: unknown }) {
       const project = createEmptyVrProject(title);
       if (persist === true) await enqueueVrProjectMutation(() => writeProjectFile(project));
@@ -107,14 +107,14 @@ export function createVrBuilderCoordinator({
   };
 }
 
-/** A copy of its own: neither published nor bound to a cloud copy. */
+/** Returns an independent copy, which is neither published nor bound to a cloud copy. */
 export function copyOfProject({ teamSource, personalSource, ...source }: VrProject): VrProject {
   const fresh = createEmptyVrProject(cleanString(source.title, DEFAULT_PROJECT_TITLE) + COPY_SUFFIX);
   const { id, title, createdAt, updatedAt, status, publishedAt, expiresAt, publishUrl } = fresh;
   return { ...source, id, title, createdAt, updatedAt, status, publishedAt, expiresAt, publishUrl };
 }
 
-/** The binding to a cloud copy belongs to the main process: what a window sends of it may be outdated. */
+/** Keeps the stored binding to the cloud copy, because the one from a window may be outdated. */
 function withStoredBinding(
   { teamSource: _, personalSource: __, ...project }: VrProject,
   stored: VrProject | NoVrProject,

@@ -1,4 +1,4 @@
-/** The stored form of a tour. Only tasks of the mutation queue write it. */
+/** Reads and writes the stored form of a tour. Only tasks in the mutation queue may write it. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
@@ -8,12 +8,12 @@ import { vrConfigPath, vrProjectDir } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 import { validateProjectReferenceShape } from './vrProjectReferences.ts';
 
-/** An interrupted write leaves this file behind; the next write removes it. */
+/** The suffix of the temporary file. An interrupted write leaves it, and the next write deletes it. */
 const STAGING_SUFFIX = '.save-tmp';
 
 const durableFiles = createDurableFiles(files);
 
-/** Empty for a project that is missing or can't be read. */
+/** Returns an empty object if the project is missing or can't be read. */
 export async function readStoredProject(projectId: unknown): Promise<LooseRecord> {
   return recordOf(await files.readJson(vrConfigPath(projectId)));
 }
@@ -24,11 +24,11 @@ export async function loadStoredProject(projectId: unknown): Promise<VrProject> 
   return project;
 }
 
-/** For collection: throws unless everything that the project shows is sure to be found in it. */
+/** For deleting unused assets. Throws unless all assets of the project can be found in it. */
 export async function readProjectStrictly(projectId: string): Promise<unknown> {
   try {
     const names = await files.readDir(vrProjectDir(projectId));
-    // A crash during its first save leaves a project that never existed.
+    // A crash during the first save leaves only a temporary file. Such a project never existed.
     if (names.every((name) => name.endsWith(STAGING_SUFFIX))) return null;
     const project: unknown = JSON.parse(await files.readFile(vrConfigPath(projectId), 'utf8'));
     validateProjectReferenceShape(project, projectId);
@@ -38,7 +38,7 @@ export async function readProjectStrictly(projectId: string): Promise<unknown> {
   }
 }
 
-/** A crash leaves either the earlier content or the new one. */
+/** After a crash, the file has either its old or its new content. */
 export async function writeProjectFile(project: VrProject): Promise<void> {
   const path = vrConfigPath(project.id);
   const staging = path + STAGING_SUFFIX;

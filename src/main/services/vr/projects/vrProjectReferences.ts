@@ -1,11 +1,14 @@
-/** Which assets a tour shows. Collection removes what is on no such list, so this is the only place that makes one. */
+/**
+ * Collects the assets that a tour uses. Files that are not in this list are deleted, so no other module should create
+ * one.
+ */
 import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { VrAssetRef, VrImageRef, VrScene } from '../../../../shared/vr/model.ts';
 import { normalizeVrProject, SCHEMA_VERSION } from '../../../../shared/vr/project.ts';
 import { isAssetId } from '../account/vrPaths.ts';
 
-/** Each id once, in the order in which the tour names them. */
+/** Returns each id once, in the order in which the tour contains them. */
 export function collectImportedProjectAssetIds(project: unknown): string[] {
   const normalized = normalizeVrProject(project);
   if (!normalized?.id) return [];
@@ -60,8 +63,8 @@ const storedProject = z.looseObject({
 });
 
 /**
- * Throws unless every asset that the stored project names can be found in it. The normalized form would do without what
- * it can't read, and its assets would then count as unused.
+ * Throws unless every asset in the stored project can be found. Normalizing the project would remove unreadable parts,
+ * and their assets would then count as unused.
  */
 export function validateProjectReferenceShape(project: unknown, projectId: string): void {
   const [issue] = storedProject.safeParse(project).error?.issues ?? [];

@@ -1,4 +1,4 @@
-/** Adds a whole tour to another one as a new type, for example a second unit type of the same building. */
+/** Adds a whole tour to another one as a new type, for example as a second unit type of the same building. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import type { VrDroppedGlobalOptionSet, VrGlobalOptionSet, VrProject, VrScene } from '../../../../shared/vr/model.ts';
@@ -12,11 +12,13 @@ export interface MergedProject {
   project: VrProject;
   typeId: string;
   sceneCount: number;
-  /** Their pictures found no place: a tour has only so many option sets. */
+  /** Option sets whose images were not imported, because a tour has a maximum number of sets. */
   skippedSets: VrDroppedGlobalOptionSet[];
 }
 
-/** Give the source as it is stored: normalizing drops what the report and the start scene are read from. */
+/**
+ * Pass the source as it is stored, because normalizing removes data that is needed for the report and the start scene.
+ */
 export function mergeImportedProjectAsType(targetProject: unknown, sourceProject: unknown): MergedProject {
   const target = normalizeVrProject(targetProject);
   if (!target?.id) throw codedError('target_project_required');
@@ -55,7 +57,7 @@ interface NewIds {
   typeId: string;
   sceneIds: ReadonlyMap<string, string>;
   floorplanIds: ReadonlyMap<string, string>;
-  /** Source option set to the target's set that takes its pictures. */
+  /** Maps each option set of the source to the target's set that receives its images. */
   setIds: ReadonlyMap<string, string>;
 }
 
@@ -86,7 +88,9 @@ function importScene(scene: VrScene, { typeId, sceneIds, floorplanIds, setIds }:
   };
 }
 
-/** A set of the same name and role takes the pictures; otherwise there is a new one, while its role has room. */
+/**
+ * Uses an existing set with the same name and role, or creates a new one unless the maximum for its role is reached.
+ */
 function joinOptionSets(target: readonly VrGlobalOptionSet[], source: readonly VrGlobalOptionSet[]) {
   const sets = [...target];
   const setIds = new Map<string, string>();

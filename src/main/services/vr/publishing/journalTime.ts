@@ -1,6 +1,6 @@
 import { z } from 'zod';
 
-/** UTC with up to six digits of a second: servers write microseconds. The day and the hour must exist. */
+/** A UTC time with up to six decimal places, because servers send microseconds. The date and time must exist. */
 export const journalTime = z.string().refine((text) => {
   const [, seconds, fraction = ''] = /^(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)(?:\.(\d{1,6}))?Z$/.exec(text) ?? [];
   const time = new Date(text);

@@ -1,4 +1,4 @@
-/** Where visitors see published tours. */
+/** The public address of published tours. */
 import {
   buildPublishUrl,
   buildReportUrl,
@@ -9,7 +9,10 @@ import { mayCarryToken } from '../../project/collaboration/endpoint/serverAddres
 export const publishUrlOf = (slug: string): string => buildPublishUrl(slug, publicOrigin());
 export const reportUrlOf = (slug: string): string => buildReportUrl(slug, publicOrigin());
 
-/** A setting of the deployment. Report passwords go there, so an address that is not safe for them is ignored. */
+/**
+ * Returns the address from the settings. It is ignored if it is not secure, because visitors enter report passwords
+ * there.
+ */
 function publicOrigin(): string {
   const address = process.env.VR_PUBLISH_PUBLIC_ORIGIN ?? '';
   return mayCarryToken(address) ? new URL(address).origin : VR_PUBLISH_PUBLIC_ORIGIN;

@@ -1,6 +1,6 @@
 /**
- * The public form of a tour as text that is always the same for the same tour. Nothing private passes: a member that looks
- * like a secret, a path or the history of a file ends the publication.
+ * Creates the public form of a tour as text that is always identical for the same tour. Publishing fails if a field
+ * looks like a secret, a path or the history of a file.
  */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isForbiddenKey, PRIVATE_ASSET_KEYS } from '../../../../shared/vr/privateMembers.ts';
@@ -32,7 +32,7 @@ const ROOT_PUBLIC_KEYS = [
   'title',
   'types',
 ];
-/** The author's own notes on the tour, which its visitors don't get. */
+/** The author's own data about the tour, which visitors don't get. */
 const ROOT_NON_VIEWER_KEYS = ['createdAt', 'expiresAt', 'publishUrl', 'publishedAt', 'status', 'updatedAt'];
 const PRIVATE_PANORAMA_KEYS = [
   'source',
@@ -48,7 +48,10 @@ const GENERATED_PUBLIC_VARIANT = /^vr_asset_pv\d+_[0-9a-f]{64}_(?:high|thumbnail
 const PROJECT_ID = /^vr_project_[A-Za-z0-9_-]+$/;
 const ASSET_ID = /^vr_asset_[A-Za-z0-9_-]+$/;
 
-/** A stored snapshot must be a public form: it may come from an earlier release, or from somebody else's hand. */
+/**
+ * Checks that a stored snapshot is in the public form, because it may come from an earlier release or may have been
+ * edited.
+ */
 export function assertPublicSafeSnapshot(project: unknown): void {
   for (const image of scenePanoramaImages(project)) {
     for (const file of [image, image.thumbnail].filter(isObject)) {
@@ -79,7 +82,7 @@ export function createCanonicalPublicConfig(project: unknown): CanonicalPublicCo
   return Object.freeze({ project: canonical, buffer: Uint8Array.from(Buffer.from(JSON.stringify(canonical))) });
 }
 
-/** Every asset that the tour names anywhere, with its size where any of its references tells it. */
+/** Returns every asset in the tour, with its size if any reference contains it. */
 export function collectAssetMetadata(project: unknown): Map<string, AssetMetadata> {
   const assets = new Map<string, AssetMetadata>();
   walk(project, (record, key) => {
@@ -114,7 +117,7 @@ function requireNothingPrivate(record: Plain, key: string): void {
   if (record.assetId && PRIVATE_ASSET_KEYS.includes(key)) throw contentError(`config_private_asset_field:${key}`);
 }
 
-/** Visits every member of every record, each before what is in it. */
+/** Visits every field of every object, parents first. */
 function walk(value: unknown, visit: (record: Plain, key: string) => void, path = new Set<object>()): void {
   if (typeof value !== 'object' || value === null) return;
   if (path.has(value)) throw contentError('config_cycle');
@@ -130,19 +133,19 @@ function walk(value: unknown, visit: (record: Plain, key: string) => void, path 
   path.delete(value);
 }
 
-/** A copy with its members in one fixed order, that of their bytes. Keys that are numbers come first by themselves. */
+/** Returns a copy with its keys sorted by their UTF-8 bytes. Numeric keys always come first in JavaScript. */
 function canonicalizeJsonValue(value: unknown): unknown {
   if (value === null || typeof value === 'string' || typeof value === 'boolean') return value;
   if (typeof value === 'number') {
     if (!Number.isFinite(value)) throw contentError('config_number_invalid');
-    return value + 0; // -0 is written as 0
+    return value + 0; // This converts -0 to 0.
   }
   if (Array.isArray(value)) {
     return Object.freeze(Array.from(value, (item) => canonicalizeJsonValue(item === undefined ? Symbol() : item)));
   }
   if (!isObject(value) || !isPlain(value)) throw contentError('config_invalid');
   const members = Object.entries(value).sort(([one], [other]) => compareUtf8(one, other));
-  // Built from entries, since an assignment to "__proto__" would be lost.
+  // Build the object from entries, because assigning to "__proto__" would not create a key.
   return Object.freeze(
     Object.fromEntries(
       members.map(([key, member]) => {
@@ -153,7 +156,7 @@ function canonicalizeJsonValue(value: unknown): unknown {
   );
 }
 
-/** Characters outside of the basic plane are the only ones that strings order in another way than their bytes. */
+/** Compares by UTF-8 bytes. The order differs from that of strings only for characters above U+FFFF. */
 function compareUtf8(one: string, other: string): number {
   if (/[\ud800-\udfff]/.test(one + other)) return Buffer.compare(Buffer.from(one), Buffer.from(other));
   return one < other ? -1 : Number(one > other);

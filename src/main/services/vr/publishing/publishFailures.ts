@@ -1,6 +1,6 @@
 /**
- * Decides whether to retry an unfinished publication. One that can never succeed must be abandoned, because it would
- * block every later publication of the account.
+ * Decides whether an unfinished publication is retried. One that can never succeed must be abandoned, because it would
+ * block all later publications of the account.
  */
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { isUncertain } from '../../../../shared/errors/uncertainFailure.ts';
@@ -12,7 +12,7 @@ const TEMPORARY_CODES =
 export function isTemporary(error: unknown): boolean {
   const code = codeOf(error);
   const { status } = (error ?? {}) as { status?: unknown };
-  // Errors of the network or the disk have system codes, such as "ECONNRESET" or "ENOSPC".
+  // Network and disk errors have system codes, such as "ECONNRESET" or "ENOSPC".
   if (code === null || /^[A-Z_]+$/.test(code) || isUncertain(error)) return true;
   return TEMPORARY_STATUSES.includes(status) || Number(status) >= 500 || TEMPORARY_CODES.test(code);
 }

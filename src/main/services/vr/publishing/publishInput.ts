@@ -12,5 +12,5 @@ export interface VrPublishInput {
   readonly teamSource?: VrTeamSource;
 }
 
-/** Brings the cloud copy of a tour up to date before it is published; creates it where there is none. */
+/** Updates the cloud copy of a tour before it is published, or creates it if there is none. */
 export type SyncPersonalSource = (source: { projectId: string } & SaveOptions) => Promise<unknown>;

@@ -1,4 +1,4 @@
-/** The bytes of a publication: files of this computer, which must be the ones that were hashed, and the tour itself. */
+/** Opens the files of a publication: local files, which must still have the hashed content, and the tour itself. */
 import type { FileHandle } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import { SLICE_BYTES, streamOf } from '../../../utils/byteSlices.ts';
@@ -20,12 +20,12 @@ export type VrPublishPackageSource = FileSource | BufferSource;
 
 export interface OpenedSource {
   body: ReadableStream<Uint8Array>;
-  /** Whether the file is still the one that was opened. Ask it when the transfer is over. */
+  /** Returns whether the file is still the one that was opened. Call this after the transfer. */
   isUnchanged(): Promise<boolean>;
   close(): Promise<void>;
 }
 
-/** `onPiece` sees every piece that is sent. */
+/** `onPiece` is called with every chunk that is sent. */
 export async function openSource(
   source: VrPublishPackageSource,
   changed: () => Error,
@@ -43,12 +43,12 @@ export async function openSource(
     isUnchanged: async () => sameFileIdentity(await handle.stat(), source),
     async close() {
       pieces.on('error', () => {}).destroy();
-      await handle.close().catch(() => {}); // Everything was read, or nobody wants it any more.
+      await handle.close().catch(() => {}); // Ignore errors: everything was read, or the transfer was canceled.
     },
   };
 }
 
-/** Ends with "vr_account_changed" at the first piece after the account has changed. */
+/** The stream fails with "vr_account_changed" at the first chunk after an account change. */
 async function* readPieces(handle: FileHandle, onPiece: (piece: Uint8Array) => void): AsyncGenerator<Uint8Array> {
   const buffer = Buffer.allocUnsafe(SLICE_BYTES);
   for (let position = 0; ; ) {

@@ -1,6 +1,6 @@
 /**
- * Carries one publication to its end: the uploads, then the request that shows the new page. Its ids are noted before it is
- * sent, so that after a lost answer the same request is sent again, and nothing else.
+ * Completes one publication: the uploads, and then the request that publishes the new page. Its ids are stored before
+ * it is sent, so that after a lost answer exactly the same request is repeated.
  */
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';

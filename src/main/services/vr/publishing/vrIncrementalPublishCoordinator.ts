@@ -1,6 +1,6 @@
 /**
- * Brings the server everything that one publication needs: asks first what it knows of it, and uploads what it lacks, one
- * file after another. Run again after an interruption, it goes on where the server says that it stopped.
+ * Uploads everything that the server needs for one publication. It first asks which files the server already has, and
+ * then uploads the others one after another. After an interruption, it continues where the server says that it stopped.
  */
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -63,7 +63,7 @@ export function createVrIncrementalPublishCoordinator({
   }
 
   return Object.freeze({
-    /** Returns the operation whose files are all in the store, and how many were sent. */
+    /** Returns the operation when all its files are in the store, with the number of files that were sent. */
     async run(
       input: VrIncrementalCoordinatorInput,
       report: (progress: VrPublishProgress) => void,

@@ -1,4 +1,4 @@
-/** Sends one file to the object store, and proves afterwards that exactly the announced bytes have left. */
+/** Uploads one file to the object store, and checks afterwards that exactly the announced bytes were sent. */
 import { createHash } from 'node:crypto';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
@@ -27,7 +27,7 @@ export function createVrIncrementalPublishDirectPutClient({
   timeoutMs?: number;
 } = {}) {
   return Object.freeze({
-    /** "reconcile_required": the store has a file of this name already. The server checks it at the end. */
+    /** "reconcile_required" means that the store already has a file with this name. The server checks it at the end. */
     async upload({ authority, source, signal }: PutInput): Promise<{ state: 'uploaded' | 'reconcile_required' }> {
       if (signal.aborted) throw codedError('vr_incremental_put_cancelled');
       const changed = () => codedError('vr_incremental_put_source_changed');

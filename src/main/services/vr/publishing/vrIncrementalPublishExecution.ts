@@ -1,6 +1,6 @@
 /**
- * Publishes a tour through the incremental protocol, which uploads only what changed. A publication that was interrupted is
- * finished with its original files before a new one starts, or abandoned if the server rejects it.
+ * Publishes a tour with the incremental protocol, which uploads only what has changed. An interrupted publication is
+ * completed with its original files before a new one starts, or abandoned if the server rejects it.
  */
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -41,7 +41,7 @@ export const INGRESS_FLAG = 'VR_PUBLISH_INCREMENTAL_DESKTOP_INGRESS_ENABLED';
 export const RECOVERY_FLAG = 'VR_PUBLISH_INCREMENTAL_DESKTOP_RECOVERY_ENABLED';
 const OPERATION = 'vr_publish';
 
-/** By local project id: one publication of a tour at a time. */
+/** Running publications by local project id. Each tour can have only one. */
 const ACTIVE = new Map<string, Reservation>();
 
 export function createVrIncrementalPublishExecution({
@@ -78,7 +78,8 @@ export function createVrIncrementalPublishExecution({
     if (!recoveryEnabled() && (await listPending(scope)).length > 0) {
       throw codedError('vr_incremental_execution_recovery_disabled');
     }
-    // An interrupted publication of this tour, too: the page must end up with what the tour is now.
+    // Complete interrupted publications first, including one of this tour. Otherwise it could later replace the new
+    // version.
     await recover(scope, report);
     if (!ingressEnabled()) throw codedError('vr_incremental_execution_ingress_disabled');
     return runExclusively(input.projectId, scope, async (signal) => {
@@ -91,7 +92,7 @@ export function createVrIncrementalPublishExecution({
     });
   }
 
-  /** Finishes the publications that earlier runs started. Stops at the first failure; the next call tries the rest. */
+  /** Completes the publications of earlier runs. Stops at the first error; the next call continues with the rest. */
   async function recover(scope: AccountScope, report: Report): Promise<VrIncrementalCompleteResult[]> {
     if (!recoveryEnabled()) return [];
     assertCurrent(scope);
@@ -149,7 +150,10 @@ export function createVrIncrementalPublishExecution({
     return journal.beginLease({ userId, clientRequestId, releaseCapability, expiresAt });
   }
 
-  /** A lease that can't be released expires. The server deletes the files with the next publication. */
+  /**
+   * Abandons a publication. A lease that can't be released expires, and the server deletes the files with the next
+   * publication.
+   */
   async function giveUp(
     record: IncrementalPublishRequestRecord,
     scope: AccountScope,
@@ -200,7 +204,7 @@ export function createVrIncrementalPublishExecution({
   });
 }
 
-/** The tour as it was when the publication started, even if it was edited since. */
+/** Rebuilds the tour as it was when the publication started, even if it was edited since. */
 async function rebuildPlan({ record, configBuffer }: IncrementalPublishJournalEntry): Promise<VrPublishContentPlan> {
   const plan = await buildVrPublishContentPlanV2(
     await prepareVrPublishV2PackageFromSnapshot(configBuffer, record.viewerVersion),

@@ -1,6 +1,7 @@
 /**
- * The unfinished publications of the incremental protocol, a folder for each. A folder appears whole or not at all, its
- * files are written once, and one rename removes it. It also names the files that must not be collected meanwhile.
+ * Stores the unfinished publications of the incremental protocol, each in its own folder. A folder appears only when it
+ * is complete, its files are never changed, and a single rename removes it. The records also name the files that must
+ * not be deleted meanwhile.
  */
 import { randomBytes, randomUUID } from 'node:crypto';
 import { z } from 'zod';
@@ -50,7 +51,7 @@ const MAX_RECORD_BYTES = 16 * 1024;
 const MAX_SNAPSHOT_BYTES = 1024 * 1024;
 const MAX_PINNED_USERS = 32;
 const MAX_PINNED_REQUESTS = 256;
-/** Left by a crash: a folder that was not whole yet, or was being removed. */
+/** Folders that a crash has left while they were being created or deleted. */
 const TRANSIENT_NAME = /^([0-9a-f-]{36})\.[0-9a-f]{24}\.(staging|retired)$/;
 const TRANSIENT_LIFE_MS = 24 * 60 * 60 * 1000;
 
@@ -91,7 +92,10 @@ const RECORDS = {
 type RecordKind = keyof typeof RECORDS;
 type RecordOf<Kind extends RecordKind> = z.output<(typeof RECORDS)[Kind]['schema']>;
 
-/** One after another, also for several journals: a listing must not meet a request that is half removed. */
+/**
+ * Runs all operations one after another, even those of several journals, so that a list never includes a partly deleted
+ * request.
+ */
 const queue = createKeyedQueue();
 
 export function createVrIncrementalPublishRecoveryJournal() {
@@ -129,7 +133,7 @@ export function createVrIncrementalPublishRecoveryJournal() {
     return record;
   }
 
-  /** The first content is final. */
+  /** Never changes an existing record. */
   async function writeRecord<Kind extends RecordKind>(folder: string, kind: Kind, record: RecordOf<Kind>) {
     const { schema, invalid } = RECORDS[kind];
     readExact(schema, record, () => journalError(invalid));
@@ -185,14 +189,14 @@ export function createVrIncrementalPublishRecoveryJournal() {
     return entries;
   }
 
-  /** The rename removes the request from the journal. Deleting the files afterwards may fail. */
+  /** Renames the folder, which removes the request from the journal. Deleting its files afterwards may fail. */
   async function retire(request: RequestName): Promise<void> {
     const folder = await requestFolder(request);
     if (!folder) return;
     const retired = `${folder}.${randomTag()}.retired`;
     await storage.rename(folder, retired);
     await files.flushFolder(storage.dirname(folder));
-    await storage.removeDir(retired).catch(() => {}); // A later publication removes it.
+    await storage.removeDir(retired).catch(() => {}); // A later publication deletes it.
   }
 
   return Object.freeze({
@@ -234,7 +238,7 @@ export function createVrIncrementalPublishRecoveryJournal() {
           await storage.rename(staging, storage.join(parent, clientRequestId));
           await files.flushFolder(parent);
         } finally {
-          await storage.removeDir(staging).catch(() => {}); // It is gone when all went well.
+          await storage.removeDir(staging).catch(() => {}); // The folder no longer exists if everything succeeded.
         }
         return record;
       }),
@@ -282,10 +286,13 @@ export function createVrIncrementalPublishRecoveryJournal() {
         });
       }),
 
-    /** For a request that is finished or given up. */
+    /** For a request that is completed or abandoned. */
     retire: (request: RequestName) => runQueued(() => retire(request)),
 
-    /** Throws if a record is unreadable: the clean-up could otherwise delete files that a publication still needs. */
+    /**
+     * Throws if a record is unreadable, because the cleanup could otherwise delete files that a publication still
+     * needs.
+     */
     listPinnedAssetIds: (): Promise<readonly string[]> =>
       runQueued(async () => {
         if (!(await openFolder(rootDir()))) return [];

@@ -1,6 +1,6 @@
 /**
  * The routes of the incremental protocol. Every answer is compared with the manifest that was sent, so that the program
- * uploads nothing but the tour's own files to the tour's own places.
+ * uploads only the tour's own files, and only to their own locations.
  */
 import { z } from 'zod';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
@@ -42,7 +42,7 @@ export interface IncrementalAttempt {
 
 export interface SignedTarget {
   putObject: NormalizedPutAuthority;
-  /** The file that goes there, by its path in the tour; null for the list of files. */
+  /** The path of the file in the tour, or null for the list of files. */
   logicalPath: string | null;
 }
 
@@ -81,7 +81,10 @@ const KNOWN_SERVER_ERRORS = [
   'vr_publish_incremental_payload_invalid',
 ];
 
-/** As text: the fingerprint of the map depends on the order of its members, and a schema would give it another one. */
+/**
+ * Strict about the fields, but the original text is kept as well: the fingerprint of the map depends on the order of
+ * the fields, which a schema would change.
+ */
 const resolvedObject = z.strictObject({
   logicalPath: z.string(),
   assetId: z.string().nullable(),
@@ -160,7 +163,7 @@ export function createVrIncrementalPublishServerClient({
       return readPrepared(answer, attempt, () => uncertainFailure('vr_incremental_prepare_response_uncertain'));
     },
 
-    /** The server's record of the attempt; null if it has none. */
+    /** Returns the server's record of the attempt, or null if there is none. */
     async status(attempt: IncrementalAttempt): Promise<VrIncrementalPublishPrepared | null> {
       const { clientRequestId, contentManifestFingerprint, teamSource, expectedAccountScope } = attempt;
       const body = { ...(teamSource && { teamSource }), clientRequestId, contentManifestFingerprint };
@@ -271,7 +274,7 @@ function readPrepared(
     map.totalBytes === contentManifest.totalBytes &&
     objects.length === contentManifest.objects.length &&
     uuid.safeParse(generationId).success &&
-    // The same files in the same order, each in the one place that its content gives it.
+    // The same files must be in the same order, each at the location that its content determines.
     contentManifest.objects.every((file, index) => {
       const object = objects[index];
       const isSame = (['logicalPath', 'assetId', 'variantRole', 'sha256', 'size', 'mime'] as const).every(

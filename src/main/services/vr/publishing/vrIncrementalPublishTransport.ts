@@ -1,4 +1,7 @@
-/** Requests of the incremental protocol: one account, one time limit for everything, and answers of a limited size. */
+/**
+ * Sends requests of the incremental protocol: for one account, with one time limit for the whole request, and with
+ * answers of limited size.
+ */
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
@@ -21,7 +24,7 @@ export type IncrementalRequestJson = (path: string, options: IncrementalRequestO
 export const MAX_RESPONSE_BYTES = 1024 * 1024;
 const REQUEST_TIMEOUT_MS = 120_000;
 
-/** The parsed answer, or null for an empty one. */
+/** Returns the parsed answer, or null if it is empty. */
 export const requestJson: IncrementalRequestJson = async (path, options) => {
   const baseUrl = getBaseUrl();
   if (!baseUrl) throw codedError('paid_ai_server_not_configured');
@@ -39,7 +42,7 @@ async function exchange(url: string, { body, expectedAccountScope }: Incremental
       signal,
     });
     const payload = await readBoundedJson(response);
-    // An answer that arrives after the account changed belongs to nobody.
+    // Discard an answer that arrives after an account change.
     assertUsable(expectedAccountScope);
     return { response, payload };
   };
@@ -88,7 +91,7 @@ async function readBoundedJson({ body, headers, status }: Response): Promise<unk
   const tooLarge = () => codedError('vr_incremental_transport_response_too_large', { status });
   const isPlainNumber = /^(0|[1-9]\d*)$/.test(declared);
   if (!isPlainNumber || Number(declared) > MAX_RESPONSE_BYTES) {
-    await body?.cancel().catch(() => {}); // The answer is refused anyway.
+    await body?.cancel().catch(() => {}); // The answer is rejected in any case.
     throw tooLarge();
   }
   const pieces: Uint8Array[] = [];

@@ -1,4 +1,7 @@
-/** The package of a publication, described by content, so that files of earlier publications need no second upload. */
+/**
+ * Describes the files of a publication by their content, so that files of earlier publications need not be uploaded
+ * again.
+ */
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -18,19 +21,19 @@ import type { VrPublishPackageSource } from './publishSources.ts';
 import type { VrPublishPackagePlan } from './vrPublishV2Package.ts';
 
 export interface VrPublishContentPlan {
-  /** The public form as it is published. */
+  /** The public form of the tour, exactly as it is published. */
   readonly configBuffer: Uint8Array;
   readonly manifest: VrPublishContentManifest;
-  /** The exact JSON text that the fingerprint is taken of. */
+  /** The exact JSON text from which the fingerprint is calculated. */
   readonly manifestBuffer: Uint8Array;
   readonly manifestFingerprint: string;
   readonly project: Readonly<Record<string, unknown>>;
-  /** By logical path. */
+  /** The files by logical path. */
   readonly sources: ReadonlyMap<string, VrPublishPackageSource>;
 }
 
 export async function buildVrPublishContentPlanV2(packagePlan: VrPublishPackagePlan): Promise<VrPublishContentPlan> {
-  // Large tours take their time, and windows wait meanwhile.
+  // Pause here, because a large tour would block the event loop for too long.
   await nextTurn();
   const { project, buffer: configBuffer } = createCanonicalPublicConfig(packagePlan.project);
   await nextTurn();
@@ -68,7 +71,7 @@ export async function buildVrPublishContentPlanV2(packagePlan: VrPublishPackageP
   });
 }
 
-/** The order of the members is part of the format. */
+/** The order of the fields is part of the format. */
 function assetObject(
   { path: logicalPath, sha256, size, mime }: VrPublishPackageObject,
   metadata: ReadonlyMap<string, AssetMetadata>,
@@ -82,7 +85,7 @@ function assetObject(
   if (!isPublicRole(variantRole)) throw contentError(`private_variant:${variantRole}`);
   const isVariantSound = mime === 'image/webp' && pixels.width && pixels.height;
   if (variantRole !== 'original' && !isVariantSound) throw contentError('public_variant_invalid');
-  // One side alone says nothing, and the server refuses it.
+  // The server refuses a width without a height, and vice versa.
   const { width, height } = pixels.width && pixels.height ? pixels : { width: null, height: null };
   return { logicalPath, assetId, variantRole, sha256, size, mime, width, height, policyVersion };
 }

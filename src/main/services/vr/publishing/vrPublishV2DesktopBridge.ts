@@ -1,6 +1,6 @@
 /**
- * Publishing as the builder's window sees it. Every request is checked against its exact form, belongs to the account that
- * is signed in when it arrives, and is answered with a code of a fixed vocabulary: nothing else of a failure leaves here.
+ * The publishing functions for the builder's window. Every request is validated exactly and belongs to the account that
+ * is signed in when it arrives. Errors are returned as known codes only.
  */
 import { z } from 'zod';
 import type { ChannelEvent } from '../../../../desktop/contract.ts';
@@ -33,7 +33,7 @@ import { normalizeTeamSource } from './vrPublishTeamSource.ts';
 import { createVrPublishV2Execution } from './vrPublishV2Execution.ts';
 import { createVrPublishV2ServerClient } from './vrPublishV2ServerClient.ts';
 
-/** The team whose pages are meant, where it is not the user; `projectId` is the one that the team knows. */
+/** The team that owns the pages, unless they belong to the user. `projectId` is the id on the server. */
 export interface TeamReadContext {
   organizationId: string;
   projectId: string;
@@ -53,7 +53,7 @@ const SAFE_CODE = /^(not_authenticated|vr_(publish|incremental|report)_[a-z0-9_]
 const REPORT_PASSWORD_MIN_LENGTH = 6;
 const REPORT_PASSWORD_MAX_BYTES = 3072;
 
-/** Pages are managed for the user or for a team, whichever tour is open. */
+/** Pages can be managed for the user or for a team, whichever tour is open. */
 const page = { slug: pageSlug, organizationId: organizationId.nullish() };
 const inputs = {
   start: z.strictObject({
@@ -92,7 +92,7 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
     }
   }
 
-  /** One start or one recovery at a time in the whole program. */
+  /** Allows only one start or recovery at a time in the whole program. */
   async function runExclusively<Result>(work: () => Promise<Result>): Promise<Result> {
     if (isBusy) throw codedError('vr_publish_already_running');
     isBusy = true;
@@ -115,7 +115,7 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
     if (isIncremental) return sanitizeCompleted(await incremental.publish(input, scope, report), input.slug);
     if (mode === 'new' && !incremental.ingressEnabled()) throw codedError('vr_incremental_execution_ingress_disabled');
     const created = await operation.publish(input, scope, (progress) => {
-      // A new page is complete only after its second step.
+      // A new page is complete only after its second step, so don't report the end of the first one.
       if (mode !== 'new' || progress.stage !== 'completed') report(progress);
     });
     assertCurrent(scope);
@@ -124,12 +124,12 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
   }
 
   return Object.freeze({
-    /** What unfinished publications still need, which the clean-up must keep. */
+    /** Returns the assets that unfinished publications still need, so that the cleanup keeps them. */
     async listPinnedAssetIds(): Promise<readonly string[]> {
       return [...(await incremental.listPinnedAssetIds()), ...(await operation.listPinnedAssetIds())];
     },
 
-    /** For the program itself: the pages of the user, or of a team. */
+    /** For use inside the main process: returns the pages of the user or of a team. */
     async publishedPages(organizationId?: string): Promise<VrPublishedPage[]> {
       const scope = captureScope();
       const { items } = localTeamPublishRows(await client.list(scope, organizationId), organizationId);
@@ -151,7 +151,7 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
       };
     },
 
-    /** `teamSource` is found by the main process. It must never come from the window. */
+    /** The main process must determine `teamSource`. Never pass on a value from the window. */
     start: (event: ChannelEvent, sent: unknown, teamSource: unknown): Answer<VrPublishResult> =>
       answer(event, async (scope) => {
         const { mode, ...asked } = readInput(inputs.start, sent);
@@ -161,7 +161,7 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
         return runExclusively(() => publish(input, mode, scope, relay(event)));
       }),
 
-    /** Finishes what was interrupted, through either protocol. */
+    /** Completes the interrupted publications of both protocols. */
     recover: (event: ChannelEvent): Answer<{ results: VrPublishResult[] }> =>
       answer(event, (scope) =>
         runExclusively(async () => {
@@ -170,7 +170,7 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
           const results = [];
           for (const { recover } of [incremental, operation]) {
             const finished = await recover(scope, report).catch((error) => {
-              // The other protocol's publications have nothing to do with it.
+              // Continue with the other protocol, whose publications are independent.
               failures.push(error);
               return [];
             });
@@ -252,7 +252,7 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
   });
 }
 
-/** Other windows, and frames inside of the builder's page, have no business with publications. */
+/** Refuses other windows, and frames inside the builder's page. */
 function assertSender({ sender, senderFrame }: ChannelEvent): void {
   const isBuilder =
     senderFrame !== null &&
@@ -269,7 +269,7 @@ function captureScope(): AccountScope {
   return Object.freeze({ userId, generation });
 }
 
-/** Before anything is sent: a page under such a name could be published, but never be opened. */
+/** Checks the name before anything is sent, because a page with a reserved name could be published but never opened. */
 function requireFreeName(slug: string): void {
   try {
     assertValidSlug(slug);
@@ -291,7 +291,7 @@ function relay({ sender, senderFrame }: ChannelEvent, fallback: VrPublishProgres
         total: count(total),
       });
     } catch {
-      // The window is closing. The publication goes on.
+      // The window is closing. Continue with the publication.
     }
   };
 }
@@ -301,7 +301,7 @@ function sanitizeCompleted({ operationId, publishId }: { operationId: string; pu
   return Object.freeze({ success: true, status: 'completed', operationId, publishId, publishUrl } as const);
 }
 
-/** The window knows a tour of a team by the id that it has on this computer. */
+/** Replaces the server's ids of team tours with the local ones, which the window uses. */
 function localTeamPublishRows(answer: unknown, organizationId: string | undefined): Record<string, unknown> {
   const { items, publish, ...rest } = recordAnswer(answer);
   const local = (row: unknown) => {
@@ -330,7 +330,7 @@ function readInput<Schema extends z.ZodType>(schema: Schema, sent: unknown): z.o
 }
 
 function safeError(error: unknown): Failure {
-  // A tour that can't be sent to its copy in the cloud, mostly because it is open or newer on another computer.
+  // The tour could not be saved to its cloud copy, usually because it is open or newer on another computer.
   const code = (codeOf(error) ?? messageOf(error)).replace(/^vr_(?=(personal|team)_source_)/, 'vr_publish_');
   if (SAFE_CODE.test(code)) return { success: false, code };
   console.warn('[vr] publishing failed:', code);

@@ -9,7 +9,7 @@ import { createVrPublishV2RecoveryJournal } from './vrPublishV2RecoveryJournal.t
 
 setUpVrAccount();
 
-it('names the files that an interrupted publication needs, although its tour may have changed', () =>
+it('lists the files that an interrupted publication needs, even if its tour has changed', () =>
   runVrAccountOperation(async () => {
     const { listPinnedAssetIds } = createVrPublishV2Execution({ syncPersonalSource: async () => {} });
     expect(await listPinnedAssetIds()).toEqual([]);

@@ -1,7 +1,7 @@
 /**
- * Publishes a tour through the first protocol. Each step is in the journal before the request that carries it out, and
- * after a lost answer the server is asked what became of it. So whatever ends the program, a later run finishes the
- * publication or gives it up, and the page is the old one or the new one.
+ * Publishes a tour with the first protocol. Each step is recorded in the journal before its request is sent, and after
+ * a lost answer the server is asked for the status. If the program ends at any point, a later run completes or abandons
+ * the publication, so the page always shows either the old or the new version.
  */
 import { randomUUID } from 'node:crypto';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -36,14 +36,14 @@ interface Run {
   report: OnPublishProgress;
 }
 interface ActiveRun {
-  /** While files are uploaded, the only time at which a publication can be cancelled. */
+  /** Set only while files are uploaded, because a publication can be canceled only then. */
   uploads: AbortController | null;
 }
 
 export const CUTOVER_FLAG = 'VR_PUBLISH_V2_DESKTOP_ENABLED';
 const OPERATION = 'vr_publish';
 
-/** By local project id: one publication of a tour at a time. */
+/** Running publications by local project id. Each tour can have only one. */
 const ACTIVE = new Map<string, ActiveRun>();
 
 export function createVrPublishV2Execution({
@@ -81,13 +81,13 @@ export function createVrPublishV2Execution({
         ...{ operationId: null, manifestFingerprint: null, finalizeRequestId: null, claimId: null },
         createdAt: new Date().toISOString(),
       };
-      // The tour first: a state without it could never be continued.
+      // Store the tour first, because a record without it could never be continued.
       await journal.storeSnapshot(intent.userId, intent.idempotencyKey, plan.configBuffer);
       return execute(await journal.persist(intent), plan, { scope, report });
     });
   }
 
-  /** Finishes the publications that earlier runs started. Stops at the first failure; the next call tries the rest. */
+  /** Completes the publications of earlier runs. Stops at the first error; the next call continues with the rest. */
   async function recover(scope: AccountScope, report: OnPublishProgress): Promise<CompletedOperation[]> {
     if (!enabled()) return [];
     assertCurrent(scope);
@@ -161,7 +161,7 @@ export function createVrPublishV2Execution({
         }
         await uploadPackage(client, answer, { plan, signal: uploads.signal, report, signAgain: prepare });
       } catch (error) {
-        // The transfer fails with an error of its own when the user cancels it.
+        // If the user cancels, the transfer fails with a different error. Replace it.
         throw uploads.signal.aborted ? codedError('vr_publish_cancelled') : error;
       } finally {
         if (active) active.uploads = null;
@@ -180,7 +180,7 @@ export function createVrPublishV2Execution({
     return completed;
   }
 
-  /** Null while the operation can go on. */
+  /** Returns null while the operation can continue. */
   async function resolveTerminalStatus(
     record: VrPublishV2RecoveryRecord,
     scope: AccountScope,
@@ -282,7 +282,7 @@ export function createVrPublishV2Execution({
       return (await journal.list(scope.userId ?? '')).length > 0;
     },
 
-    /** The files that the unfinished publications of the account are built from again. */
+    /** Returns the files from which the account's unfinished publications can be rebuilt. */
     async listPinnedAssetIds(): Promise<string[]> {
       const userId = requireVrAccountContext().fence.userId ?? '';
       const pinned: string[] = [];
@@ -293,7 +293,7 @@ export function createVrPublishV2Execution({
       return pinned;
     },
 
-    /** Before and after the uploads there is nothing to cancel. */
+    /** Returns false before and after the uploads, when nothing can be canceled. */
     cancel(projectId: string): boolean {
       const uploads = ACTIVE.get(projectId)?.uploads;
       uploads?.abort();

@@ -1,6 +1,6 @@
 /**
- * Everything that a published tour consists of: its public form and the files that it shows, each with its digest. A
- * publication that was interrupted gets the same package again, made from the public form that it began with.
+ * Builds the package of a published tour: its public form and all its files with their digests. An interrupted
+ * publication gets the same package again, from the public form with which it started.
  */
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -42,21 +42,21 @@ export interface VrPublishPackagePlan {
   readonly configBuffer: Uint8Array;
   readonly manifest: VrPublishPackageManifest;
   readonly manifestFingerprint: string;
-  /** By the path of the object. */
+  /** The files by the path of their object. */
   readonly sources: ReadonlyMap<string, VrPublishPackageSource>;
 }
 
 const MAX_PATH_BYTES = 512;
 const MAX_MIME_LENGTH = 128;
 
-/** Of the tour as it is stored now. */
+/** Uses the tour as it is stored now. */
 export async function prepareVrPublishV2Package(projectId: string): Promise<VrPublishPackagePlan> {
   const project = await readStoredProject(projectId);
   if (project.id !== projectId) throw packageError('project_not_found');
   return buildPackageFromProject(project, { viewerVersion: CURRENT_VIEWER_VERSION });
 }
 
-/** Of the public form that a publication began with. Its bytes are published unchanged. */
+/** Uses the public form with which a publication started. Its bytes are published unchanged. */
 export async function prepareVrPublishV2PackageFromSnapshot(
   snapshot: Uint8Array,
   viewerVersion = CURRENT_VIEWER_VERSION,
@@ -74,7 +74,7 @@ async function buildPackageFromProject(
   const normalized = isRecord(given) ? normalizeVrProject(given) : null;
   if (!normalized?.id) throw packageError('project_invalid');
   const assets = await collectManifestAssetSources(buildVrExportManifest(normalized));
-  // Each of these steps takes its time with a large tour, and windows wait meanwhile.
+  // Pause between these steps, because a large tour would block the event loop for too long.
   await nextTurn();
   const aligned = alignVrProjectAssetReferencesToSources(normalized, assets);
   await nextTurn();
@@ -99,7 +99,7 @@ async function buildPackageFromProject(
   const size = configBuffer.length;
   objects.push({ path: CONFIG_PATH, size, mime: CONFIG_MIME, sha256: await sha256Of(configBuffer), kind: 'config' });
   sources.set(CONFIG_PATH, { kind: 'buffer', buffer: configBuffer, size });
-  // By their bytes: the fingerprint must be the same wherever it is computed.
+  // Sort by bytes, so that the fingerprint is the same wherever it is calculated.
   objects.sort((one, other) => Buffer.compare(Buffer.from(one.path), Buffer.from(other.path)));
 
   const manifest = manifestOf(objects, project, viewerVersion);
@@ -109,7 +109,7 @@ async function buildPackageFromProject(
   return Object.freeze({ project, configBuffer, manifest, manifestFingerprint, sources });
 }
 
-/** The order of the members is part of the format. */
+/** The order of the fields is part of the format. */
 function manifestOf(
   objects: readonly VrPublishPackageObject[],
   { sceneOrder, scenes }: VrPublicProjectConfig,
@@ -145,7 +145,7 @@ function requireAssetPath(archivePath: string): string {
   return path;
 }
 
-/** The storage refuses links on the way to the file; here the file must also belong to the asset that names it. */
+/** Checks that the file belongs to the asset. The storage service already refuses links in the path. */
 async function requireSafeAssetSource({ assetId, sourcePath }: VrExportAssetSource): Promise<FileSource> {
   const status = await files.lstat(sourcePath).catch((cause) => {
     throw codeOf(cause) === 'vr_account_storage_boundary_invalid' ? packageError('asset_path_unsafe', cause) : cause;

@@ -1,6 +1,6 @@
 /**
- * What is known of every unfinished publication of the first protocol: one small file for each state that it reached,
- * written before the remote steps that follow, and the public form of the tour that it publishes. Nothing here is secret.
+ * Stores every unfinished publication of the first protocol: a small file for each state, which is written before the
+ * next request, and the public form of the tour. The files contain no secrets.
  */
 import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
@@ -25,7 +25,7 @@ export type VrPublishV2RecoveryRecord = z.output<typeof record>;
 type State = (typeof STATES)[number];
 
 const ROOT_NAME = 'vr-publish-v2-recovery';
-/** Each follows the one before it. */
+/** In this order. */
 const STATES = ['intent', 'prepared', 'finalizing'] as const;
 
 const identity = { userId: uuid, idempotencyKey: uuid, projectId: publishProjectId };
@@ -46,7 +46,7 @@ const record = z
       teamSource: vrTeamSource.optional(),
       ...fields,
     }),
-    // Of earlier releases.
+    // The format of earlier releases.
     z.strictObject({ version: z.literal(1), state, ...identity, ...fields }),
   ])
   .refine(({ state, operationId, manifestFingerprint, finalizeRequestId, claimId }) => {
@@ -58,7 +58,7 @@ const record = z
 export function createVrPublishV2RecoveryJournal() {
   const files = createDurableFiles(storage);
 
-  /** Null where there is no folder yet. Journals follow the account that the work belongs to. */
+  /** Returns null if there is no folder yet. The folder belongs to the account for which the code runs. */
   async function userFolder(userId: string, { create = false } = {}): Promise<string | null> {
     if (!isUuid(userId)) throw journalError('user_invalid');
     const root = storage.join(vrRootDir(), ROOT_NAME);
@@ -102,14 +102,17 @@ export function createVrPublishV2RecoveryJournal() {
   async function remove(userId: string, key: string): Promise<void> {
     const folder = await userFolder(userId);
     if (!folder) return;
-    // The tour last: a crash in between must not leave a state without it.
+    // Remove the tour last, because a crash in between must not leave a record without it.
     for (const kind of [...STATES, 'config'] as const) await storage.removeDir(pathOf(folder, key, kind));
   }
 
   return Object.freeze({
     load,
 
-    /** Returns the stored record, which may be further than the given one. The first writer of a state wins. */
+    /**
+     * Returns the stored record, which may be in a later state than the given one. An existing record is never
+     * replaced.
+     */
     async persist(offered: VrPublishV2RecoveryRecord): Promise<VrPublishV2RecoveryRecord> {
       const next = normalizeRecord(offered);
       const folder = (await userFolder(next.userId, { create: true })) ?? '';
@@ -125,7 +128,7 @@ export function createVrPublishV2RecoveryJournal() {
       return written;
     },
 
-    /** The unfinished publications, by their keys. */
+    /** Returns the unfinished publications, sorted by key. */
     async list(userId: string): Promise<VrPublishV2RecoveryRecord[]> {
       const folder = await userFolder(userId);
       if (!folder) return [];
@@ -174,7 +177,7 @@ function normalizeRecord(value: unknown): VrPublishV2RecoveryRecord {
   return read;
 }
 
-/** All files of one publication tell of the same one. */
+/** Checks that all records belong to the same publication. */
 function assertCompatibleRecords(records: readonly VrPublishV2RecoveryRecord[]): void {
   const identities = records.map((record) => {
     const { userId, idempotencyKey, projectId, slug, months, createdAt } = record;

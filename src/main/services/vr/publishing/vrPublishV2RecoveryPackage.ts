@@ -6,8 +6,8 @@ import { createVrPublishV2RecoveryJournal, type VrPublishV2RecoveryRecord } from
 const LEGACY_INTENT_VIEWER_VERSION = 'vr-viewer-v2';
 
 /**
- * Rebuilds the package of an interrupted publication. Records of earlier releases don't name the version of the viewer, so
- * each known version is tried.
+ * Rebuilds the package of an interrupted publication. Records of earlier releases don't contain the version of the
+ * viewer, so each known version is tried.
  */
 export async function resolveRecoveryPackage(
   record: VrPublishV2RecoveryRecord,

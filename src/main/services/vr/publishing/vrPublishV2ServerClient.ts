@@ -1,6 +1,6 @@
 /**
- * The publishing server, as the first protocol and the owners of pages speak to it. A failure after which the server may
- * have acted is `mutationUncertain`: ask for the status of the operation before anything else.
+ * The client of the publishing server, for the first protocol and for managing pages. If the server may have acted
+ * despite an error, the error has `mutationUncertain`: read the status of the operation before doing anything else.
  */
 import { z } from 'zod';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
@@ -49,7 +49,7 @@ const REPORT_STATS_RESET_ENDPOINT = 'api/reset-stats';
 const MAX_REPORT_ANSWER_BYTES = 1024;
 const PRECONDITION_FAILED = 412;
 const REQUIRED_SIGNED_HEADERS = 'cache-control,content-length,content-type,host,if-none-match,x-amz-checksum-sha256';
-/** Refusals after which only the status tells what became of the request. */
+/** After one of these errors, only the status shows what happened to the request. */
 const STATUS_CHECK_CODES = ['vr_publish_finalize_status_check_required', 'vr_publish_cancel_status_check_required'];
 
 const success = z.literal(true);
@@ -156,7 +156,7 @@ export function createVrPublishV2ServerClient({
       return answer;
     },
 
-    /** `existing`: the store had the file already. */
+    /** `existing` is true if the store already had the file. */
     async upload(
       { url, headers }: VrPublishUploadAuthority,
       source: VrPublishPackageSource,
@@ -246,7 +246,9 @@ export function createVrPublishV2ServerClient({
     disableReport: (slug: string, scope: AccountScope, organizationId?: string) =>
       post('report/disable', withTeam({ slug }, organizationId), scope),
 
-    /** The report page itself resets its numbers. It gets the password and nothing else of the account. */
+    /**
+     * Resets the statistics through the public report page. Only its password is sent, and nothing else of the account.
+     */
     async resetReportStats(
       slug: string,
       password: string,
@@ -289,7 +291,7 @@ function isResultOf(
   return answer.operationId === operationId && (!answer.result || answer.result.operationId === operationId);
 }
 
-/** Each file of the package has exactly one address, and each address takes exactly that file. */
+/** Checks that each file of the package has exactly one URL, and that each URL accepts exactly that file. */
 function coversManifest(
   { slug, targetPrefix, uploads }: Extract<VrPublishPrepareAnswer, { status: 'prepared' }>,
   { objects }: VrPublishPackageManifest,
@@ -317,7 +319,7 @@ function coversManifest(
   });
 }
 
-/** Null for any address that is not one of the object store. */
+/** Returns null if the URL does not belong to the object store. */
 function storeAddressOf(url: string): URL | null {
   const address = URL.parse(url);
   if (address?.protocol !== 'https:' || address.username || address.password || address.port) return null;

@@ -20,7 +20,7 @@ const signedAt = (time: string) => ({
 
 afterEach(() => vi.useRealTimers());
 
-test('signs the addresses again before they expire', async () => {
+test('signs the URLs again before they expire', async () => {
   vi.useFakeTimers();
   const urls: string[] = [];
   const signAgain = vi.fn(async () => signedAt('later'));

@@ -8,10 +8,13 @@ type Prepared = Extract<VrPublishPrepareAnswer, { status: 'prepared' }>;
 type SignedUploads = Pick<Prepared, 'status' | 'uploads'>;
 
 const UPLOAD_CONCURRENCY = 3;
-/** Signed addresses expire after ten minutes. */
+/** Signed URLs expire after ten minutes. */
 const ADDRESS_LIFE_MS = 8 * 60 * 1000;
 
-/** Uploads all files of a package, a few at a time. Rejects at the first failure, after the other transfers have stopped. */
+/**
+ * Uploads all files of a package, a few at a time. After an error, it waits until the other transfers have stopped and
+ * then throws.
+ */
 export async function uploadPackage(
   client: Pick<VrPublishV2ServerClient, 'upload'>,
   first: SignedUploads,
@@ -35,7 +38,7 @@ export async function uploadPackage(
   let completed = 0;
 
   async function authorityFor(path: string) {
-    // A large tour on a slow connection takes longer than the addresses live.
+    // On a slow connection, the upload of a large tour takes longer than the URLs are valid.
     if (Date.now() - signed.at > ADDRESS_LIFE_MS) signed = { at: Date.now(), answer: signAgain() };
     const answer = await signed.answer;
     const found = answer.status === 'prepared' && answer.uploads.find((upload) => upload.path === path);
@@ -63,7 +66,7 @@ export async function uploadPackage(
       throw error;
     }),
   );
-  // Wait until the other transfers have stopped: the caller may cancel the publication next.
+  // Wait until the other transfers have stopped, because the caller may cancel the publication next.
   await Promise.allSettled(workers);
   if (failed.signal.aborted) throw failed.signal.reason;
 }

@@ -1,14 +1,14 @@
-/** Compares a tour on this computer with its cloud copy. The two name their files differently and are otherwise the same. */
+/** Compares a local tour with its cloud copy. They use different ids for their files and are otherwise identical. */
 import { createHash } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { SOURCE_ASSET_ID } from '../../../../shared/vr/cloudSources.ts';
 import type { VrProject, VrSourceBinding } from '../../../../shared/vr/model.ts';
 import { isRecord } from '../../../../shared/vr/values.ts';
 
-/** Whatever names a file, anywhere in a tour. */
+/** All fields that contain the id of a file. */
 const ASSET_KEY = /assetid$/i;
 
-/** A copy in which every file has another name. */
+/** Returns a copy in which the ids of all files are replaced. */
 export function mapAssets(value: unknown, change: (assetId: string) => string): unknown {
   if (Array.isArray(value)) return value.map((item) => mapAssets(item, change));
   if (!isRecord(value)) return value;
@@ -33,7 +33,7 @@ function requireAssetId(value: string): string {
   return value;
 }
 
-/** Of what the author made: neither the binding nor the time of the last write counts. */
+/** Hashes the content without the binding and the time of the last write. */
 export function contentHash({ teamSource, personalSource, updatedAt, ...content }: VrProject): string {
   return digestOf(JSON.stringify(sorted(content)));
 }
@@ -43,23 +43,23 @@ function sorted(value: unknown): unknown {
   if (!isRecord(value)) return value;
   const copy: Record<string, unknown> = {};
   for (const key of Object.keys(value).sort()) {
-    // An assignment to "__proto__" would be lost.
+    // A normal assignment to "__proto__" would not create a key.
     if (key === '__proto__') Object.defineProperty(copy, key, { value: sorted(value[key]), enumerable: true });
     else copy[key] = sorted(value[key]);
   }
   return copy;
 }
 
-/** Lower-case hexadecimal; the parts can't run into each other. */
+/** Returns lower-case hexadecimal. The parts are separated, so that different parts never give the same digest. */
 export function digestOf(...parts: readonly string[]): string {
   return createHash('sha256').update(parts.join('\0')).digest('hex');
 }
 
 /**
- * - `same`: nothing to do but to note the revision.
- * - `outdated`: the cloud copy replaces the local one, which has no edits of its own.
- * - `edited`: the local edits were made from the revision that the cloud still has, and can be saved.
- * - `conflict`: both have changed. The user decides.
+ * - `same`: only the revision must be stored.
+ * - `outdated`: the cloud copy replaces the local one, which has no unsaved edits.
+ * - `edited`: the local edits are based on the current cloud revision and can be saved.
+ * - `conflict`: both have changed, and the user must decide.
  */
 export type LocalCopyState = 'same' | 'outdated' | 'edited' | 'conflict';
 
@@ -71,9 +71,10 @@ export function compareWithSource(
   const hash = contentHash(local);
   const sourceHash = contentHash(source.project);
   if (hash === sourceHash) return 'same';
-  // Nothing was ever saved to this cloud copy, for example because the earlier one was deleted. It must not empty the tour.
+  // Nothing was ever saved to this cloud copy, for example because the previous one was deleted. It must not replace
+  // the local tour with an empty one.
   if (source.revision === 0) return 'edited';
-  // The program ended after its save had reached the cloud, and before it heard of that.
+  // The program ended after its save had reached the cloud, but before the answer arrived.
   if (sourceHash === binding?.sentContentHash) return 'edited';
   if (hash === binding?.savedContentHash) return 'outdated';
   return source.revision === binding?.revision ? 'edited' : 'conflict';

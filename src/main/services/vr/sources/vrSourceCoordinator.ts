@@ -1,6 +1,6 @@
 /**
- * Keeps tours in step with their cloud copies. Every edit is saved on this computer first and reaches the cloud from
- * there, so nothing that happens to the connection, the lease or the program loses it.
+ * Synchronizes tours with their cloud copies. Every edit is saved on this computer first and then sent to the cloud, so
+ * a lost connection, an expired lease or a crash never loses it.
  */
 import { randomUUID } from 'node:crypto';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
@@ -29,7 +29,7 @@ import {
 
 export interface OpenOptions {
   readOnly?: boolean;
-  /** Takes the cloud copy in place of local edits that can't be saved. */
+  /** Replaces local edits that can't be saved with the cloud copy. */
   discardLocalChanges?: boolean;
 }
 
@@ -43,7 +43,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   const prefix = `vr_${client.family}_source`;
   const conflict = `${prefix}_local_conflict`;
   const sessions = new Map<string, VrSourceSession>();
-  /** Opening and leaving one tour never overlap. */
+  /** Runs the opening and closing of each tour one after another. */
   const turns = createKeyedQueue();
   const { acquireLease, adoptSource } = createVrSourceOpening(family, requireCurrent);
   const save = createVrSourceSaving(family, requireCurrent);
@@ -89,7 +89,9 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     });
   }
 
-  /** A session that can't save any more gives way to a new one, but never edits that are in conflict. */
+  /**
+   * Returns whether a new session replaces this one. A read-only session is replaced, unless it has edits in conflict.
+   */
   function isReplaced(running: VrSourceSession, { readOnly, discardLocalChanges }: OpenOptions): boolean {
     const isInConflict = running.error === conflict && running.dirty;
     return discardLocalChanges === true || (!readOnly && isReadOnly(running) && !isInConflict);
@@ -97,7 +99,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
 
   async function connect(session: VrSourceSession, local: VrProject | null, options: OpenOptions): Promise<void> {
     try {
-      // The lease comes first, so that nobody saves between the read and the first edit.
+      // Acquire the lease first, so that nobody else can save between reading the tour and the first edit.
       if (options.readOnly) endWriting(session);
       else await acquireLease(session);
       await adoptSource(session, local, options);
@@ -107,7 +109,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         await end(session);
         throw error;
       }
-      // The local copy can still be looked at, and be copied into a tour of its own.
+      // Continue read-only: the local copy can still be viewed and copied to a new tour.
       noteFailure(session, error);
       endWriting(session);
       await releaseLease(session);
@@ -128,7 +130,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     }
   }
 
-  /** Also after the connection was away for longer than the lease. */
+  /** Renews the lease, or acquires it again if the connection was lost for too long. */
   async function keepLease(session: VrSourceSession): Promise<void> {
     const { target, sessionId } = session;
     if (session.readOnly) requireWritable(session, client.family);
@@ -146,7 +148,10 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     await takeLeaseAgain(session);
   }
 
-  /** Only while the cloud copy is still the one that the builder shows: its next save would replace anything newer. */
+  /**
+   * Works only if the cloud copy is still the version that the builder shows, because the next save would overwrite a
+   * newer one.
+   */
   async function takeLeaseAgain(session: VrSourceSession): Promise<void> {
     await acquireLease(session);
     requireWritable(session, client.family);
@@ -171,13 +176,13 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
 
   async function releaseLease({ target, sessionId, leaseUntil }: VrSourceSession): Promise<void> {
     if (leaseUntil <= Date.now()) return;
-    await client.release({ ...target, sessionId }).catch(() => {}); // It runs out by itself.
+    await client.release({ ...target, sessionId }).catch(() => {}); // A lease that can't be released expires.
   }
 
-  /** Edits that are not in the cloud yet stay on this computer. The next opening goes on with them. */
+  /** Ends the session. Edits that are not in the cloud yet stay on this computer, and the next session sends them. */
   async function end(session: VrSourceSession): Promise<void> {
     endWriting(session);
-    await session.saving?.catch(() => {}); // Noted in the session.
+    await session.saving?.catch(() => {}); // The session has already recorded the error.
     await releaseLease(session);
     sessions.delete(keyOf(session.localId));
   }
@@ -186,7 +191,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     const session = find(localId);
     if (!session) return;
     session.leaving = true;
-    if (!isReadOnly(session)) await save(session).catch(() => {}); // Noted in the session.
+    if (!isReadOnly(session)) await save(session).catch(() => {}); // The session records the error.
     await turns.run(keyOf(localId), async () => {
       if (session.leaving && find(localId) === session) await end(session);
     });
@@ -196,11 +201,11 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     open,
     leave,
     has: (localId: string) => find(localId) !== undefined,
-    /** Resolves when no opening of the tour is running, also if it failed. */
+    /** Resolves when the tour is not being opened any more, even if opening it failed. */
     whenOpened: (localId: string) => turns.run(keyOf(localId), () => {}),
     status: (localId: string) => statusOf(requireSession(localId)),
 
-    /** Before every save of the builder. */
+    /** Call this before every save in the builder. */
     async ensureWritable(localId: string): Promise<void> {
       const session = requireSession(localId);
       if (!session.readOnly && isReadOnly(session)) await noteFailureOf(session, () => takeLeaseAgain(session));
@@ -214,12 +219,12 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       return open(target);
     },
 
-    /** After every save on this computer. New files start to travel at once, other edits with the next heartbeat. */
+    /** Call this after every local save. New files are uploaded immediately, other edits with the next heartbeat. */
     noteDirty(project: VrProject): void {
       const session = requireSession(project.id);
       session.dirty = contentHash(project) !== session.savedContentHash;
       const hasNewFiles = assetIdsOf(project).some((id) => !session.originals.has(id));
-      if (session.dirty && hasNewFiles) void save(session).catch(() => {}); // Noted in the session.
+      if (session.dirty && hasNewFiles) void save(session).catch(() => {}); // The session records the error.
     },
 
     async flush(localId: string): Promise<VrTeamSourceStatus> {
@@ -234,7 +239,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       return statusOf(session);
     },
 
-    /** Fails while edits are not in the cloud yet. The session then ends as soon as a later attempt has sent them. */
+    /** Throws while some edits are not in the cloud yet. The session then ends after a later attempt has sent them. */
     async release(localId: string): Promise<{ released: true }> {
       const session = find(localId);
       if (!session) return { released: true };
@@ -245,13 +250,13 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       return { released: true };
     },
 
-    /** Deletes the cloud copy. The one on this computer stays. */
+    /** Deletes the cloud copy, but not the local one. */
     async remove(target: SourceTarget): Promise<void> {
       const localId = family.localProjectId(target);
       await turns.run(keyOf(localId), async () => {
         const session = find(localId);
         const local = await readLocalCopy(localId);
-        // After a crash, the lease is still that of the session before.
+        // After a crash, the lease still belongs to the previous session, whose id is in the binding.
         const { sessionId = randomUUID() } = session ?? (local && family.bindingOf(local, target)) ?? {};
         await client.delete({ ...target, sessionId });
         if (session) await end(Object.assign(session, { leaseUntil: 0 }));
@@ -268,13 +273,13 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         cursor = page.nextCursor;
         if (!cursor) return projects;
       }
-      // The same page for ever.
+      // The server keeps returning further pages, so its answers must be wrong.
       throw codedError(`${prefix}_receipt_invalid`);
     },
 
     /**
-     * Makes sure that the cloud has exactly what is on this computer, and makes the cloud copy where there is none. For a
-     * publication, which shows the tour as it is here.
+     * Saves the local tour to the cloud, and creates the cloud copy if there is none. Publishing needs this, because
+     * the published tour must match the local one.
      */
     async synchronize(target: SourceTarget, options: SaveOptions): Promise<{ revision: number }> {
       const localId = family.localProjectId(target);
@@ -289,7 +294,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         await createIfMissing(target, local);
         const session = begin(target, local);
         try {
-          // It names the lease, which the program would not get back after a crash.
+          // Store the session id first. After a crash, the program could otherwise not use its own lease.
           await writeBinding(family, session);
           await acquireLease(session);
           requireWritable(session, client.family);
@@ -302,10 +307,10 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       });
     },
 
-    /** The builder window has closed: the last edits go to the cloud, and others can edit. */
+    /** Call this when the builder window has closed. The last edits are sent to the cloud, and then others can edit. */
     async dispose(): Promise<void> {
       const ending = [...sessions].map(async ([key, { context, localId, timer }]) => {
-        await runWithVrAccountContext(context, () => leave(localId)).catch(() => {}); // Another account is signed in.
+        await runWithVrAccountContext(context, () => leave(localId)).catch(() => {}); // This fails if another account has signed in.
         clearInterval(timer);
         sessions.delete(key);
       });

@@ -1,4 +1,4 @@
-/** What differs between the cloud copies of teams and those of single accounts. */
+/** The differences between the cloud copies of teams and those of personal accounts. */
 import { randomUUID } from 'node:crypto';
 import type { VrProject, VrSourceBinding } from '../../../../shared/vr/model.ts';
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
@@ -6,13 +6,13 @@ import { requireVrAccountContext } from '../account/vrAccountScope.ts';
 import { digestOf } from './vrSourceContent.ts';
 import { createVrTeamSourceClient, type VrTeamSourceClient } from './vrTeamSourceClient.ts';
 
-/** Names a cloud copy in every request. */
+/** Identifies a cloud copy in every request. */
 export interface SourceTarget {
   organizationId?: string;
   projectId: string;
 }
 
-/** Goes along with uploads that need a write lease of the account. */
+/** Sent with uploads that need a write lease of the account. */
 export interface UploadRight {
   writeId?: string;
   releaseCapability?: string;
@@ -20,11 +20,11 @@ export interface UploadRight {
 
 export interface VrSourceFamilyRules {
   client: VrTeamSourceClient;
-  /** Files whose addresses one request may ask for. */
+  /** The maximum number of files in one request for download URLs. */
   assetsPerRead: number;
   localProjectId(target: SourceTarget): string;
   localAssetId(target: SourceTarget, remoteAssetId: string): string;
-  /** Null for a project that is not bound to this cloud copy. */
+  /** Returns null if the project is not bound to this cloud copy. */
   bindingOf(project: VrProject, target: SourceTarget): VrSourceBinding | null;
   bind(project: VrProject, target: SourceTarget, binding: SourceState): VrProject;
   withUploadRight<Result>(upload: (right: UploadRight) => Promise<Result>): Promise<Result>;
@@ -77,7 +77,7 @@ async function underWriteLease<Result>(upload: (right: UploadRight) => Promise<R
     releaseReason = 'completed';
     return result;
   } finally {
-    // The lease ends by itself.
+    // A lease that can't be released expires.
     await releaseWriteLease({ ...lease, releaseCapability, releaseReason }).catch(() => {});
   }
 }

@@ -1,4 +1,4 @@
-/** The files of a tour on their way to its cloud copy and back. */
+/** Uploads and downloads the files of a tour's cloud copy. */
 import { createHash, randomUUID } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
@@ -11,19 +11,19 @@ import { digestOf } from './vrSourceContent.ts';
 import type { SourceTarget, UploadRight, VrSourceFamilyRules } from './vrSourceFamilies.ts';
 import type { VrSourceAsset } from './vrTeamSourceClient.ts';
 
-/** A file that the cloud copy has. */
+/** A file in the cloud copy. */
 export interface StoredOriginal {
   remoteId: string;
   sha256: string;
 }
 
 const TRANSFERS_AT_ONCE = 2;
-/** Signed addresses live for 60 seconds. */
+/** Signed URLs are valid for 60 seconds. */
 const ADDRESS_LIFE_MS = 45_000;
 
 type Family = Pick<VrSourceFamilyRules, 'client' | 'assetsPerRead'>;
 
-/** By local id. Files that are here already are compared, not loaded again. */
+/** Keys are local ids. Existing files are verified and not downloaded again. */
 export async function downloadOriginals(
   { client, assetsPerRead }: Family,
   target: SourceTarget,
@@ -58,7 +58,7 @@ async function isStored(localId: string, { sizeBytes, checksumSha256 }: VrSource
   return path !== null && (await files.stat(path)).size === sizeBytes && (await sha256OfFile(path)) === checksumSha256;
 }
 
-/** The file appears under its name only when it is whole. */
+/** Downloads to a temporary file, so that the file appears only when it is complete. */
 async function download(client: Family['client'], localId: string, asset: VrSourceAsset): Promise<void> {
   const path = vrAssetOriginalWithExtension(localId, asset.fileExt);
   const staging = `${path}.${randomUUID()}.part`;
@@ -80,7 +80,7 @@ async function download(client: Family['client'], localId: string, asset: VrSour
     await file.close();
     await files.rename(staging, path);
   } finally {
-    await file.close().catch(() => {}); // It is closed already when all went well.
+    await file.close().catch(() => {}); // The file is already closed if everything succeeded.
     await files.removeFile(staging);
   }
 }
@@ -90,7 +90,7 @@ export interface Upload {
   sessionId: string;
   right: UploadRight;
   localIds: readonly string[];
-  /** After every file, so that one that was sent is not sent again when a later one fails. */
+  /** Called after every file, so that files that were sent are not sent again if a later one fails. */
   onStored: (localId: string, original: StoredOriginal) => void;
   signal?: AbortSignal;
 }
@@ -104,7 +104,7 @@ export async function uploadOriginals({ client }: Pick<Family, 'client'>, upload
     const { size: sizeBytes } = await files.stat(path);
     if (sizeBytes > MAX_SOURCE_ASSET_BYTES) throw codedError('vr_team_source_asset_size_invalid', { assetId: localId });
     const checksumSha256 = await sha256OfFile(path);
-    // The same file has the same id each time, so an upload whose answer was lost is found again.
+    // The same file always gets the same id, so an upload whose answer was lost is found again.
     const assetId = `vr_asset_${digestOf(localId, checksumSha256)}`;
     const request = { ...target, ...right, sessionId, assetId };
     const file = { checksumSha256, sizeBytes, fileExt: extensionFromFileName(path) };
@@ -120,7 +120,7 @@ export async function uploadOriginals({ client }: Pick<Family, 'client'>, upload
   });
 }
 
-/** The first failure ends it, but only when the transfer beside it has ended, too. */
+/** Runs two transfers at a time. After an error, it waits for the other transfer and then throws. */
 async function inPairs<Item>(items: readonly Item[], transfer: (item: Item) => Promise<void>): Promise<void> {
   for (const pair of slicesOf(items, TRANSFERS_AT_ONCE)) {
     const results = await Promise.allSettled(pair.map(transfer));

@@ -1,4 +1,4 @@
-/** Opens the cloud copy of a tour: takes the edit lease, and brings the copy on this computer and the one in the cloud together. */
+/** Opens the cloud copy of a tour: acquires the edit lease, and updates the local copy or keeps its newer edits. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
@@ -12,19 +12,19 @@ import { downloadOriginals } from './vrSourceFiles.ts';
 import { bindingFor, extendLease, type VrSourceSession } from './vrSourceSession.ts';
 
 export interface AdoptOptions {
-  /** The cloud copy counts, whatever was edited here. */
+  /** Uses the cloud copy and discards local edits. */
   discardLocalChanges?: boolean;
-  /** The copy on this computer counts; a newer one in the cloud is a conflict. */
+  /** Uses the local copy. A newer one in the cloud is a conflict. */
   keepLocal?: boolean;
 }
 
-/** `requireCurrent` throws when the session ended during a wait. */
+/** `requireCurrent` throws if the session has ended during a wait. */
 export function createVrSourceOpening(family: VrSourceFamilyRules, requireCurrent: (session: VrSourceSession) => void) {
   const { client } = family;
   const refusal = (code: string) => codedError(`vr_${client.family}_source_${code}`);
 
   return {
-    /** Somebody else's lease leaves the session read-only. */
+    /** If another user holds the lease, the session becomes read-only. */
     async acquireLease(session: VrSourceSession): Promise<void> {
       const { target, sessionId } = session;
       const receipt = await client.acquire({ ...target, sessionId }).catch((error) => {
@@ -36,7 +36,7 @@ export function createVrSourceOpening(family: VrSourceFamilyRules, requireCurren
       else Object.assign(session, { readOnly: true, editor: receipt?.editor ?? null });
     },
 
-    /** Decides which of the two copies counts, and loads the files that are missing here. */
+    /** Decides which of the two copies is used, and downloads the files that are missing here. */
     async adoptSource(session: VrSourceSession, local: VrProject | null, options: AdoptOptions = {}): Promise<void> {
       const { target, localId } = session;
       const source = await client.read(target);
@@ -52,7 +52,7 @@ export function createVrSourceOpening(family: VrSourceFamilyRules, requireCurren
         Object.entries(binding?.assetIds ?? {}).map(([localAsset, remote]) => [remote, localAsset]),
       );
       const localAssetOf = (remote: string) => known.get(remote) ?? family.localAssetId(target, remote);
-      // Each of these steps takes its time with a large tour, and windows wait meanwhile.
+      // Pause between these steps, because a large tour would block the event loop for too long.
       await nextTurn();
       const project = normalizeVrProject({ ...recordOf(mapAssets(source.project, localAssetOf)), id: localId });
       if (!project?.id) throw refusal('receipt_invalid');

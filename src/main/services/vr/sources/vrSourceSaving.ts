@@ -1,4 +1,4 @@
-/** Brings the edits that were saved on this computer into the cloud copy, with the files that they need. */
+/** Sends locally saved edits to the cloud copy, with the files that they need. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { enqueueVrProjectMutation } from '../account/vrProjectMutationQueue.ts';
@@ -9,7 +9,7 @@ import { uploadOriginals } from './vrSourceFiles.ts';
 import { bindingFor, extendLease, noteFailure, requireWritable, type VrSourceSession } from './vrSourceSession.ts';
 
 export interface SaveOptions {
-  /** For uploads; taken anew unless the caller holds one. */
+  /** The write lease for uploads. Without it, a new one is acquired. */
   right?: UploadRight;
   signal?: AbortSignal;
 }
@@ -17,7 +17,7 @@ export interface SaveOptions {
 export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent: (session: VrSourceSession) => void) {
   const { client } = family;
 
-  /** Until the cloud copy has every edit that was saved before or meanwhile. */
+  /** Repeats until the cloud copy has all edits, including those that are saved meanwhile. */
   async function save(session: VrSourceSession, options: SaveOptions = {}): Promise<void> {
     while (session.dirty || session.saving) {
       session.saving ??= saveOnce(session, options).finally(() => {
@@ -34,7 +34,7 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
       requireWritable(session, client.family);
       if (!session.pending) {
         session.pending = await prepareSave(session, options);
-        // Write this before sending. Otherwise, after a crash, our own save would look like a change by somebody else.
+        // Write this before sending. Otherwise, after a crash, our own save would look like a change by another user.
         await writeBinding(family, session);
       }
       const { project, contentHash: savedContentHash } = session.pending;
@@ -76,7 +76,7 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
       await (right ? upload(right) : family.withUploadRight(upload));
       requireCurrent(session);
     }
-    // Large tours take their time, and windows wait meanwhile.
+    // Pause here, because a large tour would block the event loop for too long.
     await nextTurn();
     const project = mapAssets({ ...content, id: target.projectId }, (id) => originals.get(id)?.remoteId ?? id);
     return { project, contentHash: contentHash(local) };
@@ -85,7 +85,7 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
   return save;
 }
 
-/** The binding alone: edits that were saved here meanwhile stay, and are sent next. */
+/** Writes only the binding, so that edits that were saved meanwhile are kept and sent next. */
 export async function writeBinding(family: VrSourceFamilyRules, session: VrSourceSession): Promise<void> {
   await enqueueVrProjectMutation(async () => {
     const latest = await loadStoredProject(session.localId);

@@ -1,4 +1,4 @@
-/** One open tour that has a cloud copy: its edit lease, and what is known of the copy. */
+/** The state of an open tour with a cloud copy: its edit lease, and what is known about the copy. */
 import { randomUUID } from 'node:crypto';
 import type { VrSourceEditor, VrTeamSourceStatus } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -12,11 +12,11 @@ export interface VrSourceSession {
   readonly target: SourceTarget;
   readonly localId: string;
   readonly sessionId: string;
-  /** Of whoever opened the tour. Timers run for that account or not at all. */
+  /** The context of the user who opened the tour. Timers run only for that account. */
   readonly context: VrAccountContext;
   revision: number;
   savedContentHash: string | undefined;
-  /** Files that the cloud copy has, by local id. */
+  /** The files in the cloud copy, by local id. */
   readonly originals: Map<string, StoredOriginal>;
   /** In milliseconds; 0 without a lease. */
   leaseUntil: number;
@@ -24,22 +24,28 @@ export interface VrSourceSession {
   editor: VrSourceEditor | null;
   error: string | null;
   dirty: boolean;
-  /** Sent again unchanged until the server has answered: it may have taken it the first time. */
+  /** Repeated unchanged until the server answers, because the server may have stored it the first time. */
   pending: { project: unknown; contentHash: string } | null;
   saving: Promise<void> | null;
-  /** The tour was closed. The session ends when its edits are in the cloud, unless it is opened again before. */
+  /**
+   * True after the tour was closed. The session ends when its edits are in the cloud, unless the tour is opened again
+   * before.
+   */
   leaving: boolean;
   transfer: { completed: number; total: number } | null;
   timer: NodeJS.Timeout | undefined;
 }
 
-/** Whatever the server grants. A program that hangs must not keep a colleague waiting for long. */
+/**
+ * The maximum length of a lease, even if the server grants more, so that a program that hangs does not lock out others
+ * for long.
+ */
 const LONGEST_LEASE_MS = 120_000;
 
-/** The window says that the program is offline. */
+/** With this code, the window shows that the program is offline. */
 const SOURCE_UNREACHABLE = 'vr_source_unreachable';
 
-/** After one of these refusals this session can't save any more. Other failures pass, and the next attempt goes on. */
+/** After one of these errors, the session can't save any more. After any other error, the next attempt may succeed. */
 const FINAL_REFUSAL =
   /conflict|revision_|receipt_invalid|binding_invalid|forbidden|source_not_found|read_only|membership|ended|account_changed|account_deletion|organization_unavailable|not_authenticated/;
 
@@ -111,12 +117,12 @@ export function noteFailure(session: VrSourceSession, error: unknown): void {
   if (FINAL_REFUSAL.test(session.error)) endWriting(session);
 }
 
-/** Without an edit to save, nothing else would tell the window that the connection is back. */
+/** Clears the "offline" state. Without an edit to save, nothing else would do that. */
 export function noteReachable(session: VrSourceSession): void {
   if (session.error === SOURCE_UNREACHABLE) session.error = null;
 }
 
-/** No server said no: the next attempt may succeed. */
+/** Returns whether the error was not a refusal by the server, so that the next attempt may succeed. */
 export function isUnreachable(error: unknown): boolean {
   if (isUncertain(error) || codeOf(error) === null) return true;
   const { status } = error as { status?: unknown };

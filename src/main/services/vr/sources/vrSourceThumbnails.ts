@@ -1,4 +1,4 @@
-/** Thumbnails of tours that nobody opened on this computer yet. They are loaded when a window shows them. */
+/** Downloads the thumbnails of tours that were never opened on this computer, when a window shows them. */
 import type { SourceTarget, VrSourceFamilyRules } from './vrSourceFamilies.ts';
 import { downloadOriginals } from './vrSourceFiles.ts';
 
@@ -9,11 +9,11 @@ interface Thumbnail {
 }
 
 export function createVrSourceThumbnails() {
-  /** By the id that the file has on this computer, which the tour uses, too, once it is opened. */
+  /** Keys are the local ids of the files, which the tour also uses after it is opened. */
   const listed = new Map<string, Thumbnail>();
 
   return {
-    /** Returns the id under which `load` finds the thumbnail. */
+    /** Returns the id with which `load` finds the thumbnail. */
     note(thumbnail: Thumbnail): string {
       const { family, target, remoteId } = thumbnail;
       const localId = family.localAssetId(target, remoteId);
@@ -21,7 +21,7 @@ export function createVrSourceThumbnails() {
       return localId;
     },
 
-    /** False for any other file. */
+    /** Returns false if the file is not one of these thumbnails. */
     async load(localId: string): Promise<boolean> {
       const thumbnail = listed.get(localId);
       if (!thumbnail) return false;

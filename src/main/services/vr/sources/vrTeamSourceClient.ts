@@ -1,4 +1,4 @@
-/** The requests about cloud copies of tours, and the transfer of their files. What an answer means is the caller's business. */
+/** Sends the requests about cloud copies of tours, and transfers their files. The callers interpret the answers. */
 import { Readable } from 'node:stream';
 import { z } from 'zod';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
@@ -24,7 +24,7 @@ export type SourcePut = z.output<typeof sourcePut>;
 
 const CONFIRM_TIMEOUT_MS = 180_000;
 const TRANSFER_TIMEOUT_MS = 180_000;
-/** Large files get more time than that: this much of them passes in a millisecond on a slow connection. */
+/** Large files get a longer time limit. It assumes a slow connection with this speed. */
 const SLOWEST_BYTES_PER_MS = 256;
 const PRECONDITION_FAILED = 412;
 
@@ -53,7 +53,7 @@ export function createVrTeamSourceClient({ personal = false } = {}) {
   const family: VrSourceFamily = personal ? 'personal' : 'team';
   const invalid = () => codedError(`vr_${family}_source_receipt_invalid`);
 
-  /** Members of a receipt that are not named here are the server's own business. */
+  /** Fields of a receipt that are not listed here are ignored. */
   function action<Receipt extends z.ZodType>(name: string, receipt: Receipt, { path = '', timeoutMs = 0 } = {}) {
     return async (body: object): Promise<z.output<Receipt>> => {
       const { userId, accountGeneration: generation } = assertCurrentVrAccountFence().fence;
@@ -111,7 +111,7 @@ export function createVrTeamSourceClient({ personal = false } = {}) {
       timeoutMs: CONFIRM_TIMEOUT_MS,
     }),
 
-    /** A file that is stored already counts as sent: its id names its content. */
+    /** An existing file counts as sent, because its id is derived from its content. */
     async put({ url, headers }: SourcePut, bytes: Readable, size: number, signal?: AbortSignal): Promise<void> {
       await transfer(url, { size, signal }, async (signal) => {
         const answer = await httpFetch(url, {
@@ -126,7 +126,7 @@ export function createVrTeamSourceClient({ personal = false } = {}) {
       });
     },
 
-    /** Hands the file over piece by piece. Its length and content are for the caller to check. */
+    /** Returns the file in chunks. The caller must verify its length and content. */
     async download(
       asset: VrSourceAsset,
       take: (piece: Uint8Array) => Promise<void>,
@@ -156,7 +156,10 @@ async function transfer(
   assertCurrentVrAccountFence();
 }
 
-/** Tours of other people must not make this program talk to any other address. */
+/**
+ * Throws for any host except the object store, because a tour from another user must not cause requests to other
+ * servers.
+ */
 function requireStoreAddress(url: string): void {
   const address = URL.parse(url);
   const isStore =
