@@ -2,8 +2,8 @@ import type { AppWindow } from '../../../desktop/contract.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 
 /**
- * Closes an auxiliary window as soon as another account, or none, is signed in. Destroying it skips every question:
- * what the window shows belongs to somebody who is no longer here.
+ * Closes an auxiliary window as soon as the account changes or signs out. The window is destroyed without questions,
+ * because its content belongs to the previous user.
  */
 export function closeOnAccountChange(
   window: AppWindow | null | undefined,

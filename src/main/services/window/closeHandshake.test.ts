@@ -44,7 +44,7 @@ function setUp(overrides: Record<string, unknown> = {}) {
   return { ...fake, call, prompts, exits, respond, close, lastRequest, handshake };
 }
 
-test('closes once the page and the main side agree', async () => {
+test('closes once the page and the main process agree', async () => {
   const { window, close, respond } = setUp();
   await close();
   expect(window.destroyed).toBe(false);
@@ -66,7 +66,7 @@ test.each([
     { ready: true, mainLeaseFence: { ...FENCE, sessions: [session('a'), session('a')] } },
     'window_close_renderer_fence_invalid',
   ],
-])('asks the person when %s', async (_case, answer, code) => {
+])('asks the user when %s', async (_case, answer, code) => {
   const { window, close, respond, prompts } = setUp();
   await close();
   expect(await respond(answer)).toMatchObject({ ok: true, closed: false, error: code });
@@ -74,7 +74,7 @@ test.each([
   expect(window.destroyed).toBe(false);
 });
 
-test('three clicks during a slow drain show one prompt, and a late answer changes nothing', async () => {
+test('shows one prompt for three clicks during a slow close, and ignores a late answer', async () => {
   const { close, respond, prompts, window } = setUp();
   await close();
   await close();
@@ -88,7 +88,7 @@ test('three clicks during a slow drain show one prompt, and a late answer change
   expect(window.destroyed).toBe(false);
 });
 
-test('going back while the page still drains keeps the window, whatever the page answers', async () => {
+test('keeps the window after the user goes back, whatever the page answers later', async () => {
   const { close, respond, prompts, window } = setUp();
   await close();
   await close();
@@ -101,7 +101,7 @@ test('going back while the page still drains keeps the window, whatever the page
   expect(prompts).toHaveLength(1);
 });
 
-test('a page that dies while the person is closing lets the window close, after going back it does not', async () => {
+test('closes the window when its page crashes during a close, but not after the user went back', async () => {
   const dying = setUp();
   await dying.close();
   dying.emitFromPage('gone', { reason: 'crashed', exitCode: 1 });
@@ -131,7 +131,7 @@ test('asks the new page when the page is reloaded during a close', async () => {
   expect(prompts).toEqual([]);
 });
 
-test('a forced exit waits for the page to preserve, but never longer than its one timer', async () => {
+test('waits for the page to save before a forced exit, but only until its timeout', async () => {
   const { close, respond, prompts, exits, sent } = setUp({ prepareForcedExit: () => new Promise(() => undefined) });
   await close();
   await respond({ ready: false, error: 'x' });
@@ -143,7 +143,7 @@ test('a forced exit waits for the page to preserve, but never longer than its on
   expect(exits).toEqual([{ restart: true }]);
 });
 
-test('"Wait and try again" closes anew after three seconds', async () => {
+test('tries again three seconds after "Wait and try again"', async () => {
   const { close, respond, prompts, sent } = setUp();
   await close();
   await respond({ ready: false, error: 'x' });

@@ -1,6 +1,6 @@
 /**
- * Holds every close of the main window until its page has drained and proved what it froze, and the main process has
- * handed back what it holds. A refusal never counts as saved: it ends in a prompt, never in a silent close.
+ * Delays every close of the main window until its page has saved everything and confirmed it, and the main process has
+ * released its leases. If that fails, the user is asked; the window never closes silently.
  */
 import { randomUUID } from 'node:crypto';
 import type { AppWindow, ChannelEvent, Page } from '../../../desktop/contract.ts';
@@ -32,7 +32,7 @@ export interface CloseLifecycle {
 export interface CloseHandshakeParts {
   channels: AppChannels;
   prepareClose: (lifecycle: CloseLifecycle) => Promise<ClosePreparation> | ClosePreparation;
-  /** Asked once before the page is; only exactly false keeps the window open. */
+  /** Called once before the page is asked. Only the value `false` keeps the window open. */
   confirmClose: (input: { window: AppWindow }) => Promise<boolean> | boolean;
   showBlockedDialog: (input: {
     window: AppWindow;
@@ -42,7 +42,7 @@ export interface CloseHandshakeParts {
     unconfirmedTeamChanges: boolean;
   }) => Promise<CloseRecoveryChoice>;
   emergencyExit: (input: { restart: boolean }) => void;
-  /** Local work only, before a forced exit. */
+  /** Does only local work before a forced exit. */
   prepareForcedExit: () => Promise<unknown> | unknown;
   hasUnconfirmedTeamChanges: () => boolean;
   responseTimeoutMs?: number;
@@ -189,10 +189,10 @@ export function createNativeWindowCloseHandshake(parts: CloseHandshakeParts) {
         code: safeRendererError(code),
         signal,
         canRetry: !isPageGone(state),
-        // A refusal such as a time-out can hide a team board whose edits never reached the server.
+        // Other errors, such as a timeout, can hide that a team board has edits which never reached the server.
         unconfirmedTeamChanges: hasUnconfirmedTeamChanges(),
       })
-      .catch(() => null) // A failed prompt never becomes permission to leave.
+      .catch(() => null) // If the prompt fails, the window must stay open.
       .then((choice) => {
         if (signal.aborted || state.closed || state.blockedDialog !== dialog) return;
         state.blockedDialog = null;
@@ -202,7 +202,9 @@ export function createNativeWindowCloseHandshake(parts: CloseHandshakeParts) {
       });
   }
 
-  /** A page that still drains would otherwise close the window later, over somebody who works on. */
+  /**
+   * Cancels the close. Otherwise a page that is still saving would later close the window while the user is working.
+   */
   function goBack(state: CloseState): void {
     state.closeRequested = false;
     dropPending(state);
@@ -233,7 +235,10 @@ export function createNativeWindowCloseHandshake(parts: CloseHandshakeParts) {
     }, secondCloseDialogDelayMs);
   }
 
-  /** The person accepted leaving without proofs, so one timer, armed first, is the only thing that can hold the exit. */
+  /**
+   * Exits although not everything is confirmed, because the user has agreed to that. A single timer, which is started
+   * first, limits the delay.
+   */
   async function forceExit(state: CloseState, { restart }: { restart: boolean }): Promise<void> {
     let exited = false;
     const exit = (): void => {
@@ -268,7 +273,7 @@ export function createNativeWindowCloseHandshake(parts: CloseHandshakeParts) {
       try {
         sendEvent(state.window.page, FORCE_PRESERVE_REQUEST, Object.freeze({ requestId }));
       } catch {
-        // The page went away meanwhile: there is nobody left to write anything.
+        // The page has closed, so nothing more can be saved.
         state.forcePreserve.settle(false);
       }
     });
@@ -320,7 +325,7 @@ export function createNativeWindowCloseHandshake(parts: CloseHandshakeParts) {
         if (state.closed || window.page.destroyed) return;
         state.rendererUnavailable = false;
         state.rendererUnresponsive = false;
-        // A sign-out reloads the page, and the request was lost with the old one. Without another request the window
+        // Signing out reloads the page, and the request was lost with the old page. Without a new request, the window
         // would stay open for 25 seconds.
         if (state.pending) {
           clearTimeout(state.pending.timer);
@@ -367,7 +372,7 @@ function dropPending(state: CloseState): void {
   state.secondCloseTimer = undefined;
 }
 
-/** Never inside the handler or event that decided it. */
+/** Closes the window in a new turn of the event loop, never inside the event handler that decided it. */
 function queueClose(state: CloseState): void {
   setImmediate(() => {
     if (!state.closed && !state.window.destroyed) state.window.close();

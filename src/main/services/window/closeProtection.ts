@@ -1,4 +1,4 @@
-/** Joins the main window's close handshake and page recovery with everybody who has something to lose by a close. */
+/** Connects the main window's close handshake and page recovery with all services that could lose data. */
 import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
 import { promptLanguage } from '../../../shared/constants/closePromptTexts.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
@@ -17,7 +17,7 @@ import {
 } from './rendererRecovery.ts';
 import { windowTheme } from './titleBar.ts';
 
-/** The exit code by which a managed development restart asks its runner to start the program again. */
+/** With this exit code, the development runner starts the program again. */
 const MANAGED_RESTART_EXIT_CODE = 75;
 
 export interface CloseProtectionPorts {
@@ -30,12 +30,14 @@ export interface CloseProtectionPorts {
     prepareForShutdown(input: { reason: 'completed' } & CloseLifecycle): Promise<ClosePreparation>;
     markHeldLeasesReleasingForForcedExit(input: { reason: 'failed' }): Promise<unknown> | unknown;
   };
-  /** Drawing documents send their last edits while the write leases are still held. Never fails. */
+  /** Sends the last edits of drawing documents while the write leases are still held. Never throws. */
   flushDrawings(): Promise<void>;
   hasUnconfirmedTeamChanges(): boolean;
   updates: {
     noteCloseChoice(choice: CloseRecoveryChoice | null, input: { aborted: boolean }): void;
-    /** An install at this exit would replace the program under its own next start. */
+    /**
+     * Prevents an update from being installed at this exit, because it would replace the program while it starts again.
+     */
     suspendInstallOnQuit(): void;
   };
   errorLog: {
@@ -76,7 +78,7 @@ export function installCloseProtection(
       if (!library.ready) return library;
       await ports.flushDrawings();
     }
-    // A stale fence goes straight here: the lease step refuses it with the code that says why.
+    // Also call this if the page's confirmation is outdated, because it then returns the code that says why.
     return ports.writeLeases.prepareForShutdown({ reason: 'completed', ...lifecycle });
   }
 
@@ -120,7 +122,7 @@ export function installCloseProtection(
       }
     },
   });
-  // Before its first load the page holds no work and hears nothing: a close would only wait for it in vain.
+  // Before its first load, the page has no unsaved work and can't answer, so waiting for it would be useless.
   window.page.once('did-finish-load', () => handshake.install(window));
 
   createRendererRecovery({

@@ -1,4 +1,4 @@
-/** A window and its channels without a browser, for tests of what happens around them. */
+/** For tests: a window and its channels without a browser. */
 import type { AppWindow, ChannelEvent, Off, Page } from '../../../desktop/contract.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 

@@ -1,4 +1,4 @@
-/** Native stand-ins of the prompts about a screen in trouble, used when the prompt page cannot be shown. */
+/** System dialogs that replace the prompts about an unresponsive window if the prompt page can't be shown. */
 import type { AppWindow, Dialogs, MessageBox } from '../../../desktop/contract.ts';
 import type { CloseBlockedSituation } from '../../../shared/constants/closeBlockedSituations.ts';
 import {
@@ -17,7 +17,7 @@ interface RecoveryBox {
   window: AppWindow;
   locale: string;
   signal: AbortSignal;
-  /** Team board edits wait that the server has not confirmed. */
+  /** True if a team board has edits that the server has not confirmed. */
   team: boolean;
 }
 
@@ -45,7 +45,7 @@ export function showRendererRecoveryMessageBox(
     ...recoveryBox(input, language),
     message: title[language],
     buttons: input.choices.map((choice) => words[choice]?.[language] ?? choice),
-    // Escape leaves a dead page as it is: a position past the last button means no answer.
+    // For a crashed page, Escape must not choose a button: an index after the last button means no answer.
     cancelId: input.mode === 'failed' ? input.choices.length : 0,
   });
 }

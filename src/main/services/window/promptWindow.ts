@@ -1,6 +1,6 @@
 /**
- * The small sandboxed window behind every question about a screen in trouble. It has no bridge: its page answers by
- * going to an address that cannot exist, which is caught here.
+ * The small sandboxed window for all questions about an unresponsive window. It has no bridge: its page answers by
+ * navigating to an invalid URL, which this module intercepts.
  */
 import type { AppWindow, Off, Windows } from '../../../desktop/contract.ts';
 import { closeBlockedSituationFor } from '../../../shared/constants/closeBlockedSituations.ts';
@@ -26,7 +26,7 @@ const PROMPT_WINDOW = {
   partition: 'close-recovery',
 } as const;
 
-/** Page button to answer. The page has no button for going back: that is Escape, or the prompt's own end. */
+/** Maps the buttons of the page to answers. Going back has no button: the user presses Escape or closes the prompt. */
 export const CLOSE_RECOVERY_CHOICES: Readonly<Record<string, CloseRecoveryChoice>> = Object.freeze({
   cancel: 'cancel',
   wait: 'retry',
@@ -58,7 +58,7 @@ interface Prompt {
   theme?: string;
 }
 
-/** Returns the position of the pressed button. */
+/** Returns the index of the clicked button. */
 type NativeBox<Input> = (input: Input) => Promise<number>;
 
 export function closeRecoveryChoicesFor(canRetry: boolean): readonly CloseRecoveryChoice[] {
@@ -155,7 +155,7 @@ function askInPromptWindow<Choice extends string>(question: Question<Choice>): P
       resolve(signal.aborted ? 'cancel' : answer);
     };
     const cancel = (): void => settle('cancel');
-    /** The prompt's own end means nothing while the native box asks in its place. */
+    /** Ignore that the prompt has closed if the system dialog has replaced it. */
     const cancelUnlessReplaced = (): void => {
       if (!nativeBoxOpen) cancel();
     };

@@ -24,7 +24,7 @@ function setUp() {
   return { ...fake, prompts, exits, lose };
 }
 
-test('two losses bring the page back with a notice, the third within a minute offers to leave', async () => {
+test('reloads the page with a notice after two crashes, and offers to quit after the third within a minute', async () => {
   const { lose, page, prompts, exits } = setUp();
   await lose();
   await lose();
@@ -37,7 +37,7 @@ test('two losses bring the page back with a notice, the third within a minute of
   expect(exits).toEqual([{ restart: true }]);
 });
 
-test('a third loss 61 seconds after the first only reloads, and a clean exit is nothing', async () => {
+test('only reloads after a third crash 61 seconds after the first, and ignores a normal exit', async () => {
   const { lose, page } = setUp();
   await lose();
   await vi.advanceTimersByTimeAsync(30_000);
@@ -48,7 +48,7 @@ test('a third loss 61 seconds after the first only reloads, and a clean exit is 
   expect(page.reloads).toBe(3);
 });
 
-test('a short stall asks nothing; a long one asks again after "Wait" and withdraws when the page answers', async () => {
+test('asks nothing after a short hang, asks again after "Wait", and closes the prompt when the page answers', async () => {
   const { emit, prompts } = setUp();
   emit('unresponsive');
   await vi.advanceTimersByTimeAsync(2_999);
@@ -64,7 +64,7 @@ test('a short stall asks nothing; a long one asks again after "Wait" and withdra
   expect(prompts[1]?.signal.aborted).toBe(true);
 });
 
-test('a page ended by the person is loaded again without being counted', async () => {
+test('reloads a page that the user has ended without counting it as a crash', async () => {
   const { emit, prompts, page } = setUp();
   emit('unresponsive');
   await vi.advanceTimersByTimeAsync(3_000);

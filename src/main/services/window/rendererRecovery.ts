@@ -1,4 +1,6 @@
-/** Brings the main window's page back when it stops answering or its process dies. What was stored before survives. */
+/**
+ * Reloads the main window's page when it stops responding or its process crashes. Data that was already saved is kept.
+ */
 import type { AppWindow } from '../../../desktop/contract.ts';
 import type { RendererRecoveryMode } from './messageBoxes.ts';
 import { warnOfWindow as warn } from './warnOfWindow.ts';
@@ -40,7 +42,7 @@ interface RecoveryState {
   hung: boolean;
   hangTimer: NodeJS.Timeout | undefined;
   prompt: { mode: RendererRecoveryMode; withdraw: AbortController } | null;
-  /** Set while a frozen page is ended here, so that its loss is neither counted nor announced. */
+  /** True while a frozen page is being ended on purpose, so that this is neither counted nor reported as a crash. */
   expectedLoss: boolean;
   crashTimes: number[];
   closed: boolean;
@@ -118,7 +120,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts) {
     state.crashTimes = [...state.crashTimes.filter((earlier) => time - earlier < crashLoopWindowMs), time];
     const looping = state.crashTimes.length >= crashLoopLimit;
     log({ kind: 'gone', reason, exitCode, looping });
-    // The close handshake watches the same loss and reacts first: a window that is closing needs no page.
+    // Wait one turn, so that the close handshake handles the crash first: a window that is closing needs no new page.
     setImmediate(() => {
       if (isGone(state) || isCloseInProgress(state.window)) return;
       const detail = parts.showDetailCode ? `render_gone_${reason}` : '';
@@ -154,7 +156,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts) {
     try {
       return parts.hasUnconfirmedTeamChanges?.() === true;
     } catch {
-      // The prompt is worth more than its extra line.
+      // Show the prompt without this additional information.
       return false;
     }
   }
@@ -163,7 +165,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts) {
     try {
       parts.logEvent?.(event);
     } catch {
-      // The log never stops the recovery.
+      // Ignore errors, because logging must never stop the recovery.
     }
   }
 
@@ -219,7 +221,7 @@ export interface DevRecoveryTest {
   delayMs: number;
 }
 
-/** A developer's way to see the prompts: "crash", "crash-loop" or "hang", with "@" and the seconds to wait. */
+/** Lets developers test the prompts: "crash", "crash-loop" or "hang", optionally with "@" and a delay in seconds. */
 export function parseDevRecoveryTest(value: unknown): DevRecoveryTest | null {
   const [, kind, seconds] = DEV_TEST.exec(String(value ?? '').trim()) ?? [];
   return kind ? { kind, delayMs: Number(seconds ?? DEV_TEST_DELAY_SECONDS) * 1000 } : null;

@@ -3,7 +3,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 
 export type WindowTheme = 'light' | 'dark';
 
-/** The height is that of the page's top bar, 52, less its one-pixel bottom line. */
+/** The height is that of the page's top bar (52 pixels) without its bottom border. */
 export const TITLE_BAR_THEMES: Record<WindowTheme, TitleBar> = {
   dark: { color: '#101112', symbolColor: '#eeeae2', height: 51 },
   light: { color: '#f8f7f4', symbolColor: '#2c2a27', height: 51 },
@@ -14,7 +14,7 @@ const HEIGHT = { least: 24, most: 96 };
 
 const themes = new WeakMap<AppWindow, WindowTheme>();
 
-/** Prompts that belong to a window are drawn in its theme. */
+/** Returns the theme of a window, which its prompts also use. */
 export function windowTheme(window: AppWindow): WindowTheme {
   return themes.get(window) ?? 'dark';
 }
@@ -36,7 +36,7 @@ function themeOf(input: unknown): WindowTheme {
   return name === 'light' ? 'light' : 'dark';
 }
 
-/** The page measures its own top bar; what does not fit is left to the preset. */
+/** Reads the values that the page has measured. Invalid ones are replaced by the preset. */
 function overridesOf(input: unknown): Partial<TitleBar> {
   if (!isRecord(input)) return {};
   const { color, symbolColor, height } = input;

@@ -18,7 +18,7 @@ function setUp() {
   return { ...fake, guard, message, respond };
 }
 
-test('closes once its own page has saved', async () => {
+test('closes after its own page has saved', async () => {
   const { window, sent, respond } = setUp();
   window.close();
   window.close();

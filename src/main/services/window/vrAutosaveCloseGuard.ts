@@ -22,11 +22,14 @@ const SAVE_UNCONFIRMED_BOX = {
 export type FlushResult = { success: true } | { success: false; error: string };
 
 export interface VrAutosaveCloseGuard {
-  /** False if edits could not be saved. The user has been told, and the main window must stay open as well. */
+  /**
+   * Returns false if edits could not be saved. The user has already been informed, and the main window must stay open
+   * too.
+   */
   allowsMainWindowToClose(): Promise<boolean>;
 }
 
-/** Holds the VR builder window open until its page has saved what it would lose. */
+/** Keeps the VR builder window open until its page has saved all edits. */
 export function installVrAutosaveCloseGuard(
   window: AppWindow,
   registry: AppChannels,
@@ -36,7 +39,7 @@ export function installVrAutosaveCloseGuard(
   let hasCrashed = false;
   let isHanging = false;
   let saving: Promise<boolean> | null = null;
-  // A crashed page can't answer. Its window must close anyway, or the builder couldn't be opened again.
+  // A crashed page can't answer. Its window must close anyway. Otherwise the builder couldn't be opened again.
   window.page.on('gone', () => {
     hasCrashed = true;
     if (saving) window.destroy();
@@ -80,7 +83,7 @@ export function installVrAutosaveCloseGuard(
   return {
     async allowsMainWindowToClose() {
       if (!isLoaded || hasCrashed || window.destroyed) return true;
-      // A page that hangs will never save anything, and would keep the program from ending.
+      // A page that hangs will never save, and would prevent the program from quitting.
       return saveOrWarn({ mayHang: true });
     },
   };

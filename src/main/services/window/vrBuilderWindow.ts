@@ -15,7 +15,10 @@ interface VrBuilderWindowParts {
   findMainWindow: () => AppWindow | null;
 }
 
-/** The one VR builder window. Whoever opened it is told when it has closed, so that sources can be released. */
+/**
+ * Manages the only VR builder window. The code that opened it is notified when it closes, so that it can release its
+ * resources.
+ */
 export function createVrBuilderWindowKeeper() {
   let current: { window: AppWindow; closeHandlers: Set<CloseHandler>; guard: VrAutosaveCloseGuard } | null = null;
 
@@ -25,7 +28,9 @@ export function createVrBuilderWindowKeeper() {
       return window === current?.window || window.page.url.includes('mode=vr-builder');
     },
 
-    /** The VR builder window closes with the main window, without a question of its own. */
+    /**
+     * Returns whether the main window may close. The VR builder window then closes with it, without another question.
+     */
     async allowsMainWindowToClose(): Promise<boolean> {
       return (await current?.guard.allowsMainWindowToClose()) ?? true;
     },

@@ -1,4 +1,4 @@
-/** The program's own windows: how they are built, loaded and found, and the channels that steer them. */
+/** Creates, loads and finds the program's own windows, and registers the channels that control them. */
 import type { AppWindow, Desktop, WindowOptions } from '../../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { PAGE_FILES, SPLASH_PAGE } from '../../../shared/constants/pageFiles.ts';
@@ -13,7 +13,7 @@ import { createVrBuilderWindowKeeper, type VrBuilderOpened } from './vrBuilderWi
 
 const WINDOW_BACKGROUND = '#0D0D0D';
 const MAIN_WINDOW = { width: 1400, height: 900, minWidth: 1000, minHeight: 600 };
-/** With `TARVEXBRD_PHONE=1`, to use the layout for phones. */
+/** The window size with `TARVEXBRD_PHONE=1`, which shows the layout for phones. */
 const PHONE_WINDOW = { width: 390, height: 844, minWidth: 320, minHeight: 480 };
 const VR_BUILDER_WINDOW = { title: 'VR Builder', width: 1540, height: 960, minWidth: 1120, minHeight: 720 };
 const SPLASH_WINDOW: WindowOptions = {
@@ -30,7 +30,7 @@ const SPLASH_WINDOW: WindowOptions = {
 
 export interface WindowServiceParts {
   desktop: Desktop;
-  /** Address of the development server that stands in for the built pages, or null. */
+  /** Address of the development server that serves the pages, or null for the built pages. */
   developmentServer: string | null;
   closeProtection: CloseProtectionPorts;
   env?: NodeJS.ProcessEnv;
@@ -65,7 +65,7 @@ export function createWindowService({
       window.page.focus();
     });
     if (developmentServer && opensDevTools(env)) window.page.once('did-finish-load', () => window.page.openDevTools());
-    // The sign-in screen then offers the outbox, where that server's mails lie.
+    // With this parameter, the sign-in screen links to the local cloud's outbox, which contains its e-mails.
     const server = env.TARVEXBRD_LOCAL_CLOUD && { server: 'local' };
     await window.page.load(developmentServer ?? PAGE_FILES.app, { ...server, ...query });
   }
@@ -105,7 +105,7 @@ export function createWindowService({
         if (!splash.destroyed) splash.show();
       });
       splash.page.load(SPLASH_PAGE.path, SPLASH_PAGE.query).catch((error) => {
-        // A quick start closes it before it has loaded.
+        // If the program starts quickly, the splash is closed before it has loaded.
         if (splash.destroyed) return;
         console.warn('[splash] failed to load:', error);
         splash.destroy();
@@ -113,7 +113,7 @@ export function createWindowService({
       return splash;
     },
 
-    /** Serves the window channels for the main window. */
+    /** Registers the window channels for the main window. */
     register(registry: AppChannels, window: AppWindow): void {
       mainWindow = window;
       installCloseProtection(window, {
