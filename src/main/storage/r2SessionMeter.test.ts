@@ -28,7 +28,7 @@ it.each([
   expect(contextNamed(context)?.localFileCacheHits).toBe(1);
 });
 
-it('counts requests with their retries', () => {
+it('counts requests including their retries', () => {
   const begin = () => beginR2Request({ operation: 'GET', context: 'video_player' });
   completeR2Request(begin(), { responseBytes: 10.4, requestAttempts: 3 });
   completeR2Request(begin(), { ok: false, notFound: true, requestAttempts: 'x' });
@@ -44,7 +44,7 @@ it('counts requests with their retries', () => {
   expect(contextNamed('video_player')).toMatchObject({ getCalls: 2, failedCalls: 1, downloadedBytes: 10 });
 });
 
-it('never counts work of an earlier account or period', () => {
+it('never counts requests of an earlier account or period', () => {
   const request = beginR2Request({ operation: 'put' });
   const sessionToken = beginR2SessionTrace('asset_save');
   user = 'v';

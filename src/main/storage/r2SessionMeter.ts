@@ -1,6 +1,6 @@
 /**
- * Counts the object-store work of the signed-in account, in memory. A change of the account starts afresh, and a token
- * taken before it counts nothing any more. Metering never breaks the work that it measures.
+ * Counts the signed-in account's use of the object store, in memory. An account change resets the counters and makes
+ * earlier tokens invalid. Errors while counting never affect the request itself.
  */
 export const R2_CONTEXTS = Object.freeze([
   'history_list',
@@ -31,7 +31,7 @@ export interface R2RequestToken extends R2SessionToken {
   readonly startedAtMs: number;
 }
 
-/** A context by name, or a record that carries one under any of the names that callers use. */
+/** The name of a context, or an object with the context in one of these fields. */
 export type R2ContextInput =
   | string
   | {
@@ -117,7 +117,7 @@ const LIMITATIONS = Object.freeze({
 let identityProvider: () => unknown = () => null;
 let meter = newMeter(1);
 
-/** The provider names the signed-in user; anything but a text counts as nobody. */
+/** The provider returns the id of the signed-in user. Any value except a string means that nobody is signed in. */
 export function configureSessionIdentityProvider(provider: () => unknown): void {
   identityProvider = typeof provider === 'function' ? provider : () => null;
   followIdentity();
@@ -138,7 +138,7 @@ export function beginR2Request(
   });
 }
 
-/** False: nothing was counted. */
+/** Returns false if nothing was counted. */
 export function completeR2Request(token: R2RequestToken | null, result: R2RequestResult = {}): boolean {
   return unlessBroken(false, () => {
     const { epoch, operations, contexts } = followIdentity();
@@ -180,7 +180,7 @@ export function completeR2Request(token: R2RequestToken | null, result: R2Reques
   });
 }
 
-/** False: nothing was counted. */
+/** Returns false if nothing was counted. */
 export function recordAssetCacheEvent(input: Exclude<R2ContextInput, string> & { event: unknown }): boolean {
   return unlessBroken(false, () => {
     const { epoch, contexts } = followIdentity();
@@ -260,7 +260,7 @@ function currentIdentity(): string {
     const identity = identityProvider();
     return typeof identity === 'string' && identity.trim() ? identity.trim() : 'anonymous';
   } catch {
-    return 'anonymous'; // Nobody is named, so the numbers are nobody's.
+    return 'anonymous'; // The user is unknown, so the numbers belong to no account.
   }
 }
 
