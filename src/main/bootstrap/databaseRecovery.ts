@@ -21,7 +21,7 @@ export async function openLocalDatabase({ application, dialogs }: RecoveryHost):
     if (codeOf(error) !== DATABASE_DAMAGED) throw error;
     console.error('[main] the local database is damaged:', messageOf(error));
     const copyTime = timeOfUsableCopy(filePath);
-    const choice = await askHowToGoOn(dialogs, { filePath, copyTime, locale: application.locale });
+    const choice = await askForRecoveryChoice(dialogs, { filePath, copyTime, locale: application.locale });
     if (choice === 'quit') application.exit(0);
     const keptAs = replaceDamagedFile(filePath, { withCopy: choice === 'copy' });
     console.warn('[main] started with', choice, 'and kept the damaged database as', keptAs);
@@ -51,7 +51,7 @@ const TEXTS = {
   },
 } satisfies Record<PromptLanguage, object>;
 
-async function askHowToGoOn(
+async function askForRecoveryChoice(
   dialogs: Pick<Dialogs, 'message'>,
   { filePath, copyTime, locale }: { filePath: string; copyTime: Date | null; locale: string },
 ): Promise<Choice> {

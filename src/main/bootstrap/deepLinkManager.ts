@@ -72,14 +72,17 @@ export function createDeepLinkManager({
     return window && !window.destroyed ? window : null;
   }
 
-  function bringForward(window = liveMainWindow(), { show = true } = {}): void {
+  function bringToFront(window = liveMainWindow(), { show = true } = {}): void {
     if (!window) return;
     if (window.minimized) window.restore();
     if (show) window.show();
     window.focus();
   }
 
-  function tellPage(channel: 'auth:oauth-complete' | 'auth:oauth-error' | 'link-invite:opened', payload: object): void {
+  function notifyPage(
+    channel: 'auth:oauth-complete' | 'auth:oauth-error' | 'link-invite:opened',
+    payload: object,
+  ): void {
     const window = liveMainWindow();
     if (window) sendEvent(window.page, channel, Object.freeze(payload) as never);
   }
@@ -93,8 +96,8 @@ export function createDeepLinkManager({
     const invite = parseLinkInviteDeepLink(link);
     if (!invite) return handleOAuthDeepLink(link);
     console.log('[LinkInvite] Invite link received');
-    if (linkInvites.setPendingToken(invite.token)) tellPage(IPC_CHANNELS.LINK_INVITE.OPENED, {});
-    bringForward();
+    if (linkInvites.setPendingToken(invite.token)) notifyPage(IPC_CHANNELS.LINK_INVITE.OPENED, {});
+    bringToFront();
   }
 
   async function handleOAuthDeepLink(link: string): Promise<void> {
@@ -103,15 +106,15 @@ export function createDeepLinkManager({
       console.warn('[Auth/OAuth] Deep link parse 실패 (invalid URL or not OAuth callback)');
       return;
     }
-    if ('error' in callback) tellErrorLink(callback);
+    if ('error' in callback) reportErrorLink(callback);
     else if (!(await takeTokens(callback))) return;
-    bringForward();
+    bringToFront();
   }
 
-  function tellErrorLink({ error, error_code, type }: OAuthCallbackError): void {
+  function reportErrorLink({ error, error_code, type }: OAuthCallbackError): void {
     console.warn('[Auth/OAuth] Deep link error:', error, `(type: ${type ?? 'unknown'})`);
     const reauth = Boolean(auth.consumePendingReauthOAuth());
-    tellPage(
+    notifyPage(
       IPC_CHANNELS.AUTH.OAUTH_ERROR,
       error_code === 'otp_expired'
         ? { error: 'auth_email_link_invalid_or_expired', reauth }
@@ -137,25 +140,25 @@ export function createDeepLinkManager({
       throw error;
     }
     if (!result.ok && !SPENDING_REFUSALS.includes(result.error ?? '')) recentOAuthCallbacks.delete(claim);
-    tellOutcome(result);
+    reportOutcome(result);
     return true;
   }
 
-  function tellOutcome(result: ConsumedTokens): void {
+  function reportOutcome(result: ConsumedTokens): void {
     if (!result.ok) {
       console.warn('[Auth/OAuth] consumeOAuthTokens failed:', result.error);
       const refusal = refusalForPage(result.error);
-      if (refusal) tellPage(IPC_CHANNELS.AUTH.OAUTH_ERROR, { ...refusal, reauth: result.reauth === true });
+      if (refusal) notifyPage(IPC_CHANNELS.AUTH.OAUTH_ERROR, { ...refusal, reauth: result.reauth === true });
       return;
     }
     if (result.passwordRecovery) {
       console.log('[Auth/OAuth] consumeOAuthTokens OK', { flow: 'password-recovery' });
-      tellPage(IPC_CHANNELS.AUTH.OAUTH_COMPLETE, { ok: true, passwordRecovery: true, recoveryId: result.recoveryId });
+      notifyPage(IPC_CHANNELS.AUTH.OAUTH_COMPLETE, { ok: true, passwordRecovery: true, recoveryId: result.recoveryId });
       return;
     }
     const { session, user, userChanged, sessionIncarnation, reauth } = result;
     console.log('[Auth/OAuth] consumeOAuthTokens OK', { user: user.id.slice(0, 8), userChanged });
-    tellPage(IPC_CHANNELS.AUTH.OAUTH_COMPLETE, {
+    notifyPage(IPC_CHANNELS.AUTH.OAUTH_COMPLETE, {
       ok: true,
       session,
       user,
@@ -190,7 +193,7 @@ export function createDeepLinkManager({
         if (link) receive(link);
         // Don't show a main window that the readiness handshake still hides.
         const window = liveMainWindow();
-        if (window?.visible || window?.minimized) bringForward(window, { show: false });
+        if (window?.visible || window?.minimized) bringToFront(window, { show: false });
       });
       application.on('open-url', receive);
     },

@@ -195,7 +195,7 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
       if (!read || status === 'idle' || !version) return false;
       if (pending.launchInstallsOf(version) >= MAX_LAUNCH_INSTALLS) return false;
       const downloaded = status === 'ready' || (await followDownload(version, report, options));
-      if (!downloaded || holdsTrue(deferInstall)) return false;
+      if (!downloaded || returnsTrue(deferInstall)) return false;
       report({ phase: 'installing', version });
       return installOnLaunch(version);
     },
@@ -211,7 +211,7 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
       if (state.status !== 'ready') return { ok: false, reason: 'not_ready' };
       const window = parts.getMainWindow();
       if (!window || window.destroyed) return { ok: false, reason: 'unavailable' };
-      if (!holdsFalse(parts.isBusy)) return { ok: false, reason: 'busy' };
+      if (!returnsFalse(parts.isBusy)) return { ok: false, reason: 'busy' };
       armRestart();
       // Close the window as the close button does, so that everything is saved before the program quits.
       setImmediate(() => (window.destroyed ? disarmRestart() : window.close()));
@@ -270,7 +270,7 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
   }
 }
 
-function holdsTrue(test: () => boolean): boolean {
+function returnsTrue(test: () => boolean): boolean {
   try {
     return test() === true;
   } catch {
@@ -279,7 +279,7 @@ function holdsTrue(test: () => boolean): boolean {
 }
 
 /** Returns false if the check throws, which counts as busy. */
-function holdsFalse(test: () => boolean): boolean {
+function returnsFalse(test: () => boolean): boolean {
   try {
     return test() === false;
   } catch {

@@ -64,7 +64,7 @@ export function createAccountSelfDeleteServerClient(options: { requestJson?: Req
         body,
         expectedAccountScope,
       }).catch((error: unknown) => {
-        throw sortedFailure(error);
+        throw classifyFailure(error);
       });
       const receipt = accepted.safeParse(answer);
       if (!receipt.success || receipt.data.requestId !== idempotencyKey) throw uncertain();
@@ -80,7 +80,7 @@ export function createAccountSelfDeleteServerClient(options: { requestJson?: Req
 }
 
 /** Only a refusal that the server has stated is definite. After any other error, the server may have acted. */
-function sortedFailure(error: unknown): unknown {
+function classifyFailure(error: unknown): unknown {
   if (codeOf(error) === 'auth_account_changed') {
     return uncertainFailure('auth_account_changed', {
       message: 'The signed-in account changed while the account deletion request was running.',

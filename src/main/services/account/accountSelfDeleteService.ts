@@ -46,7 +46,7 @@ export function createAccountSelfDeleteService({
   client = { requestSelfDeletion },
   terminateAcceptedSession,
   getAppleRevocation = () => null,
-  prepareAccountWrites = handBackWriteLeases,
+  prepareAccountWrites = releaseWriteLeases,
   writeLeaseHandbackWaitMs = WRITE_LEASE_HANDBACK_WAIT_MS,
   setTimeout = globalThis.setTimeout,
   clearTimeout = globalThis.clearTimeout,
@@ -57,7 +57,7 @@ export function createAccountSelfDeleteService({
     if (!request.success) return refusal('account_self_delete_request_invalid', 400);
     const scope = captureDeletionScope();
     if (!scope) return refusal('not_authenticated', 401);
-    await handBackWithin(scope);
+    await releaseLeasesWithinDeadline(scope);
     if (!sessionProvider.isAccountScopeCurrent(scope)) return refusal('auth_account_changed', 409);
     try {
       return await requestDeletion(request.data, scope);
@@ -91,7 +91,7 @@ export function createAccountSelfDeleteService({
   }
 
   /** The server postpones the deletion of an account with an open write, but it accepts the request in any case. */
-  async function handBackWithin(scope: DeletionScope): Promise<void> {
+  async function releaseLeasesWithinDeadline(scope: DeletionScope): Promise<void> {
     let timer: NodeJS.Timeout | undefined;
     const timeIsUp = new Promise<void>((resolve) => {
       timer = setTimeout(resolve, Math.max(0, writeLeaseHandbackWaitMs));
@@ -120,7 +120,7 @@ export function createAccountSelfDeleteService({
   });
 }
 
-async function handBackWriteLeases(scope: DeletionScope): Promise<void> {
+async function releaseWriteLeases(scope: DeletionScope): Promise<void> {
   await releaseHeldLeases('completed');
   await recoverAccountWrites(scope);
 }

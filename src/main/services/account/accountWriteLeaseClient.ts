@@ -107,7 +107,7 @@ export function createAccountWriteLeaseClient(options: { requestJson?: RequestJs
     try {
       return await requestJson(path, { method: 'POST', body, expectedAccountScope: scope });
     } catch (error) {
-      throw sortFailure(call, error);
+      throw classifyFailure(call, error);
     }
   }
 
@@ -135,7 +135,7 @@ export function createAccountWriteLeaseClient(options: { requestJson?: RequestJs
 
 export const { acquireWriteLease, releaseWriteLease } = createAccountWriteLeaseClient();
 
-function sortFailure(call: Call, error: unknown): unknown {
+function classifyFailure(call: Call, error: unknown): unknown {
   if (codeOf(error) === 'auth_account_changed') {
     return uncertainFailure('auth_account_changed', {
       message: 'The signed-in account changed while the account write lease request was running.',

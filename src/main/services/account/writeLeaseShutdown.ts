@@ -61,13 +61,13 @@ export function createWriteLeaseShutdown(
     if (isPast(deadlineAt)) return notReady(DEADLINE_EXCEEDED, open);
     if (!isLeaseEnabled(parts)) return Object.freeze({ ready: true, pendingReleases: 0, skipped: true });
     requested = true;
-    const result = await handBackEverything(reason, deadlineAt);
+    const result = await releaseAllLeases(reason, deadlineAt);
     // If the program does not close after all, writing continues as before.
     if (!result.ready) requested = false;
     return result;
   }
 
-  async function handBackEverything(
+  async function releaseAllLeases(
     reason: WriteLeaseReleaseReason,
     deadlineAt: number,
   ): Promise<WriteLeaseShutdownResult> {

@@ -176,7 +176,7 @@ describe('the file of pending markers', () => {
 });
 
 describe('the replay', () => {
-  async function owe(...boardIds: string[]) {
+  async function addPendingMarkers(...boardIds: string[]) {
     request.mockRejectedValue(refusal(503));
     const { sync } = createParts();
     for (const boardId of boardIds) await sync(boardId).catch(() => {});
@@ -204,11 +204,11 @@ describe('the replay', () => {
   });
 
   it('sends five at a time and stops at an error that blocks them all', async () => {
-    await owe('1', '2', '3', '4', '5', '6');
+    await addPendingMarkers('1', '2', '3', '4', '5', '6');
     const { replay } = createParts();
     expect(await replay.replayPendingBoardReferenceSyncs({ reason: 'test' })).toMatchObject({ due: 5 });
     expect(stored()).toHaveLength(1);
-    await owe('7');
+    await addPendingMarkers('7');
     request.mockRejectedValue(refusal(403));
     const pass = await createParts().replay.replayPendingBoardReferenceSyncs();
     expect(pass).toMatchObject({ results: [{ status: 'failed', failureClass: 'blocked' }] });
@@ -220,7 +220,7 @@ describe('the replay', () => {
     ['a deleted board', { status: 'not_found', sharingMode: null }, 'board-absent', 0],
     ['an unanswered question', { status: 'unavailable', sharingMode: null }, 'authority-unconfirmed', 1],
   ])('sends nothing for %s', async (_case, state, status, kept) => {
-    await owe('1');
+    await addPendingMarkers('1');
     shareState = state;
     const pass = await createParts().replay.replayPendingBoardReferenceSyncs();
     expect(pass).toMatchObject({ results: [{ boardId: '1', status }] });
@@ -229,7 +229,7 @@ describe('the replay', () => {
   });
 
   it('gives up after a day', async () => {
-    await owe('1');
+    await addPendingMarkers('1');
     time += 24 * 60 * MINUTE;
     const pass = await createParts().replay.replayPendingBoardReferenceSyncs();
     expect(pass).toMatchObject({ results: [{ status: 'gave-up' }] });
@@ -239,7 +239,7 @@ describe('the replay', () => {
 
   it('is scheduled for the user who signed in during a pass', async () => {
     const other = '22222222-2222-4222-8222-222222222222';
-    await owe('1');
+    await addPendingMarkers('1');
     await createParts().pendingStore.recordPendingBoardReferenceSync({
       accountUserId: other,
       boardId: '2',

@@ -70,7 +70,7 @@ export function createBoardReferenceSyncReplayService({
   runWrite = runRemoteProjectWrite,
   readShareMetadata = readOwnedBoardShareMetadata,
   localCache = projectLocalCacheRepository,
-  tellMainWindow = tellMainWindowOfReplay,
+  tellMainWindow = notifyMainWindow,
   timers = globalThis,
   nowMs = Date.now,
   policy = BOARD_REFERENCE_SYNC_REPLAY,
@@ -275,6 +275,6 @@ function warn(what: string): (error: unknown) => void {
   return (error) => console.warn(`[project:asset-references] ${what}:`, messageOf(error));
 }
 
-function tellMainWindowOfReplay(receipt: { boardId: string; revision: number; accountUserId: string }): void {
+function notifyMainWindow(receipt: { boardId: string; revision: number; accountUserId: string }): void {
   tellMainWindow(IPC_CHANNELS.PROJECT.BOARD_REFERENCE_SYNC_REPLAYED, receipt);
 }

@@ -58,7 +58,7 @@ export function createDrawingMultiPageImportOperations(
           await storage.writePage(page, manifest.pageSetup);
           await storage.writeManifest(next);
         } catch (error) {
-          if (!(await isInForce(next, page))) throw error;
+          if (!(await hasTakenEffect(next, page))) throw error;
           recovered = true;
         }
         // If this fails, the next load removes the entry.
@@ -119,7 +119,7 @@ export function createDrawingMultiPageImportOperations(
   }
 
   /** Returns whether a failed import took effect anyway. If not, its files are deleted. */
-  async function isInForce({ id, revision }: DrawingManifest, page: DrawingPage): Promise<boolean> {
+  async function hasTakenEffect({ id, revision }: DrawingManifest, page: DrawingPage): Promise<boolean> {
     const { manifest } = await storage.readManifest(id).catch(() => ({ manifest: null }));
     // Keep the journal entry, so that the next load decides.
     if (!manifest) return false;
@@ -168,12 +168,12 @@ export function createDrawingMultiPageImportOperations(
         moved.push(summary);
       }
     } catch (error) {
-      await bringBack(documentId, moved);
+      await restoreFromTrash(documentId, moved);
       throw error;
     }
   }
 
-  async function bringBack(documentId: string, pages: readonly DrawingPageSummary[]): Promise<void> {
+  async function restoreFromTrash(documentId: string, pages: readonly DrawingPageSummary[]): Promise<void> {
     for (const { id } of pages.toReversed()) {
       await trash.restorePageFromTrash(documentId, id);
       await trash.finalizeRestore(documentId, id);
@@ -195,7 +195,7 @@ export function createDrawingMultiPageImportOperations(
         throw codedError('drawing_document_commit_state_uncertain');
       }
       await storage.discardManifestNext(next.id, next.revision);
-      await bringBack(next.id, leaving);
+      await restoreFromTrash(next.id, leaving);
       throw error;
     }
   }

@@ -55,7 +55,7 @@ export type GalleryServerClient = ReturnType<typeof createGalleryServerClient>;
 
 export function createGalleryServerClient(given: Partial<typeof PARTS> = {}) {
   const { accounts, ...parts } = { ...PARTS, ...given };
-  const turns = createPermits(GALLERY_MEDIA_CONCURRENCY);
+  const downloadPermits = createPermits(GALLERY_MEDIA_CONCURRENCY);
 
   function requireAccount(): AccountGuard {
     const account = createAccountGuard({ sessions: accounts });
@@ -81,15 +81,15 @@ export function createGalleryServerClient(given: Partial<typeof PARTS> = {}) {
     const base = parts.getBaseUrl();
     if (!base) throw codedError('gallery_server_not_configured');
     // The timeout starts when the download begins, not while it waits in the queue.
-    return turns.run(() =>
-      withDeadline((signal) => fetchPatiently(base + path, account, signal), {
+    return downloadPermits.run(() =>
+      withDeadline((signal) => fetchWithRetry(base + path, account, signal), {
         ms: GALLERY_MEDIA_TIMEOUT_MS,
         code: 'gallery_request_timeout',
       }),
     );
   }
 
-  async function fetchPatiently(address: string, account: AccountGuard, signal: AbortSignal): Promise<GalleryMedia> {
+  async function fetchWithRetry(address: string, account: AccountGuard, signal: AbortSignal): Promise<GalleryMedia> {
     try {
       return await fetchImage(address, account, signal);
     } catch (error) {

@@ -115,7 +115,7 @@ export function createDocumentWindows({
 
   function focusHolder(holder: number): void {
     const window = windows.all().find(({ page, destroyed }) => !destroyed && page.id === holder);
-    if (window) bringForward(window);
+    if (window) bringToFront(window);
   }
 
   return {
@@ -127,7 +127,7 @@ export function createDocumentWindows({
       if (!isId(boardId) || !isId(pageId)) return { success: false, error: 'invalid_page' };
       const opened = liveEntry(pages, pageId);
       if (opened?.userId === userId && opened.boardId === boardId) {
-        bringForward(opened.window);
+        bringToFront(opened.window);
         if (opened.isReady) sendEvent(opened.window.page, 'library:page-document-action', { action });
         else if (action === 'pdf' || !opened.pending) opened.pending = action;
         return { success: true, reused: true };
@@ -163,7 +163,7 @@ export function createDocumentWindows({
         if (opened?.userId !== userId || !isOpening(opened)) {
           return openNewSlides(key, userId, { ...query, libraryItemId, fileName: name });
         }
-        bringForward(opened.window);
+        bringToFront(opened.window);
         return { success: true, reused: true };
       }
 
@@ -179,7 +179,7 @@ export function createDocumentWindows({
 
       if (action === 'check') {
         if (holder === null && opened && isOwn && isOpening(opened)) {
-          bringForward(opened.window);
+          bringToFront(opened.window);
           return { success: false, error: 'open_elsewhere' };
         }
         if (holder === null) return { success: true, free: true };
@@ -191,7 +191,7 @@ export function createDocumentWindows({
       if (opened && !isOwn) opened.window.close();
       if (opened && isOwn) {
         if (holder === opened.window.page.id || (holder === null && isOpening(opened))) {
-          bringForward(opened.window);
+          bringToFront(opened.window);
           return { success: true, reused: true };
         }
         // That window shows other slides by now.
@@ -218,7 +218,7 @@ function liveEntry<Entry extends Opened>(map: ReadonlyMap<string, Entry>, key: s
   return entry && !entry.window.destroyed ? entry : null;
 }
 
-function bringForward(window: AppWindow): void {
+function bringToFront(window: AppWindow): void {
   if (window.minimized) window.restore();
   window.focus();
 }

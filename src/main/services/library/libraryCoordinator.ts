@@ -65,7 +65,7 @@ export function createLibraryCoordinator(parts: LibraryCoordinatorParts): Librar
   }
 
   /** Removes unsupported items first, so that lists never contain any. */
-  async function requireTidyUser(): Promise<string> {
+  async function requireUserAfterCleanup(): Promise<string> {
     const userId = requireUser();
     await library.cleanupUnsupportedLocalItems(userId);
     return userId;
@@ -109,21 +109,21 @@ export function createLibraryCoordinator(parts: LibraryCoordinatorParts): Librar
   return {
     async 'library:get-all'() {
       const startedAt = now();
-      const userId = await requireTidyUser();
+      const userId = await requireUserAfterCleanup();
       const { folders, items } = library.getAll(userId);
       const references = await withReferences('local-get-all', syncLocalLibraryAssetReferences({ userId, items }));
       logLibraryPerf('local-get-all', startedAt, { folders: folders.length, items: items.length });
       return { folders, items, ...references };
     },
     async 'library:list-folders'() {
-      return { folders: library.listFolders(await requireTidyUser()) };
+      return { folders: library.listFolders(await requireUserAfterCleanup()) };
     },
     async 'library:item-counts'() {
-      return library.getItemCounts(await requireTidyUser());
+      return library.getItemCounts(await requireUserAfterCleanup());
     },
     async 'library:list-items'(request) {
       const startedAt = now();
-      const page = library.listItems(await requireTidyUser(), request);
+      const page = library.listItems(await requireUserAfterCleanup(), request);
       const { items, total, limit, offset, hasMore } = page;
       logLibraryPerf('local-list-items', startedAt, { offset, limit, items: items.length, total, hasMore });
       return page;

@@ -78,7 +78,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   }
 
   /** Downloads the newest version of a tour for reading, without locking it for others. */
-  async function bringHere(projectId: string): Promise<void> {
+  async function downloadLatest(projectId: string): Promise<void> {
     if (personal.has(projectId)) return;
     await loadPersonal(projectId, { readOnly: true });
     await personal.leave(projectId);
@@ -233,7 +233,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
         const target = await teamTargetOf(sent);
         if (target && !isStranded(teamSources.localProjectId(target))) return duplicateTeam(target);
         if (target) return local.duplicateProject(teamSources.localProjectId(target));
-        await bringHere(sent.projectId);
+        await downloadLatest(sent.projectId);
         return local.duplicateProject(sent.projectId);
       }),
 
@@ -277,7 +277,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       const id = cleanString(project?.id, '');
       requirePersonal({ projectId: id });
       await ensureWritable(id);
-      await bringHere(sourceProjectId);
+      await downloadLatest(sourceProjectId);
       const merged = await local.importProjectAsType({ project, sourceProjectId });
       sessionsOf(id)?.noteDirty(merged.project);
       return merged;

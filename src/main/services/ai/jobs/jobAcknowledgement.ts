@@ -128,7 +128,7 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
 
     let source: string;
     try {
-      source = proof?.remoteAcked ? 'materialization-proof-token' : await tellServer(row, userId, account);
+      source = proof?.remoteAcked ? 'materialization-proof-token' : await acknowledgeOnServer(row, userId, account);
     } catch (error) {
       if (!account.isCurrent()) return accountChanged();
       const step = failedStep(error, 'job_ack_failed');
@@ -160,7 +160,7 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
    * Acknowledges the job on the server and returns who confirmed it. Team jobs need no acknowledgement; their final
    * status is only compared with the row.
    */
-  async function tellServer(row: LocalJobRow, userId: string, account: PaidAiRequestScope): Promise<string> {
+  async function acknowledgeOnServer(row: LocalJobRow, userId: string, account: PaidAiRequestScope): Promise<string> {
     if (LOCAL_JOB_TYPES.includes(row.type)) return IN_CACHE.source;
     if (row.type === TEAM_TILE_TYPE) {
       const item = await host.readTeamTile(row, account);

@@ -87,7 +87,7 @@ export async function storeLocalResult(
     meta: { taskId: job.tempTaskId },
   });
   try {
-    tellProgress(host, job, 20, 'verifying-source');
+    reportProgress(host, job, 20, 'verifying-source');
     const { assetId } = await host.saveAsset({
       sourceBytes: result.picture.bytes,
       mimeType: result.picture.mime,
@@ -98,7 +98,7 @@ export async function storeLocalResult(
       remoteUpload: 'background',
     });
     account.assertCurrent();
-    tellProgress(host, job, 75, 'finalizing');
+    reportProgress(host, job, 75, 'finalizing');
     const stored = { assetId, finalPath: await host.findFile(assetId), historyId: `hist_${randomUUID()}` };
     await insertEntry(host, account, job, stored, await result.entry(stored));
     lifecycle.upsertLocalJobCache(
@@ -148,7 +148,7 @@ async function insertEntry(
   account.assertCurrent();
 }
 
-function tellProgress({ lifecycle }: LocalResultHost, { jobId, boardId }: LocalJob, progress: number, stage: string) {
+function reportProgress({ lifecycle }: LocalResultHost, { jobId, boardId }: LocalJob, progress: number, stage: string) {
   lifecycle.emitJobEvent('job:updated', jobId, {
     status: 'running',
     progress,

@@ -78,7 +78,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     if (answer.kind === 'granted') {
       entry.token = answer.token;
       startRenewal(documentId, entry);
-      await parts.queued(scoped, documentId, () => goOnWithLease(documentId, entry, context, answer.revision));
+      await parts.queued(scoped, documentId, () => continueWithLease(documentId, entry, context, answer.revision));
     } else if (answer.kind === 'locked') {
       startPolling(documentId, entry);
       showLocked(documentId, entry, state, answer);
@@ -92,7 +92,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
   }
 
   /** Waits for a running push first, because it may have increased the revision for which the lease was granted. */
-  async function goOnWithLease(
+  async function continueWithLease(
     documentId: string,
     entry: LeaseEntry,
     context: CallContext,

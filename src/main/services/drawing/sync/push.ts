@@ -198,7 +198,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     });
     if (answer.success !== true) {
       const error = serverError(answer);
-      if (error === 'markup_document_exists' && answer.sameBoard === true) return meetExisting(context, documentId);
+      if (error === 'markup_document_exists' && answer.sameBoard === true) return adoptExisting(context, documentId);
       if (CREATE_REFUSALS.includes(error)) return outcome.unlink(scoped, documentId, error);
       throw codedError(error);
     }
@@ -224,7 +224,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
    * Handles a document that already exists on the server: the answer to an earlier create was lost, or the document was
    * restored from the trash.
    */
-  async function meetExisting(context: CallContext, documentId: string): Promise<PushReply> {
+  async function adoptExisting(context: CallContext, documentId: string): Promise<PushReply> {
     await states.updateLinked(context.scoped.repository.rootDir, documentId, () => ({
       serverRevision: 0,
       pages: {},

@@ -32,7 +32,7 @@ export async function migrate({
     for (const entry of entries) insertMissingRows(db, 'history', [toSqlRow(entryToHistoryRow(entry, now))]);
   });
   await db.save();
-  await putAside(folder, names);
+  await moveToBackup(folder, names);
   debugHistory('[historyService.migrate] migrated %d entries from %d files', entries.length, names.length);
   return { migrated: entries.length, skipped: false };
 }
@@ -47,7 +47,7 @@ async function entriesIn(path: string): Promise<HistoryEntryDraft[]> {
   return entries.sort((one, other) => (textOf(one.createdAt) < textOf(other.createdAt) ? -1 : 1));
 }
 
-async function putAside(folder: string, names: readonly string[]): Promise<void> {
+async function moveToBackup(folder: string, names: readonly string[]): Promise<void> {
   const backup = files.join(folder, 'json-backup');
   await files.ensureDir(backup).catch(() => {});
   for (const name of names) {

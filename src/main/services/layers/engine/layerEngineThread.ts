@@ -22,7 +22,7 @@ export interface LayerEngineThread {
 }
 
 export function createLayerEngineThread(): LayerEngineThread & { close(): Promise<void> } {
-  const turns = createPermits(1);
+  const permits = createPermits(1);
   let worker: Worker | null = null;
   let idle: NodeJS.Timeout | undefined;
 
@@ -69,7 +69,7 @@ export function createLayerEngineThread(): LayerEngineThread & { close(): Promis
 
   /** Copies the bytes, because other code may still use the same images. */
   function run(prepare: (copy: (bytes: Uint8Array) => Promise<Uint8Array>) => Promise<EngineOrder>) {
-    return turns.run(() =>
+    return permits.run(() =>
       imageWork.run(async () => {
         const copies: Buffer<ArrayBuffer>[] = [];
         const order = await prepare(async (bytes) => {

@@ -90,12 +90,12 @@ export function createOnlineLibraryService({ desktop, getMainWindow, relay }: On
       if (!isOfWindow) throw codedError('auth_account_changed');
       const result = await run((await library()).client, input);
       if (!isCurrent()) throw codedError('auth_account_changed');
-      if (isWrite) tellFavoritesChanged(accountScope, 'changed');
+      if (isWrite) notifyFavoritesChanged(accountScope, 'changed');
       return { success: true, accountScope, ...result };
     } catch (error) {
       const code = isCurrent() || !currentUser() ? (codeOf(error) ?? messageOf(error)) : 'auth_account_changed';
       // The server may have carried out the change, so every window reads its favorites again.
-      if (isWrite && code === 'favorites_result_unknown') tellFavoritesChanged(accountScope, 'recheck');
+      if (isWrite && code === 'favorites_result_unknown') notifyFavoritesChanged(accountScope, 'recheck');
       return { success: false, error: code, accountScope };
     }
   }
@@ -163,24 +163,24 @@ export function createOnlineLibraryService({ desktop, getMainWindow, relay }: On
       handle('online-library:download-file', async (payload, event) =>
         (await library()).actions.downloadFile(payload, event),
       );
-      tellAccountChanges();
+      notifyAccountChanges();
     },
   };
 }
 
 /** Notifies windows of account changes, but not of refreshed tokens. */
-function tellAccountChanges(): void {
+function notifyAccountChanges(): void {
   let known = authSessionProvider.captureAccountScope();
   authSessionProvider.subscribeSessionChanges(() => {
     const scope = authSessionProvider.captureAccountScope();
     if (scope.userId === known.userId && scope.generation === known.generation) return;
     known = scope;
-    tellFavoritesChanged(scope, 'account');
+    notifyFavoritesChanged(scope, 'account');
   });
 }
 
 /** Notifies all windows. If that fails, they read the favorites again when they are next opened. */
-function tellFavoritesChanged(accountScope: AccountScope, reason: 'changed' | 'recheck' | 'account'): void {
+function notifyFavoritesChanged(accountScope: AccountScope, reason: 'changed' | 'recheck' | 'account'): void {
   try {
     tellEveryWindow('online-library:favorites-changed', { accountScope, reason });
   } catch (error) {

@@ -89,7 +89,7 @@ export function createGenerationStore({
   let lastTime = 0;
 
   /** Runs the operations on one entry one after another. */
-  function inTurn<Result>(entryDir: string, task: (entry: string) => Promise<Result>): Promise<Result> {
+  function runInQueue<Result>(entryDir: string, task: (entry: string) => Promise<Result>): Promise<Result> {
     if (!entryDir) return Promise.reject(storeFailure('missing_entry_dir'));
     const entry = files.resolve(entryDir);
     return queue.run(entry.toLowerCase(), () => task(entry));
@@ -311,11 +311,11 @@ export function createGenerationStore({
     saveGeneration: (
       { entryDir, ...content }: { entryDir: string; files: readonly GenerationFile[]; metadata?: unknown },
       options: StoreOptions = {},
-    ) => inTurn(entryDir, (entry) => save(entry, content, options)),
+    ) => runInQueue(entryDir, (entry) => save(entry, content, options)),
 
     /** Returns the newest usable generation with all its files, or null. */
     loadLatestGeneration: ({ entryDir }: { entryDir: string }, options: StoreOptions = {}) =>
-      inTurn(entryDir, (entry) => load(entry, options)),
+      runInQueue(entryDir, (entry) => load(entry, options)),
 
     /**
      * Removes the whole entry. `shouldClearEntry` is called in the entry's queue, so that it takes every earlier use
@@ -325,7 +325,7 @@ export function createGenerationStore({
       { entryDir }: { entryDir: string },
       options: Pick<StoreOptions, 'allowedRootDir'> & { shouldClearEntry?: () => boolean | Promise<boolean> } = {},
     ): Promise<{ cleared: boolean; skipped?: true }> =>
-      inTurn(entryDir, async (entry) => {
+      runInQueue(entryDir, async (entry) => {
         const { shouldClearEntry } = options;
         const isAllowed = !shouldClearEntry || (await Promise.try(shouldClearEntry).catch(() => false)) === true;
         if (!isAllowed) return { cleared: false, skipped: true };
@@ -345,7 +345,7 @@ export function createGenerationStore({
         ...options
       }: { minIntervalMs?: number; at?: number; allowedRootDir?: string } = {},
     ): Promise<{ touched: boolean; reason?: 'missing' | 'fresh' }> =>
-      inTurn(entryDir, async (entry) => {
+      runInQueue(entryDir, async (entry) => {
         const status = await statusOf(entry, files);
         if (!status) return { touched: false, reason: 'missing' };
         await requireEntry(entry, options);

@@ -59,13 +59,13 @@ export function createProjectCopyService({
   async function prepare(source: Source): Promise<void> {
     if (isUnsharedCollaborationBodyMode(source.sharingMode)) await settleSoloSource(source);
     const { boardId, copyKey, canvasId } = source;
-    await orGoOn('office files were not prepared:', async () =>
+    await continueOnError('office files were not prepared:', async () =>
       neighbours.prepareOfficeFileCopies?.({ boardId, copyKey, ...(canvasId && { canvasId }) }),
     );
   }
 
   async function settleSoloSource({ context, boardId }: Source): Promise<void> {
-    await orGoOn('source documents were not settled:', async () => {
+    await continueOnError('source documents were not settled:', async () => {
       const answer = recordOf(await neighbours.requestBoardSoloSettle?.({ expectedUserId: context.userId, boardId }));
       if (answer.outcome !== 'settled') throw new Error(String(answer.error ?? answer.outcome ?? 'no answer'));
     });
@@ -76,7 +76,7 @@ export function createProjectCopyService({
     if (!context) return refusedCopy('project_copy_offline');
     const source = { ...wanted, context };
     await prepare(source);
-    const ask = () => askAndSettle(procedure, args, source);
+    const ask = () => requestWithRetry(procedure, args, source);
     const outcome = await ask();
     const isForeign = 'error' in outcome && outcome.error === 'project_copy_foreign_assets';
     return isForeign && (await copyForeignPictures(source)) ? ask() : outcome;
@@ -86,10 +86,10 @@ export function createProjectCopyService({
    * Sends the request. If the server refuses it because the asset references of the source are not registered yet, this
    * registers them and repeats it.
    */
-  async function askAndSettle(procedure: string, args: LooseRecord, source: Source): Promise<Outcome> {
+  async function requestWithRetry(procedure: string, args: LooseRecord, source: Source): Promise<Outcome> {
     const outcome = await ask(procedure, args, source);
     if (!('error' in outcome) || outcome.error !== 'project_copy_sync_pending') return outcome;
-    await orGoOn('reference replay failed:', async () =>
+    await continueOnError('reference replay failed:', async () =>
       neighbours.assetReferences?.replayPendingBoardReferenceSyncs({ reason: 'project-copy' }),
     );
     if (isUnsharedCollaborationBodyMode(source.sharingMode)) await prepare(source);
@@ -112,7 +112,7 @@ export function createProjectCopyService({
     const { expectedAccountScope } = context;
     const request = { sourceBoardId: boardId, canvasId, boardRefs: toOtherBoard, expectedAccountScope };
     let isComplete = false;
-    await orGoOn('pictures of other people were not copied:', async () => {
+    await continueOnError('pictures of other people were not copied:', async () => {
       const { failed, failure } = await assetTwins.prepare(request);
       isComplete = failed === 0;
       if (failed) console.warn('[project:copy] pictures of other people were not all copied:', failure ?? failed);
@@ -209,7 +209,7 @@ function readOutcome(data: unknown): Outcome {
 /**
  * Logs errors of a preparation step and continues, because only the server decides whether the source can be copied.
  */
-async function orGoOn(text: string, step: () => Promise<unknown>): Promise<void> {
+async function continueOnError(text: string, step: () => Promise<unknown>): Promise<void> {
   try {
     await step();
   } catch (error) {

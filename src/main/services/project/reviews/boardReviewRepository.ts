@@ -73,7 +73,7 @@ export async function getBoardReviewSnapshot(
   if (row.can_moderate && !row.can_write) throw rules.refusal('rpc_receipt_invalid');
   if (row.threads.reduce((total, { comments }) => total + comments.length, 0) > MAX_COMMENTS) throw broken();
   const threads = row.threads.map((thread) => readReviewThread(thread, boardId));
-  const commentCount = testTogether(threads);
+  const commentCount = validateThreads(threads);
   return {
     status: 'ok',
     boardId,
@@ -98,7 +98,7 @@ function withCapabilities(answer: unknown): unknown {
 const broken = () => codedError('board_review_snapshot_invalid');
 
 /** Checks that ids are unique, and that replies are in the thread of their parent and only one level deep. */
-function testTogether(threads: readonly BoardReviewThread[]): number {
+function validateThreads(threads: readonly BoardReviewThread[]): number {
   const comments = threads.flatMap((thread) => thread.comments.map((comment) => ({ ...comment, threadId: thread.id })));
   const byId = new Map(comments.map((comment) => [comment.id, comment]));
   for (const ids of [threads, comments].map((list) => list.map(({ id }) => id))) {

@@ -69,11 +69,11 @@ export function createLiveReview({
         };
         return channel
           .on(REALTIME_LISTEN_TYPES.PRESENCE, { event: 'sync' }, () =>
-            whileCurrent(() => tellParticipants(subscription, exchange)),
+            whileCurrent(() => sendParticipants(subscription, exchange)),
           )
           .on(REALTIME_LISTEN_TYPES.BROADCAST, { event: 'cursor' }, (message) =>
             whileCurrent(() =>
-              tellCursor(subscription, exchange, isRecord(message.payload) ? message.payload : message),
+              forwardCursor(subscription, exchange, isRecord(message.payload) ? message.payload : message),
             ),
           );
       },
@@ -82,18 +82,18 @@ export function createLiveReview({
         if (result !== 'ok') throw codedError('board_live_review_presence_track_failed');
         scheduleRevalidation(subscription);
       },
-      tellEnd: (subscription, reason) => tellStatus(subscription, { status: 'resubscribe_required', reason }),
+      tellEnd: (subscription, reason) => sendStatus(subscription, { status: 'resubscribe_required', reason }),
     },
     surroundings,
   );
 
-  function tellParticipants(subscription: LiveSubscription, exchange: Exchange): void {
+  function sendParticipants(subscription: LiveSubscription, exchange: Exchange): void {
     const participants = participantsIn(exchange.channel.presenceState(), subscription.subscriptionId);
     exchange.remote = new Map(participants.map(({ sessionId }) => [sessionId, exchange.remote.get(sessionId) ?? null]));
     send(subscription, { type: 'presence', participants });
   }
 
-  function tellCursor(subscription: LiveSubscription, { remote, remoteTimes }: Exchange, payload: unknown): void {
+  function forwardCursor(subscription: LiveSubscription, { remote, remoteTimes }: Exchange, payload: unknown): void {
     let cursor: CursorMessage;
     try {
       cursor = readCursorMessage(payload);
@@ -139,7 +139,7 @@ export function createLiveReview({
       .then((result) => (result === 'ok' ? null : `cursor_send_${result || 'unknown'}`))
       .catch(() => 'cursor_send_error');
     if (sent === null) return { success: true, status: 'published', error: null };
-    tellStatus(subscription, { status: 'publish_failed', reason: sent });
+    sendStatus(subscription, { status: 'publish_failed', reason: sent });
     return refusal('publish_failed', 'board_live_review_publish_failed');
   }
 
@@ -158,11 +158,11 @@ export function createLiveReview({
     if (subscription.closed) return;
     if (!subscriptions.isCurrent(subscription)) return subscriptions.end(subscription, 'account_changed');
     if (found !== 'failed' && found?.accessRole === access.accessRole) return scheduleRevalidation(subscription);
-    tellStatus(subscription, endOf(found));
+    sendStatus(subscription, endOf(found));
     subscriptions.close(subscription);
   }
 
-  function tellStatus(subscription: LiveSubscription, status: LiveReviewStatus): void {
+  function sendStatus(subscription: LiveSubscription, status: LiveReviewStatus): void {
     send(subscription, { type: 'status', ...status });
   }
 

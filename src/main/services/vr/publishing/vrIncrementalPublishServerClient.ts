@@ -82,8 +82,8 @@ const KNOWN_SERVER_ERRORS = [
 ];
 
 /**
- * Strict about the fields, but the original text is kept as well: the fingerprint of the map depends on the order of
- * the fields, which a schema would change.
+ * Validates an object of the map separately, so that the map itself stays unchanged: its fingerprint depends on the order
+ * of the fields, which parsing with a schema would change.
  */
 const resolvedObject = z.strictObject({
   logicalPath: z.string(),

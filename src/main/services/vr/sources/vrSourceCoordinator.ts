@@ -44,7 +44,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   const conflict = `${prefix}_local_conflict`;
   const sessions = new Map<string, VrSourceSession>();
   /** Runs the opening and closing of each tour one after another. */
-  const turns = createKeyedQueue();
+  const queue = createKeyedQueue();
   const { acquireLease, adoptSource } = createVrSourceOpening(family, requireCurrent);
   const save = createVrSourceSaving(family, requireCurrent);
 
@@ -76,7 +76,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
 
   async function open(target: SourceTarget, options: OpenOptions = {}): Promise<OpenedSource> {
     const localId = family.localProjectId(target);
-    return turns.run(keyOf(localId), async () => {
+    return queue.run(keyOf(localId), async () => {
       let session = find(localId);
       if (!session || isReplaced(session, options)) {
         if (session) await end(session);
@@ -192,7 +192,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     if (!session) return;
     session.leaving = true;
     if (!isReadOnly(session)) await save(session).catch(() => {}); // The session records the error.
-    await turns.run(keyOf(localId), async () => {
+    await queue.run(keyOf(localId), async () => {
       if (session.leaving && find(localId) === session) await end(session);
     });
   }
@@ -202,7 +202,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     leave,
     has: (localId: string) => find(localId) !== undefined,
     /** Resolves when the tour is not being opened any more, even if opening it failed. */
-    whenOpened: (localId: string) => turns.run(keyOf(localId), () => {}),
+    whenOpened: (localId: string) => queue.run(keyOf(localId), () => {}),
     status: (localId: string) => statusOf(requireSession(localId)),
 
     /** Call this before every save in the builder. */
@@ -253,7 +253,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     /** Deletes the cloud copy, but not the local one. */
     async remove(target: SourceTarget): Promise<void> {
       const localId = family.localProjectId(target);
-      await turns.run(keyOf(localId), async () => {
+      await queue.run(keyOf(localId), async () => {
         const session = find(localId);
         const local = await readLocalCopy(localId);
         // After a crash, the lease still belongs to the previous session, whose id is in the binding.
@@ -289,7 +289,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         await save(running, options);
         return { revision: running.revision };
       }
-      return turns.run(keyOf(localId), async () => {
+      return queue.run(keyOf(localId), async () => {
         const local = await loadStoredProject(localId);
         await createIfMissing(target, local);
         const session = begin(target, local);
