@@ -1,4 +1,4 @@
-/** The windows' road to the account's assets. A scope is always this process's own, never one that a window sends. */
+/** The channels for the account's assets. The account scope always comes from this process, never from a window. */
 import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
 import type { AssetSaveRequest } from '../../../shared/channels/asset.ts';
 import type { AssetLocalFirstStartResult } from '../../../shared/channels/assetLocalFirst.ts';
@@ -71,7 +71,7 @@ export function registerAssetHandlers(
   channels.handle(ASSET.RELEASE_DRAFT_NORMALIZED_REFERENCES, releaseDraftNormalizedReferences);
 }
 
-/** Fields that a window may not decide, such as raw bytes or the size limit, are not taken over. */
+/** Copies only the fields that a window may set, so not the raw bytes or the size limit. */
 async function save(request: AssetSaveRequest) {
   const startedAt = performance.now();
   const { base64Data, mimeType, storageFormatRole, remoteUpload, includeRemoteMetadata, returnResult } = request;
@@ -85,7 +85,7 @@ async function save(request: AssetSaveRequest) {
     returnResult,
     expectedUserId,
     draftReferenceMarker: request.draftReferenceMarker,
-    // Saves that belong to no account, as those of somebody signed out, name no user.
+    // A save while nobody is signed in belongs to no account and has no user id.
     expectedAccountScope: expectedUserId ? captureRequiredAssetIpcAccountScope(expectedUserId) : null,
   });
   assetStorePorts.imageEditorTiming.note({
@@ -138,7 +138,7 @@ function isAssetSized(bytes: unknown): boolean {
   return bytes instanceof Uint8Array && bytes.length >= 1 && bytes.length <= MAX_ASSET_UPLOAD_BYTES;
 }
 
-/** A window needs the picture, or the word that it stands in the store. */
+/** The window needs either the bytes or the result of the upload. Throws if the answer contains neither. */
 function requireRecovered(answer: AssetLocalFirstStartResult): AssetLocalFirstStartResult {
   if (!answer.bytes && !answer.terminal) throw codedError('asset_local_first_recovery_bytes_invalid');
   return answer;

@@ -1,4 +1,4 @@
-/** Pictures on the system's clipboard. It holds PNG, whatever form a picture came in. */
+/** The channels for images on the system's clipboard. They are always stored as PNG, whatever their original format. */
 import type { AppWindow, ChannelEvent, Desktop } from '../../../desktop/contract.ts';
 import { hasImageMagicForMime } from '../../../shared/assets/imageSignatures.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
@@ -20,7 +20,7 @@ export function registerClipboardHandlers(channels: AppChannels, host: Clipboard
     return png && { base64: Buffer.from(png).toString('base64'), mime: 'image/png' };
   });
   channels.handle(CLIPBOARD.WRITE_IMAGE_URL, (request, event) => writeImageUrlToClipboard(request, event, host));
-  // Open to every window, but in no group of the channel table.
+  // This channel is available to every window, but it belongs to no group in the channel table.
   channels.handle('clipboard:write-image', async ({ dataUrl }, event) => {
     if (typeof dataUrl !== 'string' || !dataUrl.startsWith(PNG_DATA_URL)) {
       throw codedError('clipboard_image_data_invalid');

@@ -1,16 +1,19 @@
-/** Pictures leave the program as JPEG, PNG or GIF, which every program opens, under a name that says so. */
+/**
+ * Converts images for saving outside the program to JPEG, PNG or GIF, which every program can open, and corrects their
+ * file extension.
+ */
 import { hasImageMagicForMime } from '../../../shared/assets/imageSignatures.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { type ImageLibrary, INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from './assets/images/imageLibrary.ts';
 
-/** Bytes in memory, or a file that is copied as one. */
+/** Either bytes in memory, or a file that is copied. */
 export type ResolvedDownload = { buffer: Uint8Array; copyFrom?: undefined } | { copyFrom: string; buffer?: undefined };
 
 export interface PreparedDownload {
   resolved: ResolvedDownload;
   defaultName: string;
-  /** New bytes were made. */
+  /** True if the image was converted. */
   converted: boolean;
 }
 
@@ -23,7 +26,10 @@ export const DOWNLOAD_JPEG_QUALITY = 95;
 const HEAD_BYTES = 12;
 const PICTURE_EXTENSIONS = ['', 'png', 'jpg', 'jpeg', 'webp', 'gif'];
 
-/** Such a file is read before the user is asked where to put it; a video or an archive only afterwards. */
+/**
+ * Returns whether the file may be an image. Images are read before the save dialog opens; videos and archives only
+ * afterwards.
+ */
 export function mayBeImageDownload(defaultName: string, mimeType?: string | null): boolean {
   if (mimeType && !mimeType.toLowerCase().startsWith('image/')) return false;
   return PICTURE_EXTENSIONS.includes(extensionOf(defaultName));
@@ -55,7 +61,7 @@ export async function prepareImageDownload(resolved: ResolvedDownload, defaultNa
   return { resolved, defaultName: isMisnamed ? replaceFileExt(defaultName, kind) : defaultName, converted: false };
 }
 
-/** Null for anything but a WebP, and for one that can't be converted: then it is saved as it is. */
+/** Returns null if the file is not a WebP image or can't be converted. It is then saved unchanged. */
 export async function convertWebpForDownload(bytes: Uint8Array): Promise<ConvertedPicture | null> {
   if (sniffImageExt(bytes) !== 'webp') return null;
   try {

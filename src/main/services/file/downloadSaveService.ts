@@ -1,4 +1,4 @@
-/** Hands the user a file: from the asset store, this computer, a page or the web, to the place that the user chooses. */
+/** Saves a file from the asset store, this computer, a page or the web to a location that the user selects. */
 
 import { randomUUID } from 'node:crypto';
 import type { ChannelEvent, Desktop, FileFilter } from '../../../desktop/contract.ts';
@@ -50,7 +50,7 @@ export async function saveDownloadsToFolder(
   const [folder] = await dialogs.open({ window: windows.fromPage(sender), folder: true });
   if (!folder) return { success: false, canceled: true };
   let saved = 0;
-  // One after the other: each can be as large as a whole photograph.
+  // Process one file after another, because each can be as large as a photograph.
   for (const { source, defaultName, mimeType } of wanted) {
     const temporary: string[] = [];
     try {
@@ -62,15 +62,15 @@ export async function saveDownloadsToFolder(
     } catch (error) {
       console.warn('[downloadSaveService] one of several files was not saved:', messageOf(error));
     } finally {
-      for (const file of temporary) await files.removeFile(file).catch(() => {}); // The temporary folder is tidied anyway.
+      for (const file of temporary) await files.removeFile(file).catch(() => {}); // The temporary folder is cleaned up later anyway.
     }
   }
   return { success: true, folder, saved, failed: wanted.length - saved };
 }
 
-/** "Sofa.png", or "Sofa (2).png" if there is one already. */
+/** Returns "Sofa.png", or "Sofa (2).png" if the first already exists. */
 async function freePathIn(folder: string, wantedName: string): Promise<string> {
-  // The name comes from a page, and must not lead out of the folder.
+  // The name comes from a page and must not lead out of the folder.
   const name =
     wantedName
       .replace(/[\\/:*?"<>|\p{Cc}]+/gu, ' ')
@@ -84,7 +84,10 @@ async function freePathIn(folder: string, wantedName: string): Promise<string> {
   }
 }
 
-/** Pictures in a form that ordinary programs open. Other files are resolved once their place is known. */
+/**
+ * Converts images to a format that other programs can open. Other files are read only after the user has selected a
+ * location.
+ */
 async function prepareDownload({ source, defaultName, mimeType }: DownloadRequest, temporary: string[]) {
   const name = maskEngineNamesInFileName(defaultName || `download_${Date.now()}`);
   const stored = await storedFileOf(source);
@@ -99,10 +102,10 @@ export async function saveDownloadInteractive(
   { sender }: Pick<ChannelEvent, 'sender'>,
   { dialogs, windows }: DialogHost,
 ): Promise<DownloadAnswer> {
-  // A name and a type also come beside the fields of a bare source.
+  // The request may also be a plain source with a name and a type.
   const { defaultName, mimeType, ...given } = request as Partial<DownloadRequest>;
   const source = given.source ?? (request as DownloadSource);
-  /** Fetched files that must not stay behind. */
+  /** Downloaded files that must be deleted at the end. */
   const temporary: string[] = [];
   try {
     const { resolved, name } = await prepareDownload({ source, defaultName, mimeType }, temporary);
@@ -120,7 +123,7 @@ export async function saveDownloadInteractive(
     console.warn('[downloadSaveService] save failed:', messageOf(error));
     return { success: false, error: errorTextForPage(error, 'download_save_failed') };
   } finally {
-    for (const file of temporary) await files.removeFile(file).catch(() => {}); // The temporary folder is tidied anyway.
+    for (const file of temporary) await files.removeFile(file).catch(() => {}); // The temporary folder is cleaned up later anyway.
   }
 }
 
@@ -140,7 +143,7 @@ async function resolveSource(source: DownloadSource, temporary: string[]): Promi
   return { copyFrom: file };
 }
 
-/** Through a board the server's copy counts: the board gives the right to that one alone. */
+/** For an asset on a board, only the server's copy is used, because the board permits reading only that one. */
 async function resolveAsset(source: DownloadSource): Promise<ResolvedDownload> {
   const sharedBoardId = source.sharedBoardId || source.ownedBoardId || null;
   const copyFrom = sharedBoardId ? null : await storedFileOf(source);
@@ -152,7 +155,7 @@ async function resolveAsset(source: DownloadSource): Promise<ResolvedDownload> {
   return { buffer: requireSized(read.buffer) };
 }
 
-/** A folder that can't be read is no reason to stop: the store may have the asset. */
+/** Ignores an unreadable folder, because the object store may have the asset. */
 async function storedFileOf({ assetId }: DownloadSource): Promise<string | null> {
   return findOwnAssetFile(assetId).catch(() => null);
 }
@@ -163,7 +166,7 @@ function requireSized(bytes: Uint8Array | null): Uint8Array {
   return bytes;
 }
 
-/** The content can be as long as a picture is large, so no pattern reads it. */
+/** The content can be as long as an image is large, so it is decoded without regular expressions. */
 async function decodeDataUrl(dataUrl: string): Promise<Uint8Array> {
   const start = dataUrl.indexOf(',') + 1;
   const head = DATA_URL_HEAD.exec(dataUrl.slice(0, start));

@@ -26,7 +26,7 @@ export function registerExportHandlers(channels: AppChannels, host: DialogHost &
   channels.handle(EXPORT.PAGE_PRINT, (request, { sender }) => printHtmlToPrinter(request, sender));
 }
 
-/** The stored bytes as they are, whatever extension the user chose. */
+/** Saves the stored bytes unchanged, whatever extension the user has selected. */
 export async function saveImageInteractive(
   { assetId, defaultName }: SaveCall['argument'],
   { sender }: Pick<ChannelEvent, 'sender'>,

@@ -1,4 +1,4 @@
-/** Files that the user chooses, and files that are shown or opened outside the program. */
+/** The channels for selecting files, and for showing or opening files outside the program. */
 
 import type { ChannelEvent, Desktop } from '../../../desktop/contract.ts';
 import type { OpenedFileEntry } from '../../../shared/channels/file.ts';
@@ -11,7 +11,7 @@ import { noteChosenFiles, requireOpenableFile, requireReadableFile } from './loc
 
 const PICTURES = ['jpg', 'jpeg', 'png', 'webp', 'avif', 'gif', 'bmp', 'tiff', 'tif', 'svg'];
 const SPECIAL = ['psd', 'pdf', 'pptx', 'ppt'];
-/** Too large to pass through the page; other channels take their path. */
+/** These files are too large to send to the page; other channels use their path. */
 const BY_PATH = ['pdf', 'ppt', 'pptx'];
 const IMAGE_FILTER = { name: 'Images', extensions: PICTURES };
 

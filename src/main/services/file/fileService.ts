@@ -1,4 +1,4 @@
-/** Everything about files that the pages ask for, registered from here in one order. */
+/** Registers all channels for files, in a fixed order. */
 import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
@@ -41,7 +41,7 @@ export function createFileService(host: FileServiceHost, getMainWindow: () => Ap
       registerLinkPreviewHandlers(channels, host);
       registerFileLibraryHandlers(channels, host);
     },
-    /** Goes on with what an earlier run did not get through. */
+    /** Continues the uploads that an earlier run did not complete. */
     startUnfinishedUploads: () => uploads?.startUnfinishedUploads(),
   };
 }

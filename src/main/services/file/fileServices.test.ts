@@ -42,7 +42,7 @@ const webp = (alpha: number, r = 200) =>
     .toBuffer();
 const download = (request: DownloadRequest) => saveDownloadInteractive(request, EVENT, host);
 
-describe('a picture leaves as one that every program opens:', () => {
+describe('saves an image in a format that every program opens:', () => {
   it.each([
     ['an opaque WebP as JPEG', 1, 'jpeg', 'sofa.jpg'],
     ['a see-through WebP as PNG', 0.5, 'png', 'sofa.png'],
@@ -54,12 +54,12 @@ describe('a picture leaves as one that every program opens:', () => {
     expect((await sharp(at(name)).metadata()).format).toBe(format);
   });
 
-  it('also when the source comes without a frame around it', async () => {
+  it('also if the source has no surrounding request object', async () => {
     const bare = { buffer: await webp(1), defaultName: 'chair.png' };
     expect(await saveDownloadInteractive(bare, EVENT, host)).toMatchObject({ success: true, fileName: 'chair.jpg' });
   });
 
-  it('a moving WebP as GIF', async () => {
+  it('an animated WebP as GIF', async () => {
     const frames = await Promise.all([200, 0].map((red) => webp(1, red)));
     const animation = await sharp(frames, { join: { animated: true } })
       .webp({ delay: [100, 100] })
@@ -69,7 +69,7 @@ describe('a picture leaves as one that every program opens:', () => {
     expect((await sharp(prepared.resolved.buffer, { animated: true }).metadata()).pages).toBe(2);
   });
 
-  it('a damaged one as it is, under the name that fits', async () => {
+  it('a damaged one unchanged, with the correct extension', async () => {
     const broken = (await webp(1)).subarray(0, 20);
     expect(await prepareImageDownload({ buffer: broken }, 'x.png')).toMatchObject({ defaultName: 'x.webp' });
     const png = await sharp(await webp(1))
@@ -80,7 +80,7 @@ describe('a picture leaves as one that every program opens:', () => {
 });
 
 describe('saving a file', () => {
-  it('asks first, and reads a large file only then', async () => {
+  it('opens the dialog first, and reads a large file only afterwards', async () => {
     save.mockResolvedValue(null);
     const request = { source: { localPath: '/missing.mp4' }, defaultName: 'film.mp4', mimeType: 'video/mp4' };
     expect(await download(request)).toEqual({ success: false, canceled: true });
@@ -102,12 +102,12 @@ describe('saving a file', () => {
     ['data:text/plain;charset=utf-8,new', null],
     ['data:text/plain,a\nb', null],
     ['new', null],
-  ])('reads %j as %j', async (dataUrl, text) => {
+  ])('decodes %j to %j', async (dataUrl, text) => {
     const { success } = await download({ source: { dataUrl }, defaultName: 'a.txt' });
     expect(success && fs.readFileSync(at('a.txt'), 'utf8')).toBe(text ?? false);
   });
 
-  it('leaves the old file alone when the new one fails', async () => {
+  it('keeps the old file if writing the new one fails', async () => {
     fs.writeFileSync(at('notes.txt'), 'old');
     const source = { dataUrl: 'data:text/plain;charset=utf-8,new' };
     expect(await download({ source, defaultName: 'notes.txt' })).toMatchObject({ error: 'Invalid data URL' });
@@ -134,7 +134,7 @@ describe('saving a file', () => {
       vi.unstubAllEnvs();
     });
 
-    it('takes it from a configured server, but from nobody else in this network', async () => {
+    it('downloads from a configured server, but from no other address in this network', async () => {
       const request = { source: { url: `${address}/model.glb` }, defaultName: 'model.glb' };
       expect(await download(request)).toEqual({ success: false, error: 'download_address_blocked' });
       const named = { source: { url: address.replace('127.0.0.1', 'localhost') }, defaultName: 'model.glb' };
@@ -148,8 +148,8 @@ describe('saving a file', () => {
   });
 });
 
-describe('a path that a window names', () => {
-  it('leads to the program’s own files and to chosen ones', async () => {
+describe('a path from a window', () => {
+  it('is accepted for the program’s own files and for selected ones', async () => {
     const [own, secret, chosen] = [at('data', 'assets', 'images', 'a.png'), at('data', 'session.enc'), at('plan.pdf')];
     for (const file of [own, secret, chosen]) fs.writeFileSync(file, 'x');
     fs.symlinkSync(secret, at('data', 'assets', 'images', 'link.png'));
@@ -162,7 +162,7 @@ describe('a path that a window names', () => {
     expect(await requireOpenableFile(chosen)).toBe(chosen);
   });
 
-  it('has its content imported only when the user chose it', async () => {
+  it('is imported only if the user has selected the file', async () => {
     const [own, chosen] = [at('data', 'assets', 'images', 'a.png'), at('photograph.jpg')];
     for (const file of [own, chosen]) fs.writeFileSync(file, 'bytes');
     noteChosenFiles(chosen, at('data'));
@@ -183,7 +183,7 @@ describe('a path that a window names', () => {
   });
 });
 
-it('answers chosen pictures with their bytes, and documents by their path', async () => {
+it('returns selected images with their bytes, and documents with their path', async () => {
   fs.writeFileSync(at('a.png'), 'picture');
   open.mockResolvedValue([at('plan.PDF'), at('a.png')]);
   const [pdf, png] = await openFilesDialog({ imagesOnly: true }, EVENT, host);
@@ -200,11 +200,11 @@ it.each([
   [-1, 1],
   ['2', 1],
   [Number.NaN, 1],
-])('prints at a scale of %s as %s', (given, expected) => {
+])('prints with a scale of %s as %s', (given, expected) => {
   expect(normalizePrintScale(given)).toBe(expected);
 });
 
-it('prints nothing for an empty document, and tells of a failure', async () => {
+it('prints nothing for an empty document, and reports errors', async () => {
   const print = vi.fn().mockRejectedValue(new Error('page_pdf_ready_timeout'));
   expect(await printHtmlToPdf({ html: ' \n' }, { print })).toEqual({ success: false, error: 'html_required' });
   expect(print).not.toHaveBeenCalled();
@@ -212,7 +212,7 @@ it('prints nothing for an empty document, and tells of a failure', async () => {
   expect(failed).toEqual({ success: false, error: 'page_pdf_ready_timeout' });
 });
 
-it('prints a document on paper without the picture that never comes', async () => {
+it('prints a document on paper without an image that never loads', async () => {
   const server = createServer(() => {}).listen(0, '127.0.0.1');
   await new Promise((resolve) => server.once('listening', resolve));
   const { port } = server.address() as AddressInfo;
@@ -234,7 +234,7 @@ it('prints a document on paper without the picture that never comes', async () =
   }
 });
 
-it('puts a picture of the web on the clipboard as PNG, unless it is too large', async () => {
+it('copies an image from the web to the clipboard as PNG, unless it is too large', async () => {
   const writeImage = vi.fn();
   const clipboard = { clipboard: { writeImage }, windows: { fromPage: () => ({}) } } as never;
   const copy = async (width: number, height: number) => {

@@ -1,4 +1,4 @@
-/** Prints documents that the screens compose as one HTML text: into a PDF, or on paper. */
+/** Prints HTML documents from the screens: to a PDF file or on paper. */
 
 import type { Page, Render } from '../../../desktop/contract.ts';
 import { pageCall } from '../../../desktop/pageScript.ts';
@@ -11,7 +11,7 @@ type PrintCall = Calls['export:page-print'];
 
 const PDF_MIN_SCALE = 0.1;
 const PDF_MAX_SCALE = 2;
-/** For fonts and pictures. A document with a picture that never comes is printed without it. */
+/** The maximum time for loading fonts and images. If an image does not load, the document is printed without it. */
 const READY_LIMIT_MS = 15_000;
 
 export function normalizePrintScale(value: unknown): number {
@@ -19,7 +19,7 @@ export function normalizePrintScale(value: unknown): number {
   return Math.min(Math.max(value, PDF_MIN_SCALE), PDF_MAX_SCALE);
 }
 
-/** A4, upright, unless the document's own rules say otherwise. */
+/** Uses A4 portrait, unless the document's own rules specify something else. */
 export async function printHtmlToPdf(
   { html, defaultName, scale }: PdfCall['argument'],
   render: Pick<Render, 'print'>,
@@ -44,7 +44,7 @@ export async function printHtmlToPdf(
   }
 }
 
-/** Over the window that asked, since a page that nobody sees can't open a print dialog. */
+/** Uses the window that sent the request, because a hidden page can't open a print dialog. */
 export async function printHtmlToPrinter(
   { html, scale, landscape }: PrintCall['argument'],
   page: Pick<Page, 'print'>,
@@ -53,9 +53,9 @@ export async function printHtmlToPrinter(
   if (!html?.trim()) return { success: false, error: 'html_required' };
   const percent = Math.round(normalizePrintScale(scale) * 100);
   const side = landscape === true ? 'landscape' : 'portrait';
-  // Where a page has margin boxes of its own, the browser prints no address and no time.
+  // If a page defines margin boxes, the browser doesn't print the URL and the time there.
   const margins = '@top-left{content:""}@bottom-left{content:""}';
-  // Before the document's own rules, which win.
+  // Insert these rules before the document's own ones, which take precedence.
   const defaults = `<style>@page{size:A4 ${side};${margins}}:root{zoom:${percent}%;print-color-adjust:exact}</style>`;
   const script = `<script>${pageCall(printWhenReady, readyLimitMs)}</script>`;
   try {
@@ -73,18 +73,21 @@ function withInHead(html: string, element: string): string {
   return html.slice(0, position) + element + html.slice(position);
 }
 
-/** Runs in the document itself, where nothing of this module is at hand. */
+/** This function runs inside the document, so it can't use anything from this module. */
 async function printWhenReady(limitMs: number): Promise<void> {
   const loaded = new Promise((resolve) => addEventListener('load', resolve));
   const ready = loaded
     .then(() => document.fonts.ready)
     .then(() => Promise.all([...document.images].map((image) => image.decode().catch(() => {}))));
   await Promise.race([ready, new Promise((resolve) => setTimeout(resolve, limitMs))]);
-  print(); // Returns when the dialog is closed.
+  print(); // This returns when the dialog is closed.
   parent.postMessage('printed', '*');
 }
 
-/** The document is somebody's content: its frame has an origin of its own and reaches neither the page nor its bridge. */
+/**
+ * The document may contain untrusted content. Its frame has a separate origin, so it can access neither the page nor
+ * the bridge.
+ */
 async function printInFrame(html: string): Promise<null> {
   const frame = document.createElement('iframe');
   frame.setAttribute('sandbox', 'allow-scripts allow-modals');

@@ -1,6 +1,6 @@
 /**
- * The local files that a window may name by path: those in the program's own folders, and those that the user chose in a
- * dialog. Paths also reach windows from boards and records that others wrote.
+ * Decides which local files a window may name by path: those in the program's own folders, and those that the user has
+ * selected in a dialog. This check is needed because windows also receive paths from boards and records of other users.
  */
 import { realpath } from 'node:fs/promises';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -11,7 +11,7 @@ const OWN_FOLDERS = [
   ...[PATHS.ASSET_DIR, PATHS.TEMP_DIR, PATHS.MODEL_DIR, PATHS.LIBRARY_DIR, PATHS.HISTORY_DIR],
   PATHS.OFFICE_EDIT_DIR,
 ];
-/** Opening one of these starts it. */
+/** Opening a file with one of these extensions would run it. */
 const PROGRAM_EXTENSIONS = new Set(
   (
     'app appimage appref-ms bat chm cmd com command cpl desktop exe gadget hta inf ins jar jnlp jse lnk msc msi msp pif ' +
@@ -25,12 +25,12 @@ export function noteChosenFiles(...paths: readonly string[]): void {
   for (const path of paths) chosen.add(files.resolve(path));
 }
 
-/** Whether the user picked or dropped it since the program started. */
+/** Returns whether the user has selected or dropped the file since the program started. */
 export function isChosenFile(path: string): boolean {
   return chosen.has(files.resolve(path));
 }
 
-/** For files that a page names instead of sending their bytes. It can't have other files read than those of the user. */
+/** Reads a file that a page names instead of sending its bytes. Throws unless the user has selected the file. */
 export async function readChosenFile(path: string, maxBytes: number): Promise<Uint8Array> {
   if (!isChosenFile(path)) throw codedError('local_file_access_denied');
   const status = await files.stat(path);
@@ -38,11 +38,11 @@ export async function readChosenFile(path: string, maxBytes: number): Promise<Ui
   return files.readFile(path);
 }
 
-/** The file itself, without the links on the way to it. */
+/** Returns the real path of the file, with all links resolved. */
 export async function requireReadableFile(path: unknown): Promise<string> {
   const named = typeof path === 'string' && path.trim() ? files.resolve(path) : null;
   if (!named) throw codedError('local_file_path_required');
-  // The existence of other files is nobody's business either.
+  // Give the same error for missing files, so that a window can't find out which files exist.
   const real = await realpath(named).catch(() => null);
   if (chosen.has(named) && real) return real;
   const folders = await Promise.all(OWN_FOLDERS.map((folder) => realpath(folder()).catch(() => null)));

@@ -1,4 +1,4 @@
-/** Writes the user's own files: a failed write leaves the file that stood there as it was. */
+/** Writes the user's own files. If a write fails, the existing file is unchanged. */
 import { pipeline } from 'node:stream/promises';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { unfinishedFiles } from '../storage/unfinishedFiles.ts';
@@ -8,7 +8,7 @@ export async function saveBeside(target: string, { buffer, copyFrom }: ResolvedD
   const temp = unfinishedFiles.nameFor(target);
   await unfinishedFiles.withTemporaryFile(temp, async () => {
     if (buffer) await files.writeFile(temp, buffer);
-    // Not as a copy of the file, which would keep its mode: the program's own files are for this user alone.
+    // Don't use a file copy, which would keep the permissions: the program's own files are readable only by this user.
     else await pipeline(files.createReadStream(copyFrom), files.createWriteStream(temp));
     await files.rename(temp, target);
   });

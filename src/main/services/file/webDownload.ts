@@ -1,6 +1,6 @@
 /**
- * Fetches a file from an address that a window names. Such addresses come from boards and server answers, so they may lead
- * to the web and to the configured servers, but not into this computer's own network.
+ * Downloads a file from a URL that a window names. Such URLs come from boards and server answers, so they may lead to
+ * the web and to the configured servers, but not into the local network.
  */
 import { type LookupAllOptions, lookup } from 'node:dns';
 import { isIP, type LookupFunction } from 'node:net';
@@ -15,7 +15,7 @@ import { isBlockedIp } from './assets/web/publicAddresses.ts';
 const MAX_REDIRECTS = 5;
 const SERVER_SETTINGS = ['PAID_AI_SERVER_BASE_URL', 'PUBLIC_API_BASE_URL', 'SUPABASE_URL', 'R2_PUBLIC_URL_BASE'];
 
-/** Vetted where the connection is made: a name may lead elsewhere a moment later. */
+/** Checks the address when the connection is opened, because the DNS entry may change after an earlier check. */
 const lookUpPublicAddress: LookupFunction = (hostname, options, callback) => {
   lookup(hostname, { ...options, all: true } as LookupAllOptions, (error, addresses) => {
     const isBlocked = !error && addresses.some(({ address }) => isBlockedIp(address));

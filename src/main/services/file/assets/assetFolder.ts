@@ -1,13 +1,13 @@
-/** The one folder that holds the assets of this computer, of all accounts: each file is named by its content. */
+/** The folder with the assets of all accounts on this computer. Each file is named after its content. */
 import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
 import { USER_ASSET_EXTENSIONS, USER_DOCUMENT_EXTENSIONS } from '../../../../shared/assets/assetReadPhysicalKey.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
-/** Of local pictures and videos; object keys take more. */
+/** The extensions of local images and videos. Object keys allow more. */
 export const ASSET_EXTENSIONS = Object.freeze(['png', 'jpg', 'webp', 'gif', 'bmp', 'mp4']);
 
-/** Of everything that a user's store holds, the usual ones first. */
+/** All extensions in a user's storage, the most common ones first. */
 export const STORED_EXTENSIONS: readonly string[] = [...USER_ASSET_EXTENSIONS, ...USER_DOCUMENT_EXTENSIONS];
 const PLAIN_ID = /^[\w-]+$/;
 const LISTING_LIFE_MS = 10_000;
@@ -15,7 +15,7 @@ const LISTING_LIFE_MS = 10_000;
 const listings = new Map<string, { names: Promise<string[]>; until: number }>();
 const tidied = new Set<string>();
 
-/** Returns its path. */
+/** Creates the folder if necessary, and returns its path. */
 export async function ensureAssetDir(): Promise<string> {
   const dir = await files.ensureDir(PATHS.ASSET_DIR());
   if (!tidied.has(dir)) {
@@ -25,7 +25,7 @@ export async function ensureAssetDir(): Promise<string> {
   return dir;
 }
 
-/** The asset's file, whatever its extension, or null. */
+/** Returns the asset's file, whatever its extension, or null. */
 export async function findAssetFile(dir: string, assetId: string | null | undefined): Promise<string | null> {
   if (!assetId || assetId.startsWith('.')) return null;
   if (PLAIN_ID.test(assetId)) {
@@ -39,8 +39,8 @@ export async function findAssetFile(dir: string, assetId: string | null | undefi
 }
 
 /**
- * Files with other extensions are few, and hardly one is added. A board that opens asks for many assets that are not there,
- * and they share one look through a folder that can hold ten thousand files.
+ * Lists the files with uncommon extensions, which are few and rarely added. A board that opens asks for many missing
+ * assets, and they share one listing of a folder that can contain ten thousand files.
  */
 function unusualNames(dir: string): Promise<string[]> {
   const known = listings.get(dir);
@@ -48,11 +48,11 @@ function unusualNames(dir: string): Promise<string[]> {
   const isUnusual = (name: string) => !STORED_EXTENSIONS.includes(files.extname(name).slice(1));
   const names = files.readDir(dir).then((all) => all.filter(isUnusual));
   listings.set(dir, { names, until: performance.now() + LISTING_LIFE_MS });
-  names.catch(() => listings.delete(dir)); // Whoever waits for it learns why.
+  names.catch(() => listings.delete(dir)); // The code that waits for the list gets the error.
   return names;
 }
 
-/** Staging files that a crash of an earlier run left. Each can be as large as a picture. */
+/** Deletes temporary files that a crash has left. Each can be as large as an image. */
 async function removeLeftovers(dir: string): Promise<void> {
   try {
     const staging = (await files.readDir(dir)).filter((name) => name.startsWith('.') && name.endsWith('.tmp'));
@@ -68,13 +68,13 @@ export function pathExists(path: string): Promise<boolean> {
   return files.exists(path);
 }
 
-/** In the form in which the bytes of an asset reach a window. */
+/** Returns the bytes as a data URL, the form in which windows receive them. */
 export function dataUrlOf(bytes: Uint8Array, mimeType: string): string {
   const base64 = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64');
   return `data:${mimeType};base64,${base64}`;
 }
 
-/** Lower case, without the dot; null for a name without one. */
+/** Returns the extension in lower case without the dot, or null if there is none. */
 export function extensionOf(file: string): string | null {
   return files.extname(file).slice(1).toLowerCase() || null;
 }

@@ -1,6 +1,7 @@
 /**
- * All accounts of this computer share the asset folder. This remembers which of them may use a file, because an id alone
- * must not open the picture of another account: those that saved it here, and those to which the server gave it.
+ * All accounts on this computer share the asset folder. This module records which accounts may use a file, because
+ * knowing an id must not be enough to open another account's image. An account may use the files that it has saved here
+ * or received from the server.
  */
 import { uuid } from '../../../../shared/records/shapes.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
@@ -8,11 +9,13 @@ import { durableFiles } from '../../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { ensureAssetDir, findAssetFile } from './assetFolder.ts';
 
-/** Beside the asset folder. It holds a folder for each account, with an empty file for each asset. */
+/**
+ * This folder is next to the asset folder. It contains a folder for each account, with an empty file for each asset.
+ */
 const OWNERS_FOLDER = 'owners';
 const UNSAFE = 'asset_owners_folder_unsafe';
 
-/** Call it before anybody learns that the asset is here. */
+/** Call this before the asset is made available to anyone. */
 export async function noteAssetOwner(userId: string | null, assetId: string): Promise<void> {
   const mark = await markOf(userId, assetId);
   if (!mark || (await files.exists(mark))) return;
@@ -25,7 +28,7 @@ export async function isAssetOwner(userId: string | null, assetId: string): Prom
   return mark !== null && files.exists(mark);
 }
 
-/** The asset's file, or null if the account that is signed in may not use it or it is not here. */
+/** Returns the asset's file, or null if it is not here or the signed-in account may not use it. */
 export async function findOwnAssetFile(assetId: string | null | undefined): Promise<string | null> {
   const file = await findAssetFile(await ensureAssetDir(), assetId);
   const { userId } = authSessionProvider.captureAccountScope();

@@ -1,6 +1,6 @@
 /**
- * What the asset store asks of services that need it themselves. The start hands them over; until then each answers that
- * it is not there.
+ * Functions of other services that the asset store needs. They are passed in at startup, because those services use the
+ * asset store themselves. Until then, each one reports that it is unavailable.
  */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
@@ -8,7 +8,7 @@ import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts
 export interface AssetStorePorts {
   teamAssets: {
     startPrepared(input: PreparedTeamAssetInput): Promise<PreparedTeamAssetReceipt>;
-    /** Whether a pending image of a team board, of any account, still needs the local file. */
+    /** Returns whether any account has a pending team board image that still needs the local file. */
     isPending(assetId: string): Promise<boolean>;
   };
   preparedReferences: {
@@ -23,7 +23,7 @@ export interface AssetStorePorts {
     }): Promise<ReleaseAnswer>;
   };
   localFirst: {
-    /** Whether an upload of any account still needs the local file. */
+    /** Returns whether an upload of any account still needs the local file. */
     isAwaitingUpload(assetId: string): Promise<boolean>;
   };
   imageEditorTiming: {
@@ -31,7 +31,7 @@ export interface AssetStorePorts {
   };
 }
 
-/** Names the draft of an AI request that holds a picture while it is prepared. */
+/** Identifies the draft of an AI request that uses an image while it is prepared. */
 export interface DraftReferenceMarker {
   ownerScope?: string | null;
   draftId?: string | null;

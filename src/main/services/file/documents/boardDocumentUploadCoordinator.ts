@@ -1,6 +1,7 @@
 /**
- * Stores a dropped document before the board shows it, and takes it back when it did not get there. Only the place of the
- * file is kept on this computer: after a crash the same import, with the same operation key, finds what the server has.
+ * Uploads a dropped document before the board shows it, and removes it again if it was not placed. Only the path of the
+ * file is stored on this computer. After a crash, the same import with the same operation key continues with what the
+ * server already has.
  */
 import { randomUUID as platformRandomUUID } from 'node:crypto';
 import { z } from 'zod';
@@ -113,7 +114,7 @@ export function createBoardDocumentUploadCoordinator({
 
   async function store(request: BoardDocumentImportRequest, source: SourceFile, scope: Scope) {
     const { assetId, sizeBytes, signature } = source;
-    // The server takes no name with spaces around it, but the file system does.
+    // The server accepts no spaces around the name, but the file system does.
     const fileName = source.fileName.trim();
     const kind = documentKindOf(fileName);
     if (!kind || !hasDocumentSignature(kind, signature.toString('latin1'))) {
@@ -157,7 +158,7 @@ export function createBoardDocumentUploadCoordinator({
       assertCurrent(scope);
       return finalized;
     } catch (error) {
-      // What the server keeps of it by then is told to the next begin.
+      // Ignore errors: the next `begin` for this document returns what the server has kept.
       await serverClient.cancel({ expectedAccountScope: scope, operationKey, releaseCapability }).catch(() => {});
       throw error;
     }
@@ -178,7 +179,7 @@ export function createBoardDocumentUploadCoordinator({
     const { outcome, operationKey } = request;
     if (outcome === 'aborted' && !namesTeamBoard(request.boardId)) await abort(pending, operationKey);
     pendingSources.delete(identity);
-    // An aborted one may be tried again, also after a restart.
+    // Keep an aborted one, because it may be tried again, also after a restart.
     if (outcome === 'committed') await chosenDocuments.forget(operationKey);
     return { acknowledged: true, outcome };
   }
@@ -187,7 +188,7 @@ export function createBoardDocumentUploadCoordinator({
     const { scope } = pending;
     pending.status = 'aborting';
     await underLease(scope, async (releaseCapability) => {
-      // From here on the server may have acted.
+      // From here on, the server may have carried out the request.
       pending.status = 'uncertain';
       assertCurrent(scope);
       await serverClient.cancel({ expectedAccountScope: scope, operationKey, releaseCapability });
@@ -198,7 +199,7 @@ export function createBoardDocumentUploadCoordinator({
     });
   }
 
-  /** A lease that could not be given back outweighs whatever else went wrong. */
+  /** Runs the work with a write lease. If releasing the lease fails, that error is thrown instead of any other. */
   async function underLease<Result>(
     scope: Scope,
     work: (releaseCapability: string) => Promise<Result>,

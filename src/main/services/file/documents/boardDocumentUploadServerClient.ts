@@ -1,6 +1,6 @@
 /**
- * The calls of one document upload: begin, send the bytes, finalize, or cancel. The server names in whose store the
- * document lies, the one of the board's owner. Nothing is repeated here.
+ * The calls of one document upload: begin, send the bytes, finalize, or cancel. The server determines the storage for
+ * the document, which is that of the board's owner. This client does not retry.
  */
 import type { ReadStream } from 'node:fs';
 import { Readable } from 'node:stream';
@@ -40,7 +40,9 @@ export interface BoardDocumentUploadTarget {
 }
 
 const TARGET_SECONDS = 300;
-/** Longer than a write lease lives. A transfer that hangs would hold its lease for ever. */
+/**
+ * Longer than the lifetime of a write lease. Without this timeout, a transfer that hangs would hold its lease for ever.
+ */
 const PUT_TIMEOUT_MS = 600_000;
 const PRECONDITION_FAILED = 412;
 
@@ -102,7 +104,7 @@ export function createBoardDocumentUploadServerClient({
     requestJson(route, { method: 'POST', body, expectedAccountScope: scope });
 
   return Object.freeze({
-    /** Without a target the document is stored already. */
+    /** If the answer has no target, the document is already stored. */
     async begin(input: BoardDocumentUploadDescriptor) {
       const descriptor = readExact(descriptorInput, input, invalidInput);
       const answer = await ask(ROUTES.begin, bodyOf(descriptor), descriptor.expectedAccountScope);
@@ -115,7 +117,10 @@ export function createBoardDocumentUploadServerClient({
       return { durable, target: verified };
     },
 
-    /** An object that stands already counts as sent: its name is its content. The stream is used up in every case. */
+    /**
+     * An existing object counts as sent, because its name is derived from its content. The stream can't be used again
+     * in any case.
+     */
     async put(input: {
       target: BoardDocumentUploadTarget;
       stream: ReadStream;
@@ -169,7 +174,7 @@ function bodyOf({ expectedAccountScope: _, kind, ...descriptor }: Descriptor) {
   return { ...descriptor, mimeType: extToMime(kind), storageScope: 'board_owner' };
 }
 
-/** The signed request must store exactly these bytes, in the one place that belongs to this upload. */
+/** Checks that the signed request stores exactly these bytes, at the only location that belongs to this upload. */
 function requireTarget({ url, headers, storageOwnerUserId }: BoardDocumentUploadTarget, document: Descriptor): void {
   const { assetId, operationKey, kind, sizeBytes } = document;
   const signed = {
@@ -190,7 +195,7 @@ function requireTarget({ url, headers, storageOwnerUserId }: BoardDocumentUpload
   if (!isSound) throw uncertainAnswer();
 }
 
-/** Null when it can't be decoded. */
+/** Returns null if the path can't be decoded. */
 function decodedPath({ pathname }: URL): string | null {
   try {
     return decodeURIComponent(pathname);

@@ -25,7 +25,7 @@ const request = { boardId: 'board', sourceFileNodeId: 'node', operationKey, revi
 let folder: string;
 let plan: string;
 let steps: string[];
-/** What the server answers in place of the usual. */
+/** Answers of the server that replace the normal ones. */
 let answers: Record<string, unknown>;
 let onPut: () => void;
 let teamUploads: string[];
@@ -108,7 +108,7 @@ function createCoordinator() {
   return createBoardDocumentUploadCoordinator({ accountProvider, leaseClient, serverClient, teamClient, now });
 }
 
-it('stores a document of a team board in the store of the team, once however often it is sent', async () => {
+it("stores a document of a team board in the team's storage, only once however often it is sent", async () => {
   const { importSource, completeSource } = createCoordinator();
   const ofTeam = { ...request, boardId: 'teamboard_1' };
   const upload = await importSource({ ...ofTeam, filePath: plan });
@@ -120,7 +120,7 @@ it('stores a document of a team board in the store of the team, once however oft
   expect(steps).toEqual([]);
 });
 
-it('stores a document under a lease and is told once what became of it', async () => {
+it('stores a document with a lease, and accepts the final result once', async () => {
   const { importSource, completeSource } = createCoordinator();
   const upload = await importSource({ ...request, filePath: plan });
   expect(steps).toEqual(['begin', 'put true', 'finalize', 'completed']);
@@ -145,7 +145,7 @@ it('stores a document under a lease and is told once what became of it', async (
   expect(steps).toEqual(['cancel', 'completed']);
 });
 
-it('takes back a document that was given up without a connection', async () => {
+it('removes a document that was abandoned without a connection', async () => {
   const { importSource, completeSource } = createCoordinator();
   await importSource({ ...request, filePath: plan });
   const abort = () => completeSource({ ...request, assetId, assetObjectId: ID, outcome: 'aborted' });
@@ -164,7 +164,7 @@ it('stores a document whose file name begins with a space', async () => {
   expect(upload).toMatchObject({ fileName: 'Plan.pdf', assetObjectId: ID });
 });
 
-it('sends nothing that the owner of the board has already', async () => {
+it('sends nothing if the owner of the board already has the document', async () => {
   answers.begin = stored;
   expect(await createCoordinator().importSource({ ...request, filePath: plan })).toMatchObject({
     createdRemoteAsset: false,
@@ -178,7 +178,7 @@ it.each([
   ['a lost answer', 'lost', () => (answers.finalize = codedError('lost'))],
   ['a program with the name of a plan', 'signature_invalid', () => writeFileSync(plan, 'MZ')],
   ['an empty file', 'file_invalid', () => writeFileSync(plan, '')],
-])('takes nothing for stored after %s', async (_case, code, prepare) => {
+])('does not count a document as stored after %s', async (_case, code, prepare) => {
   prepare();
   const failed = createCoordinator().importSource({ ...request, filePath: plan });
   await expect(failed).rejects.toMatchObject({ code: expect.stringContaining(code) });
@@ -186,7 +186,7 @@ it.each([
   else expect(steps).not.toContain('completed');
 });
 
-it('uploads only what the user chose, also after a restart', async () => {
+it('uploads only files that the user has selected, also after a restart', async () => {
   const chosenBefore = join(folder, 'Yesterday.pdf');
   writeFileSync(chosenBefore, PLAN);
   const yesterday = { ...request, operationKey: 'operation_of_yesterday', filePath: chosenBefore };
@@ -209,7 +209,7 @@ it('uploads only what the user chose, also after a restart', async () => {
   expect(await afterRestart.importSource(yesterday)).toMatchObject({ fileName: 'Yesterday.pdf' });
 });
 
-it('follows no link to a file', async () => {
+it('refuses links to files', async () => {
   const link = join(folder, 'Link.pdf');
   symlinkSync(plan, link);
   noteChosenFiles(link);
@@ -217,7 +217,7 @@ it('follows no link to a file', async () => {
   await expect(failed).rejects.toThrow('board_document_desktop_upload_file_invalid');
 });
 
-it('uploads a presentation whose key files are far behind so that the server recognizes it', async () => {
+it('uploads a presentation so that the server recognizes it, even if its key files are near its end', async () => {
   const deck = join(folder, 'Deck.pptx');
   const parts = { 'ppt/media/image.bin': 100_000, '[Content_Types].xml': 10, 'ppt/presentation.xml': 10 };
   const files = Object.entries(parts).map(([name, size]) => [name, new Uint8Array(size)]);

@@ -1,6 +1,7 @@
 /**
- * The files that the user dropped on boards, by upload. A page names them by path, and must not upload any others. They are
- * stored until they are on their boards, because the page continues with the same uploads after a restart.
+ * Stores which files the user has dropped on boards, by upload. A page names them by path and must not be able to
+ * upload any others. They are stored until they are on their boards, because the page continues the same uploads after
+ * a restart.
  */
 import { z } from 'zod';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -9,7 +10,7 @@ import { localFileStorageService as files } from '../../storage/localFileStorage
 import { isChosenFile, requireReadableFile } from '../localFileAccess.ts';
 
 const FILE_NAME = 'chosen-documents.json';
-/** The file of an upload that was given up is forgotten only when newer ones take its place. */
+/** The files of abandoned uploads are removed only when this limit is reached. */
 const MAX_UPLOADS = 500;
 
 const storedPaths = z.array(z.tuple([z.string(), z.string()]));
@@ -30,7 +31,7 @@ export function createChosenDocuments() {
   }
 
   return {
-    /** Throws unless the user chose the file for this upload, or it is one of the program's own. */
+    /** Throws unless the user has selected the file for this upload, or the file belongs to the program. */
     async require({ operationKey, filePath }: { operationKey: string; filePath: string }): Promise<void> {
       const paths = await load();
       if (paths.get(operationKey) === filePath) return;

@@ -1,4 +1,4 @@
-/** Documents for boards, as the pages ask for them. Nothing of it is loaded before the first one is dropped. */
+/** The channels for documents on boards. Their modules are loaded when the first document is dropped. */
 import { IPC_CHANNELS } from '../../../../shared/constants/ipcChannels.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../../bridge/channels.ts';
@@ -7,7 +7,7 @@ type Coordinator = ReturnType<
   typeof import('./boardDocumentUploadCoordinator.ts').createBoardDocumentUploadCoordinator
 >;
 
-/** Refusals of the server that windows have words for: the code alone crosses to them. */
+/** Error codes of the server for which windows have texts. Only the code is sent to them. */
 const USER_MESSAGE_CODES: readonly (string | null)[] = [
   'board_document_upload_owner_storage_full',
   'board_document_upload_storage_full',

@@ -1,6 +1,6 @@
 /**
- * The server recognizes a presentation by two file names near its beginning, but sound presentations can have them
- * anywhere. Those are uploaded as a copy that starts with the two files.
+ * The server recognizes a presentation by two file names near its start, but valid presentations can have them
+ * anywhere. Such files are uploaded as a copy in which these two come first.
  */
 import { tmpdir } from 'node:os';
 import { documentKindOf, hasDocumentSignature } from '../../../../shared/board/assets/boardDocuments.ts';
@@ -30,11 +30,11 @@ export async function withRecognizableDeck<Result>(
     await files.writeFile(copyPath, copy, { mode: 0o600 });
     return await withSourceFile(copyPath, use);
   } finally {
-    await files.removeDir(folder).catch(() => {}); // The system empties its folder for temporary files.
+    await files.removeDir(folder).catch(() => {}); // The system deletes its temporary files later.
   }
 }
 
-/** Returns null for a damaged archive, which is then refused like any file that isn't what its name says. */
+/** Returns null for a damaged archive, which is then refused like any other file of the wrong type. */
 function reordered(bytes: Uint8Array): Uint8Array | null {
   try {
     return moveZipFilesToFront(bytes, KEY_FILES);

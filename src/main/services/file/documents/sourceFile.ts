@@ -1,4 +1,4 @@
-/** One local file that must stay the same from its first look until its last byte has been sent. */
+/** Reads a local file that must not change between the first check and the last byte that is sent. */
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
@@ -13,9 +13,9 @@ export interface SourceFile {
   readonly assetId: string;
   readonly fileName: string;
   readonly sizeBytes: number;
-  /** The leading bytes. */
+  /** The first bytes of the file. */
   readonly signature: Buffer;
-  /** Reads it anew through a handle of its own, and fails when it changed before or meanwhile. */
+  /** Opens and reads the file again. Throws if it has changed. */
   send(put: (stream: ReturnType<FileHandle['createReadStream']>) => Promise<unknown>): Promise<void>;
   requireUnchanged(): Promise<void>;
 }
@@ -57,7 +57,7 @@ export async function withSourceFile<Result>(
     try {
       return await read(handle);
     } finally {
-      await handle.close().catch(() => {}); // Nothing was written.
+      await handle.close().catch(() => {}); // The file was only read.
     }
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Stores a document of a team board in the team's store. The server keeps it once a saved board shows it, and drops what no
- * board has shown after a day, so nothing has to be taken back from here.
+ * Uploads a document of a team board to the team's storage. The server keeps it once a saved board shows it, and
+ * deletes documents that no board has shown after a day, so nothing has to be removed from here.
  */
 import { createHash } from 'node:crypto';
 import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
@@ -33,7 +33,7 @@ export async function storeTeamDocument(
   const { uploadId, assetId } = await client.start({
     boardId,
     nodeId,
-    // The same after a restart, so that the server continues the same upload.
+    // The id is the same after a restart, so that the server continues the same upload.
     operationId: uuidOf(`${operationKey}:upload`),
     finalizeRequestId: uuidOf(`${operationKey}:finalize`),
     bytes: Buffer.concat(blocks),

@@ -1,4 +1,4 @@
-/** Makes the small picture that the card of a photo shows. Without one, uploads and views go on all the same. */
+/** Creates the thumbnail for the card of a photo. Uploads and views continue without one. */
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { libraryFileFormat } from '../../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
 import { isCardPicture } from '../../../../shared/fileLibrary/transferParts.ts';
@@ -7,12 +7,15 @@ import { INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from '../assets/images
 
 const PHOTOS = ['.jpg', '.jpeg', '.png', '.webp', '.gif', '.tif', '.tiff', '.avif'];
 const SOURCE_MAX_BYTES = 200 * 1024 * 1024;
-/** The second is tried when the first gets too large. */
+/** The second step is used if the result of the first one is too large. */
 const STEPS = [
   { edge: 480, quality: 70 },
   { edge: 320, quality: 50 },
 ];
-/** How photos begin. The decoder goes by the content, so a drawing that is named like a photo must not reach it. */
+/**
+ * The first bytes of photo formats. The decoder checks only the content, so a vector drawing with the name of a photo
+ * must not reach it.
+ */
 const SIGNATURES: readonly { at: number; hex: string }[] = [
   { at: 0, hex: 'ffd8ff' },
   { at: 0, hex: '89504e470d0a1a0a' },
@@ -53,7 +56,7 @@ export function takesCardPicture(fileName: string): boolean {
   try {
     return PHOTOS.includes(libraryFileFormat(fileName).extension);
   } catch {
-    return false; // The library doesn't take the name.
+    return false; // The library refuses the name.
   }
 }
 

@@ -1,4 +1,6 @@
-/** The card pictures on this computer. Each is fetched once and kept, since the file behind it never changes. */
+/**
+ * Stores the thumbnails of cards on this computer. Each is downloaded once, because the file behind it never changes.
+ */
 import type { SchemeAnswer, SchemeRequest } from '../../../../desktop/contract.ts';
 import { createPermits } from '../../../../shared/async/permits.ts';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
@@ -17,7 +19,7 @@ export interface CardPicturesOptions {
   server: LibraryServer;
   downloads: Pick<LibraryDownloads, 'previewTargets' | 'fillPreview'>;
   fetch: HttpClient;
-  /** Holds one folder for each account. */
+  /** The folder with one subfolder for each account. */
   folder: string;
   captureAccountScope?: () => AccountScope;
   maxBytes?: number;
@@ -35,7 +37,7 @@ export function createCardPictures({
   captureAccountScope = authSessionProvider.captureAccountScope,
   maxBytes = 300 * 1024 * 1024,
 }: CardPicturesOptions) {
-  /** What this run has learned, by account and file: true for a picture on this computer, false for none at all. */
+  /** Results of this run by account and file: true if the thumbnail is on this computer, false if there is none. */
   const known = new Map<string, boolean>();
   const filled = new Set<string>();
   const fetching = createSingleFlight<void>();
@@ -85,7 +87,7 @@ export function createCardPictures({
   }
 
   return {
-    /** Answers which of the files have a picture on this computer, after fetching those that the server has. */
+    /** Downloads the thumbnails that the server has, and returns which files have one on this computer. */
     async ensure(
       scope: SignedInScope,
       items: readonly LibraryItem[],
@@ -111,7 +113,7 @@ export function createCardPictures({
       return [...new Set(items.map(({ id }) => id))].filter((id) => known.get(keyOf(scope, id)) === true);
     },
 
-    /** Gives an older photo the picture that it lacks, once its file has been fetched for the viewer. */
+    /** Creates the missing thumbnail of an older photo, after its file was downloaded for the viewer. */
     async fill(
       scope: SignedInScope,
       { boardId, id, fileName }: LibraryItem & { fileName: string },
@@ -127,7 +129,7 @@ export function createCardPictures({
       await keep(scope, id, picture);
     },
 
-    /** Reads only from the folder of the account that is signed in. */
+    /** Reads only from the folder of the signed-in account. */
     async handle({ url, method }: SchemeRequest): Promise<SchemeAnswer> {
       if (method !== 'GET' && method !== 'HEAD') return { status: 405 };
       const id = URL.parse(url)?.pathname.slice(1);
@@ -150,7 +152,7 @@ function isItem(item: Partial<LibraryItem> | null): boolean {
   return typeof item?.boardId === 'string' && item.boardId !== '' && isUuid(item.id);
 }
 
-/** Removes what a crash left half-written, and the oldest pictures when there are too many. */
+/** Deletes incomplete files that a crash has left, and the oldest thumbnails if there are too many. */
 async function trim(folder: string, maxBytes: number): Promise<void> {
   await files.ensureDir(folder);
   const pictures: { path: string; size: number; time: number }[] = [];

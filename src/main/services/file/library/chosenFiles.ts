@@ -1,4 +1,4 @@
-/** Sorts files that were chosen for a library: some belong elsewhere, and some can't be uploaded at all. */
+/** Sorts files that were selected for a library: some must be handled elsewhere, and some can't be uploaded at all. */
 import type { UploadAnswer } from '../../../../shared/channels/fileLibrary.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { libraryFileFormat } from '../../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
@@ -10,9 +10,9 @@ type Place = 'library' | keyof Omit<UploadAnswer, 'ids'>;
 const OFFICE_FILE = /\.(hwpx?|docx|xlsx|xls|xlsm|ods|csv|pptx)$/i;
 const SLIDE_FILE = /\.(pdf|pptx?)$/i;
 const IMAGE_FILE = /\.(jpe?g|png|gif|webp|avif|bmp|tiff?|svg|psd)$/i;
-/** Windows devices. Looking at one can block. */
+/** Paths of Windows devices, because checking one can block. */
 const DEVICE_PATH = /^[\\/]{2}[?.]([\\/]|$)/;
-/** No longer taken, but known: libraries hold such files from earlier releases. */
+/** These types are no longer accepted, but libraries contain such files from earlier releases. */
 const REFUSED_EXTENSIONS = new Set(
   (
     '.3dmbak .3dm.bak .skb .ma .mb .hip .hiplc .hipnc .hda .hdalc .hdanc .ztl .zpr .goz .mud .lxo .lwo .lws .lw .lwb .lwm ' +
@@ -50,7 +50,7 @@ function takesFormat(name: string): boolean {
     const { group, extension } = libraryFileFormat(name);
     return group !== 'render' && !REFUSED_EXTENSIONS.has(extension) && !BLEND_BACKUP.test(extension);
   } catch (error) {
-    // A bad name is queued, so that its row can say what is wrong with it.
+    // Queue a file with an invalid name, so that its row can show what is wrong.
     return codeOf(error) === 'file_library_name_invalid';
   }
 }

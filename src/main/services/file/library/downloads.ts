@@ -1,4 +1,4 @@
-/** Everything that is read from file libraries: downloads as the user sees them, and reads for the viewer and for imports. */
+/** All reads from file libraries: downloads that the user sees, and reads for the viewer and for imports. */
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { DownloadRow } from '../../../../shared/channels/fileLibrary.ts';
@@ -17,19 +17,19 @@ import { downloadVerifiedFile, readVerifiedBytes } from './verifiedDownload.ts';
 
 export interface LibraryItem {
   boardId: string;
-  /** Of the file in the library. */
+  /** The id of the file in the library. */
   id: string;
 }
 
 export interface WantedDownload extends LibraryItem {
   boardName?: string;
   destination: string;
-  /** Saves the file under a free name instead of replacing one. */
+  /** Uses a free name instead of replacing an existing file. */
   keepExisting?: boolean;
   onWritten?: (path: string) => void;
 }
 
-/** Where the viewer wants a file: a copy that it has, or a new place. */
+/** The location of a file for the viewer: an existing copy, or a new path. */
 export type ViewPlace = { reuse: string } | { destination: string; temp: string };
 
 export interface ViewRead {
@@ -48,7 +48,7 @@ interface Entry extends WantedDownload {
   sizeBytes: number;
   errorCode: string | null;
   written: string | null;
-  /** Settles when the server has allowed the download, or when it ended before that. */
+  /** Resolves when the server has allowed the download, or when the download has ended before that. */
   checked: PromiseWithResolvers<void>;
 }
 
@@ -81,7 +81,7 @@ export function createDownloads({
     if (isClosing()) throw codedError('file_library_shutting_down');
   }
 
-  /** Finished rows are only a short history. */
+  /** Removes old finished rows, and throws if too many downloads are pending. */
   function admit(scope: SignedInScope, count: number): void {
     requireOpen(scope);
     for (const [id, entry] of entries) if (isFinished(entry) && !server.isSameAccount(entry.scope)) entries.delete(id);
@@ -93,7 +93,7 @@ export function createDownloads({
 
   function pump(): void {
     for (const entry of entries.values()) {
-      // A session that is unusable for a moment keeps them waiting.
+      // Wait while the session is temporarily unusable.
       if (isClosing() || running.size >= MAX_ACTIVE || !server.isUsable()) return;
       if (entry.state !== 'queued') continue;
       entry.state = 'checking';
@@ -167,7 +167,7 @@ export function createDownloads({
     rows: (scope: SignedInScope): DownloadRow[] =>
       [...entries.values()].filter((entry) => isOf(entry, scope)).map(rowOf),
 
-    /** `checked` ends when the server has allowed each of them; the bytes follow. */
+    /** `checked` resolves when the server has allowed all downloads. The bytes follow later. */
     download(scope: SignedInScope, wanted: readonly WantedDownload[]): { ids: string[]; checked: Promise<unknown> } {
       if (wanted.some(({ id, boardId, destination }) => !id || !boardId || !files.isAbsolute(destination))) {
         throw codedError('file_library_input_invalid');
@@ -184,11 +184,11 @@ export function createDownloads({
       });
       pump();
       const checked = Promise.all(added.map((entry) => entry.checked.promise));
-      checked.catch(() => {}); // The rows show failures, too, and most callers only look there.
+      checked.catch(() => {}); // The rows also show errors, and most callers use only them.
       return { ids: added.map(({ rowId }) => rowId), checked };
     },
 
-    /** False: the id is no download of this account. */
+    /** Returns false if the id is not a download of this account. */
     action(scope: SignedInScope, id: string, action: string): boolean {
       const entry = entries.get(id);
       if (!entry || !isOf(entry, scope)) return false;
@@ -244,7 +244,7 @@ export function createDownloads({
         try {
           return data ? [{ id: data.id, url: requireSignedUrl(data.url) }] : [];
         } catch {
-          return []; // One bad address must not hide the other pictures.
+          return []; // One invalid URL must not hide the other images.
         }
       });
     },
@@ -278,7 +278,7 @@ function rowOf(entry: Entry): DownloadRow {
   const { rowId, boardId, boardName = '', destination, written, state, bytes, sizeBytes, errorCode } = entry;
   return {
     ...{ id: rowId, boardId, boardName: boardName.slice(0, 200), state, bytes, sizeBytes, errorCode },
-    // The name that the file really got.
+    // The actual name of the file.
     fileName: files.basename(written ?? destination),
     canCancel: canCancel(entry),
     canDismiss: isFinished(entry),

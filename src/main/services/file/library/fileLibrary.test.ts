@@ -22,7 +22,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true }));
 
-/** A second one on the same folder is the next start of the program. */
+/** Creates an instance. A second one with the same folder simulates the next start of the program. */
 const start = () =>
   createFileLibrary({
     ...{ ...remote, journal: createTransferJournal(join(folder, 'journal')), pollMs: 10 },
@@ -65,7 +65,7 @@ test('sends only the missing parts after a restart', async () => {
   expect(remote.objects.get(id ?? '')?.equals(bytes)).toBe(true);
 });
 
-test('stops when the source changes, and takes the file again once it is restored', async () => {
+test('stops when the source changes, and continues after the file was restored', async () => {
   const { path, bytes } = await makeFile('plan.dwg', 1000);
   const library = start();
   remote.hooks.beforeAnswer = (action) => {
@@ -83,7 +83,7 @@ test('stops when the source changes, and takes the file again once it is restore
   await uploadUntil(library, 'registered');
 });
 
-test('a paused upload stays paused after a restart', async () => {
+test('keeps a paused upload paused after a restart', async () => {
   const { path } = await makeFile('house.skp', 100);
   const first = start();
   remote.hooks.onPart = () => new Promise(() => {});
@@ -97,7 +97,7 @@ test('a paused upload stays paused after a restart', async () => {
   await uploadUntil(next, 'registered');
 });
 
-test('cancels a transfer whose admission got lost on the way back', async () => {
+test('cancels a transfer when the answer to its admission was lost', async () => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();
   remote.hooks.beforeAnswer = (action) => {
@@ -138,7 +138,7 @@ test('cancels an upload whose last part arrives while the cancellation is saved'
   expect(remote.asked).not.toContain('complete');
 });
 
-test('an upload whose record was refused does not block the close', async () => {
+test('does not block closing with an upload whose record was refused', async () => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();
   const files = { ...PLACE, categoryId: 'not an id', paths: [path] };
@@ -146,7 +146,7 @@ test('an upload whose record was refused does not block the close', async () => 
   expect(await library.prepareForShutdown(Date.now() + 3000)).toEqual({ ready: true });
 });
 
-test('a close stops uploads, and the next start goes on', async () => {
+test('stops uploads when the program closes, and continues them at the next start', async () => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();
   remote.hooks.onPart = () => new Promise(() => {});
@@ -158,7 +158,7 @@ test('a close stops uploads, and the next start goes on', async () => {
   await uploadUntil(start(), 'registered');
 });
 
-test('never leaves a damaged or cancelled download under its final name', async () => {
+test('never leaves a damaged or canceled download with its final name', async () => {
   const library = start();
   const out = join(folder, 'out');
   const destination = join(out, 'plan.pdf');
@@ -191,7 +191,7 @@ test('never leaves a damaged or cancelled download under its final name', async 
   expect((await readdir(out)).sort()).toEqual(['plan (1).pdf', 'plan.pdf']);
 });
 
-test('serves a viewed file in ranges and without scripts, until the account leaves', async () => {
+test('serves a viewed file in ranges and without scripts, until the account changes', async () => {
   const id = randomUUID();
   remote.objects.set(id, Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"><script/></svg>'));
   const { downloads } = start();
@@ -216,7 +216,7 @@ test('serves a viewed file in ranges and without scripts, until the account leav
   expect(await ask()).toMatchObject({ status: 404 });
 });
 
-test('two windows can open the same file at once', async () => {
+test('allows two windows to open the same file at once', async () => {
   const id = randomUUID();
   remote.objects.set(id, randomBytes(100));
   const { downloads } = start();

@@ -1,4 +1,4 @@
-/** The file libraries as the main process sees them: uploads and downloads, which stop together when the program closes. */
+/** The file libraries in the main process: uploads and downloads, which stop together when the program closes. */
 
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import type { FileLibrarySnapshot, LibraryFileAction } from '../../../../shared/channels/fileLibrary.ts';
@@ -49,7 +49,7 @@ export function createFileLibrary(options: Omit<UploadsOptions, 'isClosing'> & {
 
     movingUploads: () => uploads.moving(),
 
-    /** A close that is refused later leaves everything paused but working. */
+    /** If the program does not close after all, everything is paused but still works. */
     async prepareForShutdown(deadlineAt: number): Promise<{ ready: true } | { ready: false; error: string }> {
       closing = true;
       const ms = Math.min(LONGEST_STOP_MS, Math.max(1, deadlineAt - Date.now()));

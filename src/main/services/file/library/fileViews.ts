@@ -1,6 +1,6 @@
 /**
- * Files of the library for the program's own viewer. Each is fetched into a folder of its own and served to the windows
- * under a random key, which dies with the sign-in and with the program.
+ * Provides files of the library to the program's own viewer. Each file is downloaded to a separate folder and served to
+ * windows with a random key, which is valid until the account changes or the program ends.
  */
 import { randomBytes, randomUUID } from 'node:crypto';
 import type { SchemeAnswer, SchemeRequest } from '../../../../desktop/contract.ts';
@@ -17,9 +17,9 @@ export interface FileViewsOptions {
   server: LibraryServer;
   downloads: Pick<LibraryDownloads, 'readForView'>;
   folder: string;
-  /** The address at which windows load a key. */
+  /** Returns the URL from which windows load the file with this key. */
   addressOf: (key: string) => string;
-  /** Told of photos that have no card picture yet. */
+  /** Called for photos that have no thumbnail yet. */
   onViewed?: (
     scope: SignedInScope,
     item: LibraryItem & { fileName: string },
@@ -49,7 +49,10 @@ interface View extends LibraryView {
 
 const KEPT_VIEWS = 20;
 const KEY = /^[0-9a-f]{48}$/;
-/** A drawing of somebody else could carry scripts, which would run with the rights of the program's pages. */
+/**
+ * A vector drawing from another user could contain scripts, which would run with the permissions of the program's
+ * pages.
+ */
 const NO_SCRIPTS = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; sandbox";
 
 export function createFileViews({
@@ -60,14 +63,14 @@ export function createFileViews({
   onViewed,
   maxBytes = 3 * 1024 ** 3,
 }: FileViewsOptions) {
-  /** By account, board and file; the least recently used first. */
+  /** Keys are account, board and file, ordered by last use, the oldest first. */
   const cache = new Map<string, CachedFile>();
   const views = new Map<string, View>();
   const emptied = files
     .removeDir(folder)
-    .catch(() => {}) // Another program may still read one of the files; new ones get names of their own.
+    .catch(() => {}) // Another program may still be reading one of the files. New files get different names.
     .then(() => files.makeDir(folder, { recursive: true, mode: 0o700 }));
-  emptied.catch(() => {}); // Each view reports it.
+  emptied.catch(() => {}); // Each view reports the error.
 
   function touch(cacheKey: string, cached: CachedFile): void {
     cache.delete(cacheKey);
@@ -119,7 +122,8 @@ export function createFileViews({
       server.requireScope(scope);
       const known = cache.get(cacheKey);
       const isKnown = known?.checksumSha256 === fetched.checksumSha256;
-      // Two windows that open a file at once both fetch it. The address that the first one got has to go on working.
+      // Two windows that open a file at the same time both download it. Keep the first copy, because its URL is already
+      // in use.
       if (isKnown && known.file !== fetched.file) await files.removeDir(files.dirname(fetched.file)).catch(() => {});
       const cached = isKnown ? known : { ...fetched, mime, scope, key: randomBytes(24).toString('hex') };
       touch(cacheKey, cached);

@@ -1,4 +1,4 @@
-/** Whether the bytes of a library file are what an import expects. */
+/** Returns whether the bytes of a library file are of the type that an import expects. */
 import type { LibraryImportKind } from '../../../../shared/channels/fileLibrary.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';

@@ -1,4 +1,6 @@
-/** The API server's routes of the file library, always asked for the account that the work was started for. */
+/**
+ * The API server's routes of the file library. Every request is sent for the account for which the work was started.
+ */
 import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { MAX_LIBRARY_FILE_BYTES, PART_BYTES, partCount, partOf } from '../../../../shared/fileLibrary/transferParts.ts';
@@ -37,12 +39,12 @@ export function createLibraryServer({
 
   return {
     isCurrent,
-    /** Whether the account is still signed in; its session may be unusable for a moment. */
+    /** Returns whether the account is still signed in, even if its session is temporarily unusable. */
     isSameAccount: (scope: AccountScope) => accounts.isAccountScopeCurrent(scope),
     isUsable: () => accounts.isCurrentSessionUsable(),
     onAccountChange: (listener: () => void) => accounts.subscribeSessionChanges(listener),
     requireScope,
-    /** The current sign-in of the user whom a window names. */
+    /** Returns the current scope, and throws if it does not belong to the user that a window names. */
     capture(userId: unknown): SignedInScope {
       const scope = requireScope(accounts.captureAccountScope());
       if (scope.userId !== userId) throw codedError('file_library_account_changed');
@@ -73,7 +75,7 @@ export type TransferReceipt = z.infer<typeof receipt>;
 
 export const isTerminal = (state: TransferState): state is 'registered' | 'cancelled' =>
   state === 'registered' || state === 'cancelled';
-/** The server is at work, and the client asks again later. */
+/** In these states, the server is working, and the client must ask again later. */
 export const isWaiting = (state: TransferState): state is 'preparing' | 'completing' | 'cancel_requested' =>
   !isTerminal(state) && state !== 'uploading';
 
@@ -91,7 +93,7 @@ const storedParts = z.object({
   parts: z.array(z.object({ partNumber: z.int(), sizeBytes: z.int(), etag: z.string().min(1) })),
 });
 
-/** The sizes of the parts that the server has, by their numbers. */
+/** Returns the sizes of the parts that the server has, by part number. */
 export function readStoredParts(answer: unknown, sizeBytes: number): Map<number, number> {
   const parts = storedParts.safeParse(answer).data?.parts;
   const sizes = new Map(parts?.map((part) => [part.partNumber, part.sizeBytes]));
@@ -161,7 +163,7 @@ export function readDownloadTarget(answer: unknown): DownloadTarget {
   return { ...data, url: requireSignedUrl(data.url) };
 }
 
-/** Bytes only travel to and from the object store, whatever an answer says. */
+/** Throws unless the URL leads to the object store, because bytes must never be sent to or read from anywhere else. */
 export function requireSignedUrl(text: string): string {
   const url = URL.parse(text);
   const isStore =

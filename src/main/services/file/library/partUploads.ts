@@ -1,4 +1,4 @@
-/** Sends the missing parts of one upload: signed in batches, two at a time. */
+/** Sends the missing parts of one upload. URLs are signed in batches, and two parts are sent at a time. */
 import type { FileHandle } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -12,16 +12,16 @@ export type HttpClient = (url: string, init: HttpRequestInit) => Promise<Respons
 export interface PartUploadOptions {
   transferId: string;
   source: UploadSource & { sizeBytes: number };
-  /** Open for the whole attempt, to prove that the source stays the same file. */
+  /** Stays open during the whole attempt, to check that the source file is still the same. */
   handle: FileHandle;
   hashes: SourceHashes;
   pending: readonly number[];
-  /** Bytes of each part that the server has already, by its number. */
+  /** The size of each part that the server already has, by part number. */
   stored: ReadonlyMap<number, number>;
-  /** The card picture of a photo, or null when there is none. It never fails. */
+  /** The thumbnail of a photo, or null if there is none. Never rejects. */
   preview: Promise<Uint8Array | null>;
   signal: AbortSignal;
-  /** Throws when the upload must not go on. */
+  /** Throws if the upload must not continue. */
   check: () => void;
   call: (action: string, body: object) => Promise<unknown>;
   fetch: HttpClient;
@@ -35,7 +35,7 @@ type ReadyPart = SignedPart<Part> & { signedAt: number };
 
 const PARTS_PER_REQUEST = 4;
 const SENDERS = 2;
-/** Signed addresses live for 300 seconds. */
+/** Signed URLs are valid for 300 seconds. */
 const SIGNATURE_REUSE_MS = 240_000;
 
 export async function uploadParts(options: PartUploadOptions): Promise<void> {
@@ -49,7 +49,7 @@ export async function uploadParts(options: PartUploadOptions): Promise<void> {
 
   async function send(part: ReadyPart): Promise<void> {
     const { source, signal, check, fetch } = options;
-    // Each part reads through a handle of its own: the end of one read must not close the handle of the other.
+    // Each part uses its own file handle, because the end of one read closes its handle.
     const handle = await openSource(source);
     const stalled = new AbortController();
     let sent = 0;
@@ -75,21 +75,21 @@ export async function uploadParts(options: PartUploadOptions): Promise<void> {
         redirect: 'error',
         signal: AbortSignal.any([signal, stalled.signal]),
       });
-      await response.body?.cancel().catch(() => {}); // Only the status counts.
+      await response.body?.cancel().catch(() => {}); // Only the status matters.
       if (!response.ok || sent !== part.sizeBytes) throw codedError('file_library_part_failed');
     } finally {
       clearInterval(watch);
-      await handle.close().catch(() => {}); // It was only read.
+      await handle.close().catch(() => {}); // The file was only read.
     }
     check();
   }
 
-  // The handle of the attempt may only be closed when both have ended.
+  // Wait for both before closing the handle of the attempt.
   const outcomes = await Promise.allSettled(Array.from({ length: SENDERS }, sendParts));
   for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason;
 }
 
-/** Answers the next signed part, or null after the last one. The next batch is signed while a part is being sent. */
+/** Returns the next signed part, or null after the last one. The next batch is signed while a part is being sent. */
 function createPartQueue(options: PartUploadOptions): () => Promise<ReadyPart | null> {
   const { source, handle, hashes, check, call, transferId, previewWaitMs = 2000 } = options;
   const pending = [...options.pending];
@@ -134,7 +134,7 @@ function createPartQueue(options: PartUploadOptions): () => Promise<ReadyPart | 
     return readSignedParts(answer, wanted).map((part) => ({ ...part, signedAt }));
   }
 
-  /** Only the first request waits for the picture. */
+  /** Only the first request waits for the thumbnail. */
   async function takePreview(): Promise<Uint8Array | null> {
     if (!preview) return null;
     const late = Symbol('late');

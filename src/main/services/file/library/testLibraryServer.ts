@@ -1,4 +1,4 @@
-/** A server and an object store in memory, which take uploads in parts and hand files out, for the tests of the library. */
+/** For tests: a server and an object store in memory, which accept uploads in parts and return files. */
 import { createHash } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { PART_BYTES, partCount, partOf } from '../../../../shared/fileLibrary/transferParts.ts';
@@ -30,7 +30,7 @@ export function createTestLibrary() {
     },
   };
   const transfers = new Map<string, Transfer>();
-  /** By "<transfer>/<part>", and whole files by the id of their transfer. */
+  /** Keys are "<transfer>/<part>", or the id of the transfer for whole files. */
   const objects = new Map<string, Buffer>();
   const asked: string[] = [];
   const sent: string[] = [];

@@ -1,4 +1,4 @@
-/** Remembers every upload on disk, one small file each, so that it goes on after a quit or a crash. */
+/** Stores every upload in a small file, so that it continues after a quit or a crash. */
 import { z } from 'zod';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -7,7 +7,7 @@ import { isUuid, sha256Hex, uuid } from '../../../../shared/records/shapes.ts';
 import { durableFiles } from '../../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
-/** What rows may show and the journal may hold: never the message of a provider, a path or an address. */
+/** The error codes that rows may show and the journal may contain. Messages, paths and URLs are never stored. */
 const DISPLAY_ERROR_CODES = new Set([
   ...['format_unsupported', 'name_invalid', 'source_changed', 'file_too_large', 'access_denied', 'write_denied'].map(
     own,
@@ -29,19 +29,19 @@ const transferRecord = z.object({
   boardName: z.string().transform((name) => name.slice(0, 200)),
   categoryId: uuid.nullable(),
   sourcePath: z.string().refine(files.isAbsolute),
-  /** What the file system says about the source; the proof that it is still the same file. */
+  /** File system data of the source, by which a later attempt detects that the file has changed. */
   identity: z.string(),
   fileName: z.string().min(1).max(255),
   sizeBytes: z.int().min(1).max(MAX_LIBRARY_FILE_BYTES),
   checksumSha256: sha256Hex.nullable(),
-  /** What the next attempt does. */
+  /** The next step of the upload. */
   intent: z.enum(['upload', 'complete', 'cancel']),
-  /** Since then the server may know the transfer, even if no answer came. */
+  /** True as soon as the server may know the transfer, even if there was no answer. */
   admissionRequested: z.boolean(),
   terminal: z.enum(['registered', 'cancelled']).nullable(),
   createdAt: z.string(),
   lastErrorCode: z.string().nullable().transform(publicTransferErrorCode),
-  /** The user stopped it, so the next start must not go on by itself. */
+  /** True if the user has paused the upload, so that the next start does not continue it. */
   paused: z.boolean().default(false),
 });
 export type TransferRecord = z.infer<typeof transferRecord>;
@@ -108,7 +108,10 @@ export function createTransferJournal(baseDir: string) {
   };
 }
 
-/** Refuses what a later start could not read: one unreadable record would hide all uploads of the account. */
+/**
+ * Throws if a later start could not read the record, because one unreadable record would hide all uploads of the
+ * account.
+ */
 function textOf(record: TransferRecord): string {
   const text = JSON.stringify(parseRecord(record));
   if (Buffer.byteLength(text) > MAX_RECORD_BYTES) throw codedError(INVALID);

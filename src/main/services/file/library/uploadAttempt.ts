@@ -1,6 +1,6 @@
 /**
- * Brings one upload as far as it gets: reads and checks the file, has it admitted, sends the missing parts and waits until
- * the server has put them together. Every attempt starts from what the server already has.
+ * Runs one attempt of an upload: reads and checks the file, registers it on the server, sends the missing parts, and
+ * waits until the server has combined them. Every attempt continues with what the server already has.
  */
 import { setTimeout as wait } from 'node:timers/promises';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
@@ -22,14 +22,14 @@ import type { UploadTask } from './uploadTask.ts';
 export interface UploadAttemptOptions {
   server: LibraryServer;
   fetch: HttpClient;
-  /** Persists the task's record before the step that needs it. */
+  /** Persists the task's record. Called before each step that depends on it. */
   save: (task: UploadTask) => Promise<void>;
   isClosing: () => boolean;
   makePreview: (source: TransferRecord) => Promise<Uint8Array | null>;
   pollMs?: number;
 }
 
-/** After these the server has certainly not admitted anything. */
+/** With these codes, the server has certainly not registered the upload. */
 const ADMISSION_REFUSALS = [
   ...['file_library_format_unsupported', 'file_library_name_invalid', 'file_library_file_too_large'],
   ...['file_library_checksum_invalid', 'file_library_category_removed', 'file_library_access_denied'],
@@ -66,12 +66,12 @@ export function createUploadAttempt({
       return receipt;
     };
 
-    /** Waits until the server is done with what it is doing. */
+    /** Waits until the server has finished its current step. */
     async function settled(first: TransferReceipt): Promise<TransferReceipt> {
       let receipt = first;
       for (let look = 1; isWaiting(receipt.state); look += 1) {
         task.state = receipt.state;
-        // The first looks come sooner: a small file is ready after a second.
+        // The first checks come sooner, because a small file is ready after a second.
         await wait(Math.min(pollMs, Math.ceil(pollMs / 3) * look), undefined, { signal });
         check();
         [receipt] = await ask('status');
@@ -105,7 +105,8 @@ export function createUploadAttempt({
           throw error;
         },
       );
-      // An admission whose answer was lost can still arrive after this look, so it is repeated and then cancelled.
+      // If the answer to the registration was lost, it may still arrive on the server later. Repeat it and then cancel
+      // it.
       const receipt = known ?? (await begin());
       const [last] = isTerminal(receipt.state) ? [receipt] : await ask('cancel');
       await finish(await settled(last));
@@ -195,10 +196,10 @@ export function createUploadAttempt({
       check();
       await complete();
     } finally {
-      await handle.close().catch(() => {}); // It was only read.
+      await handle.close().catch(() => {}); // The file was only read.
     }
 
-    /** The parts that the server has; null when it turned out to be done. */
+    /** Returns the parts that the server has, or null if the upload is already complete. */
     async function resume(): Promise<Map<number, number> | null> {
       const [receipt, answer] = await ask('resume');
       check();

@@ -1,4 +1,4 @@
-/** The file that an upload reads: it has to be the same one from the first step to the last. */
+/** The source file of an upload. It must not change between the first step and the last. */
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
@@ -6,7 +6,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { MAX_LIBRARY_FILE_BYTES, PART_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
-/** Hashing one block takes about a millisecond, so the event loop stays free. */
+/** Hashing one block takes about a millisecond, so the event loop is not blocked. */
 export const BLOCK_BYTES = 262_144;
 
 export interface UploadSource {
@@ -17,11 +17,11 @@ export interface UploadSource {
 export interface SourceHashes {
   bytes: number;
   sha256: string;
-  /** Base64, in the order of the parts. */
+  /** In base64, in the order of the parts. */
   partMd5s: string[];
 }
 
-/** Answers the identity of a regular file that is neither empty nor too large. */
+/** Returns the identity of the file. Throws unless it is a regular file of an allowed size. */
 export function sourceIdentity(status: Stats): string {
   const isSource = status.isFile() && status.size >= 1 && status.size <= MAX_LIBRARY_FILE_BYTES;
   if (!isSource) throw codedError('file_library_source_invalid');
@@ -49,7 +49,7 @@ function requireIdentity({ identity }: UploadSource, status: Stats): void {
   if (sourceIdentity(status) !== identity) throw codedError('file_library_source_changed');
 }
 
-/** One read gives the checksum of the file and that of every part. */
+/** Calculates the checksums of the file and of all parts in a single read. */
 export async function hashSource(
   handle: FileHandle,
   { signal, onProgress }: { signal: AbortSignal; onProgress: (bytes: number) => void },
@@ -75,7 +75,7 @@ export async function hashSource(
   return { bytes, sha256: whole.digest('hex'), partMd5s };
 }
 
-/** `end` is the last byte. The handle stays open. */
+/** `end` is the position of the last byte. The handle stays open. */
 export function readBlocks(handle: FileHandle, { start, end }: { start: number; end: number }): AsyncIterable<Buffer> {
   return handle.createReadStream({ start, end, highWaterMark: BLOCK_BYTES, autoClose: false });
 }

@@ -1,4 +1,4 @@
-/** One upload while the program runs, and the row that windows see of it. */
+/** The state of one upload while the program is running, and the row that windows show for it. */
 import type { UploadRow, UploadState } from '../../../../shared/channels/fileLibrary.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { libraryFileFormat } from '../../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
@@ -7,19 +7,19 @@ import { publicTransferErrorCode, type TransferRecord } from './transferJournal.
 
 export interface UploadTask {
   record: TransferRecord;
-  /** The sign-in that it runs under. */
+  /** The account scope in which the upload runs. */
   scope: SignedInScope;
   state: UploadState;
-  /** Of the parts that are stored or on their way. */
+  /** The number of bytes in parts that are stored or being sent. */
   bytes: number;
   checkedBytes: number;
   errorCode: string | null;
-  /** Waits for a free place. */
+  /** True while the upload waits for a free slot. */
   queued: boolean;
-  /** Stops the running attempt. */
+  /** Aborts the running attempt. */
   stop: AbortController | null;
   serverState: TransferState | null;
-  /** A file that the user chose in place of a lost source; not checked yet. */
+  /** A file that the user has selected to replace a missing source. It is not checked yet. */
   replacement: Pick<TransferRecord, 'sourcePath' | 'identity'> | null;
 }
 
@@ -38,7 +38,7 @@ export function taskFrom(record: TransferRecord, scope: SignedInScope): UploadTa
   };
 }
 
-/** A name that an earlier release took may be refused today; then the source need not be read first. */
+/** A name from an earlier release may not be allowed any more. In that case, the source need not be read first. */
 function nameRefusal({ admissionRequested, intent, fileName }: TransferRecord): string | null {
   if (admissionRequested || intent !== 'upload') return null;
   try {
@@ -49,7 +49,7 @@ function nameRefusal({ admissionRequested, intent, fileName }: TransferRecord): 
   }
 }
 
-/** Whether a close would interrupt it. */
+/** Returns whether closing the program would interrupt the upload. */
 export function isMoving({ record, queued, stop }: UploadTask): boolean {
   return record.intent === 'upload' && !record.terminal && (queued || stop !== null);
 }

@@ -1,4 +1,4 @@
-/** All uploads of this computer to file libraries: the queue, what the user does with it, and how it survives a close. */
+/** All uploads from this computer to file libraries: the queue, the user's actions, and continuing after a restart. */
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
@@ -57,7 +57,7 @@ export function createUploads({
 }: UploadsOptions) {
   const tasks = new Map<string, UploadTask>();
   const running = new Map<UploadTask, Promise<void>>();
-  /** Records whose last write is not confirmed yet, with a mark of that write. */
+  /** Records whose last write is not confirmed yet, each with a marker of that write. */
   const unsaved = new Map<string, { task: UploadTask }>();
   const loaded = new Set<string>();
   const loading = createSingleFlight<void>();
@@ -71,7 +71,10 @@ export function createUploads({
     if (unsaved.get(task.record.id) === mark) unsaved.delete(task.record.id);
   }
 
-  /** Uploads that a close interrupted go on by themselves; those that failed or were paused wait for the user. */
+  /**
+   * Uploads that were interrupted by closing the program continue automatically. Failed and paused ones wait for the
+   * user.
+   */
   async function load(scope: SignedInScope): Promise<void> {
     const key = ownerKey(scope);
     if (loaded.has(key)) return;
@@ -116,10 +119,10 @@ export function createUploads({
     try {
       await attempt(task, stop.signal);
     } catch (error) {
-      // The row offers to try again from here on.
+      // From here on, the row offers to try again.
       task.stop = null;
       const isStopped = stop.signal.aborted || isClosing() || !server.isCurrent(task.scope);
-      // A cancellation that is waiting for this attempt to end has already set the state.
+      // If a cancellation is waiting for the end of this attempt, it has already set the state.
       if (!task.queued) task.state = isStopped ? 'paused' : 'failed';
       if (isStopped) return;
       task.errorCode = publicTransferErrorCode(codeOf(error) ?? 'file_library_transfer_failed');
@@ -131,7 +134,7 @@ export function createUploads({
 
   async function keepErrorCode(task: UploadTask): Promise<void> {
     task.record.lastErrorCode = task.errorCode;
-    await journal.put(task.record).catch(() => {}); // Only decides whether the next start tries again by itself.
+    await journal.put(task.record).catch(() => {}); // Ignore errors: this only determines whether the next start tries again automatically.
   }
 
   function pause(task: UploadTask): void {
@@ -140,7 +143,7 @@ export function createUploads({
     if (!task.record.terminal) task.state = 'paused';
   }
 
-  /** Uploads that other computers of this account run. The rows show what the last answer said. */
+  /** Updates the uploads of this account on other computers. If it fails, the rows keep showing the last answer. */
   async function refreshRemote(scope: SignedInScope, watching: boolean): Promise<void> {
     const owner = ownerKey(scope);
     const interval = watching || remote.uploads.size > 0 ? REMOTE_BUSY_MS : REMOTE_IDLE_MS;
@@ -153,7 +156,7 @@ export function createUploads({
       const uploads = data.uploads.flatMap((entry) => remoteUpload.safeParse(entry).data ?? []);
       remote.uploads = new Map(uploads.map((upload) => [upload.id, upload]));
     } catch {
-      // The uploads of this computer must be shown without a connection, too.
+      // The uploads of this computer must be shown without a connection too.
     } finally {
       if (remote.owner === owner) remote.isAsking = false;
     }
@@ -194,7 +197,7 @@ export function createUploads({
       if (!boardId || paths.length < 1 || paths.length > MAX_FILES) throw codedError('file_library_input_invalid');
       const rows = tasks.values().filter(({ record }) => record.userId === scope.userId);
       if ([...rows].length + paths.length > MAX_ROWS) throw codedError('file_library_queue_full');
-      // One bad file refuses the whole choice, before anything is queued.
+      // One invalid file refuses the whole selection, before anything is queued.
       const sources = await Promise.all(
         paths.map(async (sourcePath) => {
           if (!files.isAbsolute(sourcePath)) throw codedError('file_library_source_invalid');
@@ -213,7 +216,7 @@ export function createUploads({
           };
           const task = taskFrom(record, scope);
           await save(task).catch((error) => {
-            // It is not in the queue, so the close must not try to save it again, and fail again.
+            // The upload was not queued, so closing the program must not try to save it again.
             unsaved.delete(record.id);
             throw error;
           });
@@ -241,14 +244,15 @@ export function createUploads({
         if (!record.terminal) throw codedError('file_library_upload_not_terminal');
         await journal.remove(record.userId, id);
         tasks.delete(id);
-        // The last answer of the server may still name it, and it would appear as an upload of another computer.
+        // The server's last answer may still contain the upload, which would then appear as one of another computer.
         remote.uploads.delete(id);
         return;
       }
       if (action === 'cancel') {
         if (!canCancel(task)) throw codedError('file_library_completion_in_progress');
         record.intent = 'cancel';
-        // Before the record is saved: the attempt could meanwhile complete the upload, and the file would appear anyway.
+        // Abort before saving the record. Otherwise the attempt could complete the upload meanwhile, and the file would
+        // appear anyway.
         task.stop?.abort();
       } else if (action === 'pause') {
         if (!isMoving(task) || !canCancel(task)) throw codedError('file_library_action_invalid');
@@ -270,7 +274,7 @@ export function createUploads({
 
     moving: () => tasks.values().reduce((sum, task) => sum + Number(isMoving(task) && server.isCurrent(task.scope)), 0),
 
-    /** Stops everything and waits until the disk knows all of it. The next start goes on. */
+    /** Stops all uploads and waits until their records are on disk. The next start continues them. */
     async stop(): Promise<void> {
       for (const task of tasks.values()) pause(task);
       await Promise.all(running.values());

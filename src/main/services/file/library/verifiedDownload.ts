@@ -1,6 +1,6 @@
 /**
- * Downloads a file of the library. It gets its final name only when all of it has arrived, its checksum is right and it
- * has been flushed to the disk.
+ * Downloads a file of the library. It gets its final name only after it is complete, its checksum is correct, and it
+ * has been flushed to disk.
  */
 import { createHash } from 'node:crypto';
 import { pipeline } from 'node:stream/promises';
@@ -13,16 +13,16 @@ export interface VerifiedRead {
   target: DownloadTarget;
   signal: AbortSignal;
   fetch: HttpClient;
-  /** Whether the account that asked is still signed in. */
+  /** Returns whether the account that started the download is still signed in. */
   isCurrent: () => boolean;
 }
 
 export interface VerifiedDownload extends VerifiedRead {
   destination: string;
-  /** In the folder of the destination. */
+  /** A path in the folder of the destination. */
   temp: string;
   onProgress: (bytes: number) => void;
-  /** From here on, the download can't be cancelled. */
+  /** Called when the download can't be canceled any more. */
   onPublishing?: () => void;
   /** Saves the file as "plan (1).pdf" instead of replacing "plan.pdf". */
   keepExisting?: boolean;
@@ -32,10 +32,10 @@ const DOWNLOAD_LIMIT_MS = 60 * 60_000;
 const READ_LIMIT_MS = 10 * 60_000;
 const WRITE_BYTES = 1024 * 1024;
 const MAX_NUMBERED_NAMES = 1000;
-/** Of volumes without hard links, such as memory sticks and some network folders. */
+/** Error codes of volumes without hard links, such as USB sticks and some network folders. */
 const LINK_UNSUPPORTED = ['EPERM', 'ENOTSUP', 'EXDEV', 'EINVAL', 'ENOSYS', 'EISDIR'];
 
-/** Returns the path that the file was written to. */
+/** Returns the path of the written file. */
 export async function downloadVerifiedFile(download: VerifiedDownload): Promise<string> {
   const { destination, temp, signal, isCurrent, onPublishing, keepExisting = false } = download;
   const body = receive(download, DOWNLOAD_LIMIT_MS, download.onProgress);
@@ -50,7 +50,7 @@ export async function downloadVerifiedFile(download: VerifiedDownload): Promise<
     onPublishing?.();
     return keepExisting ? await publishBeside(temp, destination) : await files.rename(temp, destination);
   } finally {
-    await files.removeFile(temp).catch(() => {}); // The outcome of the download is what counts.
+    await files.removeFile(temp).catch(() => {}); // Only the result of the download matters.
   }
 }
 
@@ -60,7 +60,7 @@ export async function readVerifiedBytes(read: VerifiedRead): Promise<Uint8Array>
   return Buffer.concat(blocks, read.target.sizeBytes);
 }
 
-/** Ends without a failure only when these were exactly the promised bytes. */
+/** Ends without an error only if exactly the expected bytes were received. */
 async function* receive(
   { target, signal, fetch, isCurrent }: VerifiedRead,
   limitMs: number,
@@ -104,7 +104,7 @@ async function publishBeside(temp: string, destination: string): Promise<string>
   throw codedError('file_library_download_name_unavailable');
 }
 
-/** "plan.pdf", "plan (1).pdf", "plan (2).pdf" … */
+/** Returns "plan.pdf", "plan (1).pdf", "plan (2).pdf" and so on. */
 export function numberedPath(path: string, number: number): string {
   if (number === 0) return path;
   const extension = files.extname(path);

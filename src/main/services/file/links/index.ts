@@ -1,4 +1,4 @@
-/** Links on boards: the cards that show them, and the way to the page itself. */
+/** The channels for links on boards: their cards, and opening the page. */
 import type { Desktop } from '../../../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../../../shared/constants/ipcChannels.ts';
 import type { AppChannels } from '../../../bridge/channels.ts';

@@ -1,4 +1,4 @@
-/** Which linked pages are read at all: those that the whole web can see. */
+/** Decides which linked pages may be read: only public ones. */
 import { isIP } from 'node:net';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 
@@ -13,7 +13,7 @@ export function assertStrictHttpsUrl(value: unknown): URL {
   const address = URL.parse(value);
   if (!address) throw codedError('link_preview_url_invalid');
   if (address.username || address.password) throw codedError('link_preview_credentials_blocked');
-  // The usual port is left out of a parsed address.
+  // A parsed URL contains no default port.
   if (address.port) throw codedError('link_preview_port_blocked');
   if (!isPublicName(address.hostname)) throw codedError('link_preview_public_host_required');
   return address;

@@ -1,17 +1,17 @@
-/** What a page says about itself in its head. */
+/** Reads the metadata in the head of a page. */
 import { assertStrictHttpsUrl } from './linkAddress.ts';
 
 export interface LinkMetadata {
   title: string;
   description: string;
   siteName: string;
-  /** Of the page's picture, when it may be fetched. */
+  /** The URL of the page's image, if it may be downloaded. */
   imageUrl: string | null;
 }
 
 const MOST_META_TAGS = 300;
 const LONGEST = { title: 200, description: 500, siteName: 100 };
-/** More is not looked at: the words of a page are somebody else's, and every search here is over soon. */
+/** Longer texts are ignored, so that an untrusted page can't make the searches here slow. */
 const LONGEST_WORDS = 8_192;
 const META_START = /<meta(?=[\s/>])/gi;
 const TAG_REST = /(?:[^"'>]|"[^"]*"|'[^']*')*>/y;
@@ -31,13 +31,13 @@ export function extractLinkMetadata(html: string, pageUrl: string): LinkMetadata
   };
 }
 
-/** The first tag of each name counts. */
+/** Only the first tag of each name is used. */
 function readMetaTags(html: string): ReadonlyMap<string, string> {
   const tags = new Map<string, string>();
   for (const { index } of html.matchAll(META_START).take(MOST_META_TAGS)) {
     TAG_REST.lastIndex = index + '<meta'.length;
     const [rest] = TAG_REST.exec(html) ?? [];
-    // A tag that never ends takes the rest of the page with it.
+    // If a tag is never closed, the rest of the page can't be read.
     if (rest === undefined) break;
     const attributes = new Map<string, string>();
     for (const [, name = '', ...values] of rest.slice(0, -1).matchAll(ATTRIBUTE)) {
@@ -83,6 +83,6 @@ function pictureAddress(written: string, pageUrl: string): string | null {
   try {
     return assertStrictHttpsUrl(URL.parse(address, pageUrl)?.href).href;
   } catch {
-    return null; // The card does without a picture.
+    return null; // The card is shown without an image.
   }
 }

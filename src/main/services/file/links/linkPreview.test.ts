@@ -43,7 +43,7 @@ async function preview(url: string) {
   );
 }
 
-it('shows a page with its own words and a small picture, wherever it has moved', async () => {
+it('shows a page with its own texts and a small image, also after redirects', async () => {
   expect(await preview('https://shop.example/moved')).toEqual({
     url: 'https://shop.example/oak',
     title: 'Oak & ash',
@@ -72,7 +72,7 @@ it.each([
   expect(publicLinkError(await preview(url).catch((error: unknown) => error))).toBe(code);
 });
 
-it('takes the first and best words of a page, and none of its markup', () => {
+it('uses the first and best texts of a page, without markup', () => {
   const page = `<meta name=description content='A "warm" floor'><META content="Oak&#x20;floor <b>wide</b>" property="OG:Title">
     <meta property="og:title" content="Second"><title>Third</title><meta name="twitter:image" content="http://shop.example/a.jpg">`;
   expect(extractLinkMetadata(page, 'https://shop.example/')).toEqual({
@@ -85,7 +85,7 @@ it('takes the first and best words of a page, and none of its markup', () => {
   expect(long.title).toHaveLength(200);
 });
 
-it('is soon done with a page that was made to take long', () => {
+it('quickly handles a page that was designed to be slow', () => {
   const startedAt = performance.now();
   for (const part of ['<meta ', '<title ', '<title>', '<meta content="']) {
     extractLinkMetadata(part.repeat(500_000 / part.length), 'https://shop.example/');

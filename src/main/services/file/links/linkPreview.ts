@@ -1,4 +1,4 @@
-/** What the card of a linked page shows: its own words, and its picture made small. */
+/** Creates the content for the card of a linked page: its own texts, and a small copy of its image. */
 import { lookup as resolveName } from 'node:dns/promises';
 import type { LinkPreview } from '../../../../shared/channels/link.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -51,7 +51,7 @@ export async function fetchLinkPreview(
   }
 }
 
-/** The code that a window may see. */
+/** Returns the code that a window may see. */
 export function publicLinkError(error: unknown): 'invalid_link_url' | 'link_preview_unavailable' {
   return INVALID_URL_CODES.test(codeOf(error) ?? '') ? 'invalid_link_url' : 'link_preview_unavailable';
 }
@@ -66,7 +66,7 @@ function videoCard({ href }: URL, id: string) {
   return { url: href, ...words, imageUrl: `${VIDEO_PICTURES}${encodeURIComponent(id)}/hqdefault.jpg` };
 }
 
-/** Null for pages, also for those that show a list of videos. */
+/** Returns null for all other pages, including those with a list of videos. */
 export function extractYouTubeVideoId({ hostname, pathname, searchParams }: URL): string | null {
   if (searchParams.has('list')) return null;
   const [first = '', second = '', ...more] = pathname.slice(1).split('/');

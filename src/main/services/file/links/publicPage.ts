@@ -1,4 +1,4 @@
-/** Reads the head of a public page. The connection goes to exactly the address that was found to be public. */
+/** Reads the head of a public page. The connection goes to exactly the IP address that was checked. */
 import type { IncomingMessage } from 'node:http';
 import { request as sendHttps } from 'node:https';
 import { isIP } from 'node:net';
@@ -20,12 +20,15 @@ const MAX_HTML_BYTES = 512 * 1024;
 const HTML_TYPES = ['text/html', 'application/xhtml+xml'];
 const HEADERS = {
   accept: HTML_TYPES.join(),
-  // The head is looked for in the bytes as they come.
+  // The head is searched in the uncompressed bytes.
   'accept-encoding': 'identity',
   'user-agent': 'Tarvexbrd/1.0 link-preview',
 };
 const HEAD_END = /<\/head[\t\n\f\r ]*>/i;
-/** An end tag that two pieces share begins at most this far back; nobody writes one with more blanks. */
+/**
+ * An end tag may be split between two chunks. Its first part is at most this long, except with an unusual number of
+ * spaces.
+ */
 const HEAD_END_REACH = 64;
 
 export async function fetchPublicHtml(url: URL, options: PublicPageOptions): Promise<{ html: string; url: URL }> {
@@ -51,7 +54,7 @@ async function requestPublicHtml(address: URL, { lookup, request = sendHttps }: 
       path: address.pathname + address.search,
       headers: HEADERS,
       signal,
-      agent: false, // a kept connection may lead to an address that was vetted for another request
+      agent: false, // An open connection might lead to an address that was checked for another request.
       lookup: alwaysAnswer(target),
       timeout: CONNECT_TIMEOUT_MS,
     });
@@ -74,7 +77,7 @@ async function requestPublicHtml(address: URL, { lookup, request = sendHttps }: 
   }
 }
 
-/** One blocked address refuses the whole host: which one a connection would take is not ours to know. */
+/** Throws if any address of the host is blocked, because it is unknown which of them a connection would use. */
 async function resolvePublicAddress(host: string, lookup: PublicPageOptions['lookup']): Promise<HostAddress> {
   const addresses = await lookup(host).catch((cause: unknown) => {
     throw codedError('link_preview_dns_failed', { cause });
@@ -101,7 +104,7 @@ function readLocation(response: IncomingMessage, target: HostAddress): { locatio
   return null;
 }
 
-/** Up to its end tag; the rest of the page is never received. */
+/** Reads up to the end tag of the head. The rest of the page is not downloaded. */
 export async function readHead(body: AsyncIterable<Uint8Array>): Promise<string> {
   const pieces: Buffer[] = [];
   let size = 0;

@@ -30,7 +30,7 @@ beforeEach(() => {
 });
 afterEach(() => fs.rmSync(folder, { recursive: true, force: true }));
 
-it('carries an upload from its start to its removal, in one private file', async () => {
+it('stores an upload from its start to its removal in one private file', async () => {
   const outbox = open();
   expect(await outbox.list(USER)).toEqual({ records: [], issues: [], entryCount: 0 });
   expect(fs.existsSync(at())).toBe(false);
@@ -63,7 +63,7 @@ it.each([
   await expect(open().create(newRecord(changes))).rejects.toThrow('asset_local_first_outbox_invalid');
 });
 
-describe('refuses a change that no upload goes through:', () => {
+describe('refuses an impossible change of an upload:', () => {
   async function uploaded() {
     const outbox = open();
     const first = await outbox.create(newRecord());
@@ -90,7 +90,7 @@ describe('refuses a change that no upload goes through:', () => {
   });
 });
 
-it('tries again under the same ids or under new ones, and moves into another run', async () => {
+it('retries with the same ids or with new ones, and moves to another run', async () => {
   const outbox = open();
   const first = await outbox.create(newRecord());
   const uploading = await outbox.update(first, { state: 'uploading', admission });
@@ -110,7 +110,7 @@ it('tries again under the same ids or under new ones, and moves into another run
   await expect(outbox.adopt(adopted, owner)).rejects.toThrow('asset_local_first_outbox_adoption_invalid');
 });
 
-it('stamps a change even when the clock was set back', async () => {
+it('accepts a change even if the clock was set back', async () => {
   const outbox = open();
   const first = await outbox.create(newRecord());
   now = Date.parse(CREATED_AT) - 60_000;
@@ -122,7 +122,7 @@ describe('after a crash', () => {
     `${record.operationId}.${String(revision).padStart(8, '0')}.${state}.json`;
   const write = (name: string, record: object) => fs.writeFileSync(at(USER, name), JSON.stringify(record));
 
-  it('keeps the newest revision and puts aside what it cannot trust', async () => {
+  it('keeps the newest revision, and quarantines invalid files', async () => {
     const good = await open().create(newRecord());
     const [twin, liar] = [newRecord(), newRecord()];
     write(nameOf(good, 2, 'uploading'), { ...good, revision: 2, state: 'uploading' });
@@ -144,7 +144,7 @@ describe('after a crash', () => {
     expect((await open().list(USER)).issues).toEqual([]);
   });
 
-  it('never follows a link, and writes nothing beside it', async () => {
+  it('never follows a link, and writes nothing next to it', async () => {
     const record = await open().create(newRecord());
     fs.writeFileSync(path.join(folder, 'elsewhere.json'), JSON.stringify(record));
     fs.symlinkSync(path.join(folder, 'elsewhere.json'), at(USER, nameOf(newRecord(), 1, 'prepared')));
@@ -154,7 +154,7 @@ describe('after a crash', () => {
   });
 });
 
-it('makes room for new pictures by letting go of the oldest removed ones', async () => {
+it('removes the oldest deleted images to make room for new ones', async () => {
   const outbox = open(2);
   const remove = async (release: 'pending' | 'settled') => {
     const first = await outbox.create(newRecord());
@@ -170,7 +170,7 @@ it('makes room for new pictures by letting go of the oldest removed ones', async
   await expect(outbox.create(newRecord())).rejects.toThrow('asset_local_first_outbox_backpressure');
 });
 
-it('never lets stored pictures of closed boards keep new ones out, only those that are still to be uploaded', async () => {
+it('removes stored images of closed boards to make room, but never unfinished uploads', async () => {
   const outbox = open(2);
   const store = async (createdAt: string) => {
     const first = await outbox.create(newRecord({ createdAt, updatedAt: createdAt }));

@@ -1,6 +1,7 @@
 /**
- * The uploads of pictures that a window has put on a board already, each in a small file of its own, so that they outlive
- * the window and the program. A file is never changed: every change writes the next revision and then deletes the older.
+ * Stores the uploads of images that a window already shows on a board, each in a small file, so that they continue
+ * after the window or the program is closed. Files are never changed: every update writes a new revision and then
+ * deletes the old one.
  */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -26,7 +27,7 @@ export interface OutboxOptions extends OutboxPlace {
   storage?: LocalFileStorage;
 }
 
-/** Of all outboxes of this process: two may stand on one folder. */
+/** Shared by all instances of this process, because two may use the same folder. */
 const operations = createKeyedQueue();
 
 export type AssetLocalFirstOutbox = ReturnType<typeof createAssetLocalFirstOutbox>;
@@ -51,7 +52,7 @@ export function createAssetLocalFirstOutbox({
     return scanned;
   }
 
-  /** Replaces exactly the revision that the caller holds. */
+  /** Replaces the caller's revision. Throws if the stored one is different. */
   function replace(previous: OutboxRecord, next: OutboxRecord): Promise<OutboxRecord> {
     return runExclusively(previous.userId, async () => {
       const { records } = await requireWritable(previous.userId);
@@ -65,9 +66,9 @@ export function createAssetLocalFirstOutbox({
   }
 
   /**
-   * Makes room at the limit, so that only pictures that are still to be uploaded can keep new ones out. Of a removed one
-   * only the deletion of its stored object is left to ask for, and the server collects unused objects by itself. A stored
-   * one waits for its board, which may never be opened again.
+   * Removes finished uploads when the limit is reached, so that only unfinished ones can block new images. A deleted
+   * image only waits for the deletion of its stored object, which the server also does by itself. A stored one waits
+   * for its board, which may never be opened again.
    */
   async function retireFinished({ records, entryCount }: OutboxScan): Promise<number> {
     const finished = records.filter(isFinished);
@@ -78,7 +79,7 @@ export function createAssetLocalFirstOutbox({
   }
 
   return Object.freeze({
-    /** Returns the stored record; a repeated call changes nothing. */
+    /** Returns the stored record. Repeating the call changes nothing. */
     async create(given: unknown): Promise<OutboxRecord> {
       const record = check(given);
       if (record.revision !== 1 || record.state !== 'prepared') {
@@ -111,7 +112,7 @@ export function createAssetLocalFirstOutbox({
       return replace(previous, planRetry(check(previous), newIds, now()));
     },
 
-    /** False: nothing was stored. */
+    /** Returns false if no record was stored. */
     async remove(record: OutboxRecord): Promise<boolean> {
       return runExclusively(record.userId, async () => {
         const { records } = await requireWritable(record.userId);
@@ -126,7 +127,10 @@ export function createAssetLocalFirstOutbox({
       return runExclusively(userId, () => scan(userId));
     },
 
-    /** Whether a picture of any account of this computer is still to be uploaded or taken over by its board. */
+    /**
+     * Returns whether any account on this computer has an image with this asset id that is not uploaded yet or not
+     * saved on its board.
+     */
     async namesAsset(assetId: string): Promise<boolean> {
       for (const userId of await folder.accounts()) {
         const { records } = await runExclusively(userId, () => scan(userId));

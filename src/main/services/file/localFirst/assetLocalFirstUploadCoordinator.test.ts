@@ -12,7 +12,7 @@ import { createUnfinishedUploads } from './unfinishedUploads.ts';
 
 const PLACE = { x: 0, y: 0, width: 100, height: 100 };
 const UNCONFIRMED = 'asset_local_first_cleanup_unconfirmed';
-/** Every record is flushed to the disk, which a busy machine makes slow. */
+/** Every record is flushed to disk, which is slow on a busy computer. */
 const SLOW_DISK = { timeout: 60_000 };
 
 let folder: string;
@@ -40,7 +40,7 @@ const accounts = {
     given?.userId === scope.userId && given.generation === scope.generation,
 };
 
-/** One run of the program, with one window page. */
+/** Simulates one run of the program with one window. */
 function startRun() {
   const outbox = createAssetLocalFirstOutbox({ userDataDir: folder });
   const coordinator = createAssetLocalFirstUploadCoordinator({
@@ -107,7 +107,7 @@ function startRun() {
   return { outbox, coordinator, window, results, start, requestFor, list, told, idle, acknowledge, pass };
 }
 
-it('shows a picture at once, uploads it, and forgets it once the board has it', async () => {
+it('shows an image immediately, uploads it, and removes the record once the board has saved it', async () => {
   const run = startRun();
   const answer = await run.start('one');
   expect(answer).toMatchObject({ transferId: 'one', assetId: sha256(Buffer.from('one')), mimeType: 'image/png' });
@@ -128,7 +128,7 @@ it('shows a picture at once, uploads it, and forgets it once the board has it', 
   expect(run.coordinator.inspect()).toMatchObject({ pending: 0, remote: { peak: 1 } });
 });
 
-it('uploads five at a time and answers the others without waiting', async () => {
+it('uploads five at a time, and accepts the others without waiting', async () => {
   const run = startRun();
   const go = server.pause();
   const names = Array.from({ length: 12 }, (_, index) => `picture-${index}`);
@@ -161,7 +161,7 @@ describe('a failed upload', () => {
     await expect(run.coordinator.retry(run.requestFor(answer), run.window)).rejects.toThrow('retry_invalid');
   });
 
-  it('counts as a success when only its lease was lost', async () => {
+  it('counts as successful if only releasing its lease failed', async () => {
     const run = startRun();
     server.faults.push('release');
     await run.start('one');
@@ -183,7 +183,7 @@ describe('after a restart', () => {
     return answers;
   }
 
-  it('a window takes its pictures over, with their bytes, and gets their results', async () => {
+  it('lets a window take over its images with their bytes, and receive the results', async () => {
     const [answer] = await crashDuring('one');
     const run = startRun();
     const listed = await run.list();
@@ -202,7 +202,7 @@ describe('after a restart', () => {
     await expect(run.coordinator.resume(foreign, run.window)).rejects.toThrow('asset_local_first_account_changed');
   });
 
-  it('a picture without its file is marked as failed, not lost silently', async () => {
+  it('marks an image without a file as failed instead of losing it silently', async () => {
     const [answer] = await crashDuring('one');
     fs.rmSync(path.join(images, `${answer!.assetId}.png`));
     const run = startRun();
@@ -211,7 +211,7 @@ describe('after a restart', () => {
     expect((await run.list()).records).toMatchObject([{ state: 'failed', errorCode: failure }]);
   });
 
-  it('every upload goes on without its window, also after an outage, and a late retry joins it', async () => {
+  it('continues every upload without its window, also after an outage, and lets a late retry join it', async () => {
     const answers = await crashDuring('one', 'two', 'three', 'four', 'five', 'six', 'seven');
     const run = startRun();
     server.faults.push(null, 'lost');
@@ -230,7 +230,7 @@ describe('after a restart', () => {
     expect(server.uploads).toHaveLength(8);
   });
 
-  it('a refused upload is tried ever more rarely, and never given up', async () => {
+  it('retries a refused upload with increasing delays, and never abandons it', async () => {
     await crashDuring('one');
     const run = startRun();
     server.faults.push(...Array(8).fill('refused'));
@@ -243,7 +243,7 @@ describe('after a restart', () => {
     expect((await run.list()).records).toMatchObject([{ state: 'succeeded_unacked' }]);
   });
 
-  it('an upload that never gets an answer does not hold up the others', async () => {
+  it('uploads the other images while one never gets an answer', async () => {
     await crashDuring('one', 'two');
     const { uploadRemote } = server;
     let unanswered: string | undefined;
@@ -263,7 +263,7 @@ describe('after a restart', () => {
     ['is granted again although it has run out', 'asset_upload_server_lease_expired'],
     ['runs out on the way', 'account_write_lease_expired'],
     ['was handed back right before the crash', 'account_write_lease_already_released'],
-  ])('an upload whose lease %s begins anew', async (_case, code) => {
+  ])('restarts an upload whose lease %s', async (_case, code) => {
     const [answer] = await crashDuring('one');
     const { uploadRemote } = server;
     server.uploadRemote = vi.fn().mockRejectedValueOnce(codedError(code)).mockImplementation(uploadRemote);
@@ -276,7 +276,7 @@ describe('after a restart', () => {
   });
 });
 
-describe('a picture taken away', () => {
+describe('an image that the user has removed', () => {
   it('before its upload leaves nothing behind', async () => {
     const run = startRun();
     const go = server.pause();
@@ -294,7 +294,7 @@ describe('a picture taken away', () => {
     expect(server.uploads).toHaveLength(5);
   });
 
-  it('during its upload is settled on the server and never told', async () => {
+  it('during its upload is cleaned up on the server, and no result is sent', async () => {
     const run = startRun();
     const go = server.pause();
     const answer = await run.start('one');
@@ -308,7 +308,7 @@ describe('a picture taken away', () => {
     expect(run.coordinator.inspect().pending).toBe(0);
   });
 
-  it('after its upload is asked to be deleted, unless it was there before', async () => {
+  it('after its upload is deleted on the server, unless it existed before', async () => {
     const run = startRun();
     server.objects.set(sha256(Buffer.from('found')), randomUUID());
     const found = await run.start('found');
@@ -321,7 +321,7 @@ describe('a picture taken away', () => {
     expect(await run.list()).toMatchObject({ records: [], maintenance: [] });
   });
 
-  it('after an uncertain failure is finished under its own ids', async () => {
+  it('after an uncertain error is completed with its own ids', async () => {
     const run = startRun();
     server.faults.push('kept');
     const answer = await run.start('one');
@@ -333,7 +333,7 @@ describe('a picture taken away', () => {
   });
 });
 
-it('keeps a result from another frame, and an account from another', async () => {
+it('refuses results for another frame or another account', async () => {
   const run = startRun();
   const answer = await run.start('one');
   await run.told(1);

@@ -1,7 +1,7 @@
 /**
- * Lets a window show a picture at once: the bytes are stored on this computer and noted in the outbox, the window gets
- * the asset id, and the upload follows. Its result goes to the frame that started it, which then says whether the picture
- * stays.
+ * Lets a window show an image immediately: the bytes are saved on this computer and recorded in the outbox, the window
+ * gets the asset id, and the upload follows. The result is sent to the frame that started it, which then answers
+ * whether the image is still on the board.
  */
 import { randomUUID as platformRandomUUID } from 'node:crypto';
 import type {
@@ -35,7 +35,7 @@ import {
   type Transfer,
 } from './localFirstTransfers.ts';
 
-/** Tells the records of this run of the program from those of earlier ones. */
+/** Distinguishes the records of this run of the program from those of earlier ones. */
 export const ASSET_LOCAL_FIRST_PROCESS_INSTANCE_ID = platformRandomUUID();
 const DEFAULT_MAX_PENDING = 128;
 export const LOCAL_FIRST_IMAGE_MIMES: ReadonlySet<string> = new Set(
@@ -44,7 +44,7 @@ export const LOCAL_FIRST_IMAGE_MIMES: ReadonlySet<string> = new Set(
 
 export interface CoordinatorOptions {
   outbox: AssetLocalFirstOutbox;
-  /** Also the number of acknowledgements that are remembered. */
+  /** Also the maximum number of acknowledgements that are remembered. */
   maxPending?: number;
   prepareLocal?: typeof prepareAssetLocally;
   uploadRemote?: typeof uploadAssetThroughServer;
@@ -78,7 +78,7 @@ export function createAssetLocalFirstUploadCoordinator({
   const shared = { outbox, transfers, loadPreparedBuffer, accounts, randomUUID };
   const remote = createRemoteStep({ ...shared, uploadRemote, settleRemote, scheduleCleanup });
   const recovery = createLocalFirstRecovery({ ...shared, remote, processInstanceId });
-  /** By transfer, so that a repeated start joins the first. */
+  /** By transfer, so that a repeated start joins the first one. */
   const starts = new WeakMap<Transfer, { fingerprint: string; answer: Promise<AssetLocalFirstStartResult> }>();
   const acknowledged = new Map<string, LocalFirstDecision>();
 
@@ -92,7 +92,7 @@ export function createAssetLocalFirstUploadCoordinator({
       if (first?.fingerprint !== fingerprint) throw codedError('asset_local_first_transfer_conflict');
       return first.answer;
     }
-    // Removed pictures only wait for the server; they must not keep new ones out.
+    // Removed images only wait for the server, so they must not block new ones.
     const pending = transfers.all().filter(({ isRemoved }) => !isRemoved);
     if (pending.length >= maxPending) throw codedError('asset_local_first_backpressure');
     const transfer = transfers.add({
@@ -185,7 +185,7 @@ export function createAssetLocalFirstUploadCoordinator({
     if (!['succeeded_unacked', 'failed_unacked'].includes(transfer.status)) {
       throw codedError('asset_local_first_result_not_ready');
     }
-    // The success is told before the write lease is handed back.
+    // The result is sent before the write lease is released, so wait for that.
     await transfer.step;
     await transfers.runQueued(operationId, () => {});
     if (transfer.status === 'failed_unacked' && decision === 'rejected') {
@@ -227,7 +227,7 @@ export function createAssetLocalFirstUploadCoordinator({
     acknowledge,
     ...recovery,
 
-    /** Stops telling results, not the uploads. */
+    /** Stops sending results to the page. The uploads continue. */
     abandonWindowPage(windowPageId: number): void {
       const ofPage = transfers.all().filter(({ route }) => route?.windowPageId === windowPageId);
       for (const transfer of ofPage) transfers.abandon(transfer);
@@ -257,7 +257,7 @@ function isTransferId(value: unknown): boolean {
   return typeof value === 'string' && /^[\w-]{1,160}$/.test(value);
 }
 
-/** Where the picture stands is no part of it: it may have been moved since the first start. */
+/** The position of the image is not included, because it may have been moved since the first start. */
 async function fingerprintOf(request: StartRequest): Promise<string> {
   const { transferId, expectedUserId, expectedAccountScope, mimeType, storageFormatRole, boardId, nodeId } = request;
   const { generation } = expectedAccountScope;

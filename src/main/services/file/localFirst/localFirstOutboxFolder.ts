@@ -1,6 +1,6 @@
 /**
- * The files of the outbox: one folder for each account, one file for each upload. What can't be trusted after a crash is
- * put aside, never repaired.
+ * The files of the outbox: one folder for each account, and one file for each upload. Files that are invalid after a
+ * crash are quarantined, never repaired.
  */
 import { randomBytes } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -26,11 +26,11 @@ export interface OutboxScan {
   /** Oldest first. */
   readonly records: readonly OutboxRecord[];
   readonly issues: readonly OutboxIssue[];
-  /** Operations that have files, readable or not. */
+  /** The number of uploads with files, including unreadable ones. */
   readonly entryCount: number;
 }
 
-/** Exactly one of the two folders; the asset folder is that of the user data unless given. */
+/** Set exactly one of the two folders. By default, the asset folder is the one in the user data. */
 export interface OutboxPlace {
   baseDir?: string;
   userDataDir?: string;
@@ -51,7 +51,7 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxPlace
   const files = createDurableFiles(storage);
   const { baseDir, assetRoot } = resolvePlace(place, storage);
   const quarantineFolder = storage.join(baseDir, 'quarantine');
-  /** Records that were read or written here, by path. A file never changes, so none is read twice. */
+  /** Records that this process has read or written, by path. Files never change, so each is read only once. */
   const known = new Map<string, OutboxRecord>();
 
   function check(value: unknown): OutboxRecord {
@@ -103,14 +103,17 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxPlace
         issues.push({ code: isConflict ? 'revision_conflict' : 'corrupt_entry', operationId, quarantined });
       }
     }
-    // All in one form, which sorts as text.
+    // All times have the same format, so they can be sorted as text.
     records.sort((first, second) =>
       first.createdAt < second.createdAt ? -1 : Number(first.createdAt > second.createdAt),
     );
     return Object.freeze({ records, issues, entryCount: stored.size });
   }
 
-  /** The newest revision, without the older files that a crash left beside it; or why there is none. */
+  /**
+   * Returns the newest revision and deletes older files that a crash has left. If there is no valid one, returns the
+   * reason.
+   */
   async function readOperation(folder: string, group: OutboxFile[]): Promise<OutboxRecord | QuarantineReason> {
     const latest = Math.max(...group.map(({ revision }) => revision));
     const [current, twin] = group.filter(({ revision }) => revision === latest);
@@ -159,7 +162,7 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxPlace
     return stored;
   }
 
-  /** What can't be deleted now is deleted by a later scan: a newer revision stands beside it. */
+  /** Ignores errors, because a later scan deletes files with an older revision. */
   async function deleteFiles(folder: string, group: readonly OutboxFile[]): Promise<void> {
     for (const { name } of group) {
       const path = storage.join(folder, name);
@@ -168,7 +171,7 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxPlace
     }
   }
 
-  /** False when one of them has to stay where it is. */
+  /** Returns false if a file could not be moved. */
   async function quarantine(folder: string, names: readonly string[], reason: QuarantineReason): Promise<boolean> {
     const moves = names.map((name) => moveToQuarantine(folder, name, reason));
     return (await Promise.allSettled(moves)).every(({ status }) => status === 'fulfilled');
@@ -205,7 +208,7 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxPlace
     scan,
     publish,
     removeOperation,
-    /** Equal for all outboxes that share the account's files. */
+    /** Returns the same key for all instances that share the account's files. */
     keyOf: (userId: string) => JSON.stringify([files.pathKey(baseDir), userId]),
     createFor: (userId: string) => openFolders(accountFolder(userId), { create: true }),
     deleteRevision: (record: OutboxRecord) =>

@@ -1,4 +1,7 @@
-/** The durable record of one local-first upload: its form, and how it may change. Stored files keep exactly this form. */
+/**
+ * The persisted record of one local-first upload: its fields and the allowed changes. The format of existing files must
+ * not change.
+ */
 import { z } from 'zod';
 import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -8,10 +11,10 @@ import { MAX_ASSET_UPLOAD_BYTES } from '../assets/upload/assetUploadContract.ts'
 import { fileExt, mimeType } from '../assets/upload/assetUploadShapes.ts';
 
 export const OUTBOX_VERSION = 1;
-/** The error code of an upload that has lost its picture: trying again is no use. */
+/** The error code of an upload whose image file is missing. Retrying can't succeed. */
 export const LOCAL_FILE_UNAVAILABLE = 'asset_local_first_local_file_unavailable';
 
-/** Ids that windows make. */
+/** Ids that windows create. */
 const identity = z.string().regex(/^(?!.*\.\.)[\w.:-]{1,200}$/);
 const side = z.number().min(48);
 const geometry = z.strictObject({ x: z.number(), y: z.number(), width: side, height: side });
@@ -20,7 +23,7 @@ const terminal = z.strictObject({
   status: z.literal('succeeded'),
   assetId: sha256Hex,
   assetObjectId: uuid,
-  /** This upload made the object; it did not find it. */
+  /** True if this upload has created the object, false if the object already existed. */
   createdRemoteAsset: z.boolean(),
 });
 export const OUTBOX_STATES = [
@@ -37,7 +40,7 @@ const recordShape = z
     version: z.literal(OUTBOX_VERSION),
     revision: wholeNumber(1),
     state: z.enum(OUTBOX_STATES),
-    /** The run of the program that the record belongs to. */
+    /** The run of the program to which the record belongs. */
     originProcessInstanceId: uuid,
     userId: uuid,
     accountGeneration: wholeNumber(),
@@ -56,9 +59,9 @@ const recordShape = z
     geometry,
     admission: admission.nullable(),
     terminal: terminal.nullable(),
-    /** Whether the write lease of the finished upload is known to be handed back. */
+    /** Whether the write lease of the finished upload has been released. */
     serverReleaseState: z.enum(['none', 'pending', 'settled']),
-    /** How far the window got in making the picture a part of its board. */
+    /** How far the window has come in saving the image on its board. */
     promotionState: z.enum(['none', 'intent', 'committed']),
     errorCode: identity.nullable(),
     createdAt: canonicalTime,
@@ -71,7 +74,7 @@ export type LocalFirstState = (typeof OUTBOX_STATES)[number];
 export type LocalFirstAdmission = z.output<typeof admission>;
 export type LocalFirstTerminal = z.output<typeof terminal>;
 
-/** What an ordinary change never touches. */
+/** Fields that a normal update never changes. */
 const LINEAGE_KEYS = [
   ...([
     'version',
@@ -116,7 +119,7 @@ export type OutboxPatch = Partial<
   >
 >;
 
-/** The next revision, or a refusal of a change that no upload can go through. */
+/** Returns the next revision, and throws if the change is not allowed. */
 export function planUpdate(
   previous: AssetLocalFirstOutboxRecord,
   patch: OutboxPatch,
@@ -134,7 +137,7 @@ export function planUpdate(
   return next;
 }
 
-/** Into another run of the program, or another sign-in of the same user. */
+/** Assigns the record to another run of the program, or to another sign-in of the same user. */
 export function planAdoption(
   previous: AssetLocalFirstOutboxRecord,
   owner: Pick<AssetLocalFirstOutboxRecord, 'originProcessInstanceId' | 'accountGeneration'>,
@@ -156,7 +159,10 @@ export function planAdoption(
 
 export type UploadIds = Pick<AssetLocalFirstOutboxRecord, 'writeId' | 'beginRequestId' | 'finalizeRequestId'>;
 
-/** With new ids the upload begins anew; without them it goes on under its own, which the server may know already. */
+/**
+ * With new ids, the upload starts again. Without them, it continues with its old ids, which the server may already
+ * know.
+ */
 export function planRetry(
   previous: AssetLocalFirstOutboxRecord,
   newIds: UploadIds | null,
@@ -173,18 +179,18 @@ export function haveSameLineage(first: AssetLocalFirstOutboxRecord, second: Asse
   return LINEAGE_KEYS.every((key) => first[key] === second[key]);
 }
 
-/** The window took the picture away. */
+/** Returns whether the user has removed the image. */
 export function isRemoved({ state }: AssetLocalFirstOutboxRecord): boolean {
   return state === 'tombstoned' || state === 'cleanup_pending';
 }
 
-/** Whether something is left to do on the server, other than what only a window can decide. */
+/** Returns whether the server part is unfinished, apart from steps that only a window can decide. */
 export function isUnfinished({ state, errorCode, serverReleaseState }: AssetLocalFirstOutboxRecord): boolean {
   if (state === 'succeeded_unacked' || state === 'cleanup_pending') return serverReleaseState === 'pending';
   return state !== 'failed' || errorCode !== LOCAL_FILE_UNAVAILABLE;
 }
 
-/** Whether neither the server nor this program has anything left to do for it. */
+/** Returns whether neither the server nor this program has anything left to do. */
 export function isFinished({ serverReleaseState, errorCode }: AssetLocalFirstOutboxRecord): boolean {
   return serverReleaseState === 'settled' || errorCode === LOCAL_FILE_UNAVAILABLE;
 }
@@ -194,7 +200,7 @@ function nextRevision(
   changes: Partial<AssetLocalFirstOutboxRecord>,
   now: number,
 ): AssetLocalFirstOutboxRecord {
-  // A clock that was set back must not stop an upload.
+  // Setting the clock back must not stop an upload.
   const updatedAt = new Date(Math.max(now, Date.parse(previous.createdAt))).toISOString();
   return readOutboxRecord({ ...previous, ...changes, revision: previous.revision + 1, updatedAt });
 }
@@ -225,7 +231,10 @@ function isConsistent(record: Facts): boolean {
   return errorCode === null && (state === 'uploading' || admission === null);
 }
 
-/** An upload that found the object ends with that one; only one that found none can have made it. */
+/**
+ * If the upload found an existing object, the result must be that object. Only an upload that found none can have
+ * created one.
+ */
 function isEndOf({ createdRemoteAsset, assetObjectId }: LocalFirstTerminal, admission: LocalFirstAdmission | null) {
   if (!admission || admission.existingAsset === createdRemoteAsset) return false;
   return createdRemoteAsset || admission.assetObjectId === assetObjectId;

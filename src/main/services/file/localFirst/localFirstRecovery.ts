@@ -1,6 +1,6 @@
 /**
- * What is done from the record of an upload rather than from its start: this is how an upload outlives its window, the
- * program and a new sign-in. The first to touch a record of another run takes it over.
+ * Continues uploads from their stored records, after their window or the program was closed or the user has signed in
+ * again. The first access to a record from another run takes it over.
  */
 import type {
   AssetLocalFirstListResult,
@@ -46,7 +46,7 @@ const UNCERTAIN = 'asset_local_first_remote_uncertain';
 
 export function createLocalFirstRecovery(parts: RecoveryParts) {
   const { outbox, transfers, remote, accounts } = parts;
-  /** Failed uploads that went on behind their windows: there a retry joins what is running. */
+  /** Failed uploads that were continued in the background. A retry by the window joins them. */
   const continued = new Set<string>();
 
   async function listRecoverable(request: {
@@ -76,7 +76,7 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
     };
   }
 
-  /** The stored record, in the hands of this run and this sign-in. */
+  /** Returns the stored record, after assigning it to this run and this sign-in. */
   async function currentRecord(request: RecoveryRequest): Promise<OutboxRecord> {
     const { operationId, transferId, boardId, expectedUserId, expectedAccountScope: scope } = request;
     if (!isUuid(operationId) || !transferId || !boardId) throw notFound();
@@ -98,7 +98,7 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
     return adopted;
   }
 
-  /** Changes the record behind every change that is already on its way; a live transfer goes on with the new one. */
+  /** Changes the record after all changes that are already queued. A running transfer continues with the new record. */
   function change<Result>(request: RecoveryRequest, apply: (record: OutboxRecord) => Promise<Result>): Promise<Result> {
     return transfers.runQueued(request.operationId, async () => {
       const record = await currentRecord(request);
@@ -117,7 +117,7 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
     return keep(await outbox.update(record, patch));
   }
 
-  /** A live transfer moves to the route, with whatever runs for it; without one it is built from the record. */
+  /** Connects a running transfer to the new route, or creates a transfer from the record if none is running. */
   function transferFor(record: OutboxRecord, scope: AccountScope, route: AssetLocalFirstRoute | null): Transfer {
     const { operationId, transferId } = record;
     const live = transfers.get(operationId);
@@ -130,7 +130,7 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
     return live ?? transfers.add(transfer);
   }
 
-  /** Unless it is on its way already. A failed upload waits for a retry. */
+  /** Continues the upload unless it is already running. A failed upload waits for a retry. */
   async function goOn(transfer: Transfer): Promise<void> {
     if (transfer.step || transfer.status === 'failed_unacked') return;
     if (transfer.record?.terminal) await remote.launchTerminalSettlement(transfer);
@@ -150,7 +150,10 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
     return answer;
   }
 
-  /** Nothing for a picture that is stored, when its file here is gone; else the upload has failed for good. */
+  /**
+   * Returns undefined if the local file is missing but the image is already uploaded. Otherwise a missing file means
+   * that the upload has finally failed.
+   */
   async function readPicture(record: OutboxRecord): Promise<Uint8Array | undefined> {
     try {
       return await parts.loadPreparedBuffer(record);
@@ -180,7 +183,10 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
     return retried.answer;
   }
 
-  /** After an uncertain failure the same ids reach the same lease and the same requests; else the upload begins anew. */
+  /**
+   * After an uncertain error, the upload keeps its ids, so that the same lease and requests are used. After any other
+   * error, it starts with new ids.
+   */
   async function resetFailed(record: OutboxRecord): Promise<OutboxRecord> {
     const newIds = record.errorCode === UNCERTAIN ? null : newUploadIds(parts.randomUUID);
     return keep(await outbox.resetFailedForRetry(record, newIds));
@@ -219,7 +225,7 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
     return { ok: true, duplicate: false } as const;
   }
 
-  /** An upload that is running clears up at its end; one of an earlier run is finished behind the window. */
+  /** A running upload cleans up when it ends. One of an earlier run is cleaned up in the background. */
   async function finishRemoval(request: RecoveryRequest): Promise<void> {
     const live = transfers.get(request.operationId);
     if (live?.record?.terminal) {
@@ -233,8 +239,8 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
   }
 
   /**
-   * Goes on with an upload that no window goes on with; null when there is nothing to do. The result waits in the record
-   * for the board to be opened, and a window that still shows a failure is told of the success.
+   * Continues an upload in the background if no window does. Returns null if there is nothing to do. The result stays
+   * in the record until the board is opened; a window that still shows an error is notified of the success.
    */
   async function continueUpload(
     { operationId, userId }: Pick<OutboxRecord, 'operationId' | 'userId'>,

@@ -1,4 +1,4 @@
-/** Sends pictures that their boards show already, and tells the windows how it went. */
+/** Uploads images that their boards already show, and reports the results to the windows. */
 import { createPermits } from '../../../../shared/async/permits.ts';
 import type {
   AssetLocalFirstResult,
@@ -21,7 +21,10 @@ import { recordOf, type Transfer } from './localFirstTransfers.ts';
 export interface RemoteStepParts extends SettlementParts {
   outbox: Pick<AssetLocalFirstOutbox, 'resetFailedForRetry'>;
   uploadRemote: typeof uploadAssetThroughServer;
-  /** The stored bytes, checked against the record; else `LOCAL_FILE_UNAVAILABLE`. */
+  /**
+   * Returns the stored bytes after comparing them with the record. Throws `LOCAL_FILE_UNAVAILABLE` if they are missing
+   * or different.
+   */
   loadPreparedBuffer: (record: AssetLocalFirstOutboxRecord) => Promise<Uint8Array>;
   accounts: Pick<AuthSessionProvider, 'isAccountScopeCurrent'>;
   randomUUID: () => string;
@@ -31,8 +34,8 @@ export const REMOTE_CONCURRENCY_LIMIT = 5;
 const NO_TIMINGS: LocalFirstTimings = { queueAdmission: 0, executeRelease: 0, leaseSession: 0, r2Put: 0, finalize: 0 };
 const ACCOUNT_CHANGED_CODES = ['asset_write_account_changed', 'asset_upload_server_account_changed'];
 /**
- * The lease of these ids has ended without the picture, which says nothing against the picture. An upload that goes on
- * after a crash or a closed lid has only what is left of its lease, and that may be a second.
+ * The lease with these ids has ended before the image was uploaded, so the upload can start again with new ids. This
+ * happens when an upload continues after a crash or standby with only a second left of its lease.
  */
 const LEASE_ENDED_CODES = [
   'asset_upload_server_recovery_completed_without_result',
@@ -48,7 +51,7 @@ export function createRemoteStep(parts: RemoteStepParts) {
   const { settleRelease, cleanUp, finishRemoved } = createLocalFirstSettlement(parts);
   const permits = createPermits(REMOTE_CONCURRENCY_LIMIT);
 
-  /** Resolves once the step has begun or ended; at once when it has to wait for its turn. */
+  /** Resolves when the step has begun or ended, or immediately if all slots are in use. */
   async function launch(transfer: Transfer, step: (begun: () => void) => Promise<void>): Promise<void> {
     const { active, limit } = permits.inspect();
     const { promise: begun, resolve } = Promise.withResolvers<void>();
@@ -114,7 +117,7 @@ export function createRemoteStep(parts: RemoteStepParts) {
     await transfers.write(transfer, () => ({ state: 'uploading' }));
   }
 
-  /** The upload waits for this, and a failure stops it: what the server did must be on disk before the next step. */
+  /** Persists the progress before the next step. The upload waits for this, and an error stops it. */
   async function noteProgress(transfer: Transfer, progress: AssetUploadProgress): Promise<void> {
     if (progress.phase === 'terminal') {
       await recordTerminal(transfer, progress.result);
@@ -149,7 +152,7 @@ export function createRemoteStep(parts: RemoteStepParts) {
     });
   }
 
-  /** False when the outcome was reported already. */
+  /** Returns false if the result was already reported. */
   async function settleFailure(transfer: Transfer, error: unknown): Promise<boolean> {
     console.warn('[asset:local-first] upload failed:', codeOf(error) ?? error, transfer.operationId);
     if (!recordOf(transfer).terminal) {
@@ -161,7 +164,7 @@ export function createRemoteStep(parts: RemoteStepParts) {
       const reason = codeOf(error) === LOCAL_FILE_UNAVAILABLE ? LOCAL_FILE_UNAVAILABLE : errorCode;
       await transfers
         .write(transfer, () => ({ state, errorCode: reason }))
-        // The window must learn of the failure all the same; the record goes on from where it is.
+        // Notify the window of the failure even if it can't be saved. The record keeps its last state.
         .catch((failure: unknown) => console.warn('[asset:local-first] failure not recorded:', codeOf(failure)));
       return true;
     }
@@ -184,7 +187,7 @@ export function createRemoteStep(parts: RemoteStepParts) {
     transfer.status = 'settlement_failed';
     transfer.result = { ...namesOf(transfer), status: 'failed', errorCode, timingsMs: NO_TIMINGS };
     transfers.deliver(transfer);
-    // The success is still to be told, once it is settled.
+    // Reset this, because the success must still be sent once everything is released.
     transfer.isDelivered = false;
   }
 
@@ -204,7 +207,7 @@ export function createRemoteStep(parts: RemoteStepParts) {
     launchUpload: (transfer: Transfer) => launch(transfer, (begun) => upload(transfer, begun)),
     launchRemoval: (transfer: Transfer) => launch(transfer, () => finishRemoved(transfer)),
 
-    /** For an upload that had ended before: tells its new route once nothing is open any more. */
+    /** For an upload that had already ended: sends the result to its new route after everything is released. */
     launchTerminalSettlement: (transfer: Transfer) =>
       launch(transfer, async () => {
         if (transfer.isRemoved) return finishRemoved(transfer);
@@ -220,7 +223,7 @@ export function newUploadIds(randomUUID: () => string): UploadIds {
   return { writeId: randomUUID(), beginRequestId: randomUUID(), finalizeRequestId: randomUUID() };
 }
 
-/** Takes the success from the record. What was told already is not told again. */
+/** Creates the success result from the record. A result that was already sent is not sent again. */
 export function succeed(
   transfer: Transfer,
   { timingsMs = NO_TIMINGS, isRecovered = false }: { timingsMs?: LocalFirstTimings; isRecovered?: boolean },

@@ -1,4 +1,4 @@
-/** Binds a local-first upload to the frame that called, and lets go of it when that frame's page goes. */
+/** Connects a local-first upload to the frame that called, and disconnects it when the frame's page is closed. */
 import type { ChannelEvent, Page } from '../../../../desktop/contract.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
@@ -21,7 +21,7 @@ export function captureAssetLocalFirstRoute({ sender, senderFrame: frame }: Chan
   });
 }
 
-/** Watches each page once. */
+/** Adds the listeners to each page only once. */
 export function createLocalFirstPageWatch(
   coordinator: Pick<AssetLocalFirstUploadCoordinator, 'abandonWindowPage'>,
 ): (page: Page) => void {

@@ -1,4 +1,4 @@
-/** What an upload leaves open on the server, and what of a removed picture has to go there. */
+/** Releases what an upload has left open on the server, and deletes the objects of removed images. */
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import {
   resolveCreatedRemoteAssetExact,
@@ -10,7 +10,7 @@ import { type LocalFirstTransfers, recordOf, type Transfer } from './localFirstT
 export interface SettlementParts {
   transfers: LocalFirstTransfers;
   settleRemote: typeof settleAssetUploadThroughServer;
-  /** Resolves only when exactly this object is scheduled. */
+  /** Resolves only if the deletion of exactly this object is scheduled. */
   scheduleCleanup: typeof scheduleCreatedAssetCleanupOrThrow;
 }
 
@@ -18,7 +18,7 @@ const SETTLEMENT_ATTEMPTS = 3;
 const CLEANUP_UNCONFIRMED = 'asset_local_first_cleanup_unconfirmed';
 
 export function createLocalFirstSettlement({ transfers, settleRemote, scheduleCleanup }: SettlementParts) {
-  /** Hands the write lease of a finished upload back, if that is still open. */
+  /** Releases the write lease of a finished upload if it is still open. */
   async function settleRelease(transfer: Transfer): Promise<void> {
     const { terminal, serverReleaseState } = recordOf(transfer);
     if (!terminal || serverReleaseState === 'settled') return;
@@ -38,20 +38,20 @@ export function createLocalFirstSettlement({ transfers, settleRemote, scheduleCl
     }
   }
 
-  /** Whatever a removed picture has left on the server. */
+  /** Cleans up everything that a removed image has left on the server. */
   async function finishRemoved(transfer: Transfer): Promise<void> {
     try {
       if (recordOf(transfer).terminal) await cleanUp(transfer);
       else await finishUnknown(transfer);
     } catch (error) {
-      // The server collects unused objects by itself; the record says that this one was asked for.
+      // The server deletes unused objects by itself, so continue if the request was not confirmed.
       if (codeOf(error) !== CLEANUP_UNCONFIRMED) throw error;
     } finally {
       transfers.forget(transfer);
     }
   }
 
-  /** Nobody knows how far the upload came: the server says it when the upload is brought to its end. */
+  /** The state of the upload is unknown, so complete it first: the answer says whether it has created an object. */
   async function finishUnknown(transfer: Transfer): Promise<void> {
     const { result: remote } = await settleOnServer(transfer);
     const { userId, assetId } = recordOf(transfer);
@@ -60,7 +60,10 @@ export function createLocalFirstSettlement({ transfers, settleRemote, scheduleCl
     if (exactAsset) await scheduleCleanup({ userId, exactAsset, expectedAccountScope: transfer.scope });
   }
 
-  /** True when the deletion of a created object was scheduled; an object that was only found stays. */
+  /**
+   * Returns true if the object was created by this upload and its deletion is scheduled. An object that existed before
+   * is kept.
+   */
   async function cleanUp(transfer: Transfer): Promise<boolean> {
     if (!recordOf(transfer).terminal?.createdRemoteAsset) {
       await settleRelease(transfer);

@@ -1,4 +1,4 @@
-/** The uploads that are alive in this run of the program, each with the frame that waits for its result. */
+/** The uploads of this run of the program, each with the frame that waits for its result. */
 
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { AssetLocalFirstResult } from '../../../../shared/channels/assetLocalFirst.ts';
@@ -7,12 +7,12 @@ import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts
 import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import type { AssetLocalFirstOutboxRecord, OutboxPatch } from './localFirstOutboxRecord.ts';
 
-/** Where results go: exactly one frame, as it was when it called. */
+/** Where results are sent: exactly the frame that made the call. */
 export interface AssetLocalFirstRoute {
   readonly processId: number;
   readonly routingId: number;
   readonly windowPageId: number;
-  /** False when the frame is gone. */
+  /** Returns false if the frame no longer exists. */
   readonly send: (result: AssetLocalFirstResult) => boolean;
 }
 
@@ -22,23 +22,23 @@ export type TransferStatus =
   | 'uploading'
   | 'succeeded_unacked'
   | 'failed_unacked'
-  /** The object stands, but its write lease is still open. */
+  /** The object is stored, but its write lease is still open. */
   | 'settlement_failed';
 
 export interface Transfer {
   readonly operationId: string;
   readonly transferId: string;
   scope: AccountScope;
-  /** Null while nobody waits for the result: it is then found in the record. */
+  /** Null if no frame waits for the result. It is then read from the record. */
   route: AssetLocalFirstRoute | null;
   status: TransferStatus;
-  /** As stored last; null while the picture is being prepared. */
+  /** The last stored record; null while the image is being prepared. */
   record: AssetLocalFirstOutboxRecord | null;
   result: AssetLocalFirstResult | null;
   isDelivered: boolean;
-  /** The window took the picture away. */
+  /** True if the user has removed the image. */
   isRemoved: boolean;
-  /** What runs on the server side now. It never fails. */
+  /** The running server operation. It never rejects. */
   step: Promise<void> | null;
   cleanup: Promise<boolean> | null;
 }
@@ -47,7 +47,7 @@ export type LocalFirstTransfers = ReturnType<typeof createLocalFirstTransfers>;
 
 export function createLocalFirstTransfers(outbox: Pick<AssetLocalFirstOutbox, 'update' | 'remove'>) {
   const live = new Map<string, Transfer>();
-  /** Of one operation's record: a change is made to the revision that the one before it left. */
+  /** Runs the changes of each record one after another, so that each one uses the latest revision. */
   const changes = createKeyedQueue();
 
   const isLive = (transfer: Transfer) => live.get(transfer.operationId) === transfer;
@@ -56,7 +56,7 @@ export function createLocalFirstTransfers(outbox: Pick<AssetLocalFirstOutbox, 'u
     if (isLive(transfer)) live.delete(transfer.operationId);
   }
 
-  /** Its outcome is in the record, and nobody waits for it here. */
+  /** Removes a finished transfer without a frame. Its result is in the record. */
   function forgetUnwatched(transfer: Transfer): void {
     const isOver = !['preparing', 'prepared', 'uploading'].includes(transfer.status);
     if (!transfer.route && isOver && !transfer.step) forget(transfer);
@@ -66,7 +66,7 @@ export function createLocalFirstTransfers(outbox: Pick<AssetLocalFirstOutbox, 'u
     try {
       return route !== null && result !== null && route.send(result);
     } catch {
-      return false; // The frame went while it was being told.
+      return false; // The frame was closed while the result was being sent.
     }
   }
 
@@ -84,7 +84,7 @@ export function createLocalFirstTransfers(outbox: Pick<AssetLocalFirstOutbox, 'u
       return transfer;
     },
 
-    /** Pushes the result, once to each route. */
+    /** Sends the result, but only once to each route. */
     deliver(transfer: Transfer): void {
       if (!transfer.result || transfer.isDelivered || transfer.isRemoved) return;
       transfer.isDelivered = send(transfer);
@@ -97,7 +97,7 @@ export function createLocalFirstTransfers(outbox: Pick<AssetLocalFirstOutbox, 'u
       forgetUnwatched(transfer);
     },
 
-    /** Runs when every earlier change of the operation's record is done. */
+    /** Runs the task after all earlier changes of the record. */
     runQueued: <Result>(operationId: string, task: () => Result | Promise<Result>) => changes.run(operationId, task),
 
     write(transfer: Transfer, patch: (record: AssetLocalFirstOutboxRecord) => OutboxPatch): Promise<void> {

@@ -1,11 +1,14 @@
-/** The one outbox of this process, with what uploads from it. */
+/** The outbox that the whole process shares, with the services that upload from it. */
 import { PATHS } from '../../../utils/appPaths.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { createAssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import { createAssetLocalFirstUploadCoordinator } from './assetLocalFirstUploadCoordinator.ts';
 import { createUnfinishedUploads } from './unfinishedUploads.ts';
 
-/** A folder of photographs that is dropped on a board in a train. Only their disk space limits what can wait. */
+/**
+ * Large enough for a folder of photographs that is dropped on a board without a connection. Otherwise, only the disk
+ * space is limited.
+ */
 const MOST_WAITING = 2_048;
 
 export type LocalFirstUploads = ReturnType<typeof createLocalFirstUploads>;

@@ -1,4 +1,4 @@
-/** For tests: records of local-first uploads, and a server that takes pictures, loses answers and forgets leases. */
+/** For tests: records of local-first uploads, and a server that accepts images, loses answers and forgets leases. */
 import { createHash, randomUUID } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ServerSettlement, ServerUpload } from '../assets/upload/assetServerUpload.ts';
@@ -46,7 +46,7 @@ export function createTestServer() {
   const objects = new Map<string, string>();
   const open = new Map<string, ServerUpload>();
   const uploads: ServerUpload[] = [];
-  /** What the next uploads meet, in their order. "kept": the object stands, but the answer never came. */
+  /** Faults for the next uploads, in order. "kept" means that the object is stored but the answer is lost. */
   const faults: ('refused' | 'lost' | 'kept' | 'release' | null)[] = [];
   let hold: Promise<void> = Promise.resolve();
 
@@ -69,13 +69,13 @@ export function createTestServer() {
     objects,
     uploads,
     faults,
-    /** Uploads stop after their admission until the function is called. */
+    /** Uploads stop after their admission until the returned function is called. */
     pause() {
       const { promise, resolve } = Promise.withResolvers<void>();
       hold = promise;
       return resolve;
     },
-    /** The program that sent the uploads so far is gone; the next one finds the server as it is. */
+    /** Simulates a restart of the program while the server keeps its state. */
     forgetClients() {
       hold = Promise.resolve();
       uploads.length = 0;

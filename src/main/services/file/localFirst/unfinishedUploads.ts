@@ -1,6 +1,6 @@
 /**
- * Brings uploads to their end that no window brings there: after a quit or a crash, a closed lid or a dead network. A
- * picture that was dropped here is found on the account's other computers without anybody opening its board again.
+ * Completes uploads that no window continues, for example after a quit, a crash, standby or a network failure. Images
+ * that were dropped here then appear on the account's other computers even if the board is not opened again.
  */
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import {
@@ -13,11 +13,13 @@ import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import type { AssetLocalFirstUploadCoordinator } from './assetLocalFirstUploadCoordinator.ts';
 import { isUnfinished } from './localFirstOutboxRecord.ts';
 
-/** The start and the windows that open their boards go first. */
+/** Waits for the start, and for windows that open their boards. */
 const FIRST_PASS_DELAY_MS = 5_000;
-/** With nothing left to do a pass reads one small folder. */
+/** If there is nothing to do, a pass only reads one small folder. */
 const PASS_INTERVAL_MS = 60_000;
-/** An hour. What the server refuses now it may take later, as when the account has room again. */
+/**
+ * This is one hour. The server may accept a refused upload later, for example when the account has free storage again.
+ */
 const MOST_PASSES_BETWEEN_TRIES = 60;
 
 export interface UnfinishedUploadsOptions {
@@ -36,7 +38,7 @@ export function createUnfinishedUploads({
   sessions = authSessionProvider,
   finishInterrupted = finishInterruptedUploads,
 }: UnfinishedUploadsOptions) {
-  /** By operation. Every refusal doubles the wait for the next try. */
+  /** By operation id. Every refusal doubles the delay before the next attempt. */
   const refused = new Map<string, { times: number; nextPass: number }>();
   let passes = 0;
   let lastIncarnation = 0;
@@ -65,7 +67,7 @@ export function createUnfinishedUploads({
       const ownWrites = new Set(records.map(({ writeId }) => writeId));
       await finishInterrupted(scope, { isResumedElsewhere: (writeId) => ownWrites.has(writeId) });
     }
-    // The one tried last goes last: an upload that ends every pass must not keep the others waiting behind it.
+    // Sort by the last attempt, oldest first, so that an upload that ends every pass does not block the others.
     const waiting = records.filter(isUnfinished).sort((a, b) => Date.parse(a.updatedAt) - Date.parse(b.updatedAt));
     for (const record of waiting) {
       const { times, nextPass } = refused.get(record.operationId) ?? { times: 0, nextPass: 0 };
@@ -73,7 +75,7 @@ export function createUnfinishedUploads({
       if (!sessions.isAccountScopeCurrent(scope)) return;
       const outcome = await coordinator.continueUpload(record, scope);
       if (outcome?.state !== 'failed') continue;
-      // Without a network none of the others would get through.
+      // Without a network, the other uploads would fail as well.
       if (outcome.errorCode === 'asset_local_first_remote_uncertain') return;
       const wait = Math.min(2 ** times, MOST_PASSES_BETWEEN_TRIES);
       refused.set(record.operationId, { times: times + 1, nextPass: passes + wait });
@@ -82,7 +84,7 @@ export function createUnfinishedUploads({
 
   return {
     pass,
-    /** Neither timer keeps the program alive. */
+    /** The timers do not keep the process alive. */
     start(): void {
       setTimeout(pass, FIRST_PASS_DELAY_MS).unref();
       setInterval(pass, PASS_INTERVAL_MS).unref();

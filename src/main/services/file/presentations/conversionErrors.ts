@@ -1,4 +1,4 @@
-/** Which failures let another program or another attempt try the same presentation. */
+/** Decides after which errors a conversion is tried again or with another program. */
 import { type CodedError, codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 
 const PROCESS_FAILED = 'drawing_ppt_conversion_process_failed';
@@ -12,7 +12,7 @@ const POWERPOINT_FALLBACK_CODES = [
 ];
 const RETRYABLE_CODES = [PROCESS_FAILED, ...OUTPUT_FAILURES];
 
-/** After a timeout, PowerPoint may still be working on the file, so LibreOffice is not tried. */
+/** After a timeout, PowerPoint may still be using the file, so LibreOffice is not tried. */
 export function isPowerPointFallbackError(error: unknown): boolean {
   return POWERPOINT_FALLBACK_CODES.includes(codeOf(error) ?? '');
 }
@@ -21,7 +21,7 @@ export function isRetryablePptConversionError(error: unknown): boolean {
   return RETRYABLE_CODES.includes(codeOf(error) ?? '');
 }
 
-/** Names both causes in its message, which is all that reaches a window. */
+/** Creates an error with both causes in its message, because a window receives only the message. */
 export function combinedPresentationConversionError(
   code: 'drawing_ppt_conversion_failed' | 'drawing_ppt_converter_unavailable',
   powerPointError: unknown,

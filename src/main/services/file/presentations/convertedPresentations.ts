@@ -1,6 +1,6 @@
 /**
- * Converted presentations on disk: a conversion takes seconds, and the same deck is shown again after every start. The
- * key is the SHA-256 of the presentation, so only somebody who has its bytes can get its pages.
+ * Caches converted presentations on disk, because a conversion takes seconds and the same presentation is shown again
+ * after every start. The key is the SHA-256 of the presentation, so only users who have the file can get its pages.
  */
 import { z } from 'zod';
 import type { PresentationPdf } from '../../../../shared/channels/file.ts';
@@ -34,7 +34,7 @@ export function createConvertedPresentations(getRoot = () => files.join(PATHS.US
   const cache = createFileCache(KIND, { getRoot, maxBytes: MAX_BYTES, maxEntryBytes: MAX_PDF_BYTES });
 
   return {
-    /** Returns the stored PDF, or stores the one that `convert` makes. */
+    /** Returns the cached PDF, or the one that `convert` creates. */
     async resolve<Pdf extends ConvertedPdf>(
       sourceSha256: string,
       convert: () => Promise<Pdf>,
@@ -43,7 +43,8 @@ export function createConvertedPresentations(getRoot = () => files.join(PATHS.US
       if (stored) return { buffer: stored.body, converter: stored.header.converter };
       const made = await convert();
       const { converter, fallbackReason } = made;
-      // PowerPoint shows a deck as its author saw it. After a failure, the next attempt may succeed.
+      // Don't cache the result if PowerPoint has failed: it shows a presentation most accurately, and the next attempt
+      // may succeed.
       if (fallbackReason && fallbackReason !== 'drawing_ppt_powerpoint_unavailable') return made;
       const body = bytesOf(made.buffer) ?? new Uint8Array();
       await cache.write(sourceSha256, { header: { version: 1, converter, sizeBytes: body.length }, body });

@@ -1,4 +1,4 @@
-/** Presentations that windows want to show page by page. The conversion is loaded for the first one. */
+/** The channels for presentations that windows show page by page. The conversion is loaded when it is first needed. */
 import type { Desktop } from '../../../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../../../shared/constants/ipcChannels.ts';
 import type { AppChannels } from '../../../bridge/channels.ts';

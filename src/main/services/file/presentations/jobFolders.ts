@@ -1,4 +1,4 @@
-/** Folders in the system's temporary folder, one for each conversion and named by a random id. */
+/** Creates a folder with a random id in the system's temporary folder for each conversion. */
 import { randomUUID as platformRandomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -7,7 +7,7 @@ import { localFileStorageService as files } from '../../storage/localFileStorage
 
 export interface JobFolder {
   path: string;
-  /** Removes the folder with everything in it, once. */
+  /** Deletes the folder with its content, once. */
   dispose(): Promise<void>;
 }
 
@@ -21,7 +21,7 @@ export async function createJobFolder(root: string, randomUUID = platformRandomU
   let removal: Promise<void> | null = null;
 
   async function remove(): Promise<void> {
-    // Other programs can write to the temporary folder. Only what was created here may be deleted.
+    // Other programs can write to the temporary folder, so delete only what was created here.
     const status = await files.lstat(path).catch(() => null);
     if (!status) return;
     if (folderIdentity(status) !== created) throw codedError('board_document_presentation_job_folder_changed');
@@ -40,12 +40,12 @@ export async function createJobFolder(root: string, randomUUID = platformRandomU
   };
 }
 
-/** After a crash, or when a window vanished, nobody removes the folder of the conversion. */
+/** Deletes the folders of conversions that a crash or a closed window has left. */
 export async function removeLeftovers(root: string): Promise<void> {
   const folders = await files.readDir(root).catch(() => []);
   for (const folder of folders.filter(isUuid).map((name) => files.join(root, name))) {
     const status = await files.lstat(folder).catch(() => null);
-    // A folder that can't be removed belongs to another user.
+    // Ignore errors: a folder that can't be deleted belongs to another user.
     if (status && status.mtimeMs < Date.now() - LEFTOVER_LIFE_MS) await files.removeDir(folder).catch(() => {});
   }
 }

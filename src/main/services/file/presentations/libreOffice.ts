@@ -1,12 +1,12 @@
-/** How LibreOffice is found and called to convert a file without a window. */
+/** Finds LibreOffice, and prepares the call that converts a file without a window. */
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 export interface LibreOfficeExport {
-  /** A new folder for the settings of this one run. */
+  /** A new folder for the settings of this run. */
   profile: string;
   outputFolder: string;
   sourcePath: string;
-  /** The name of an export filter. Only presentations become PDF without it. */
+  /** The name of an export filter. Only presentations are converted to PDF without one. */
   format?: string;
 }
 
@@ -15,7 +15,7 @@ const WINDOWS_FOLDERS = [
   'C:\\Program Files (x86)\\LibreOffice\\program\\',
 ];
 
-/** Files come from anybody, so none of their macros may run. */
+/** Files may come from anyone, so their macros must not run. */
 const NO_MACROS = `<?xml version="1.0" encoding="UTF-8"?>
 <oor:items xmlns:oor="http://openoffice.org/2001/registry" xmlns:xs="http://www.w3.org/2001/XMLSchema" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">
 <item oor:path="/org.openoffice.Office.Common/Security/Scripting"><prop oor:name="DisableMacrosExecution" oor:op="fuse"><value>true</value></prop></item>
@@ -36,7 +36,7 @@ export async function findLibreOffice(): Promise<string | null> {
   return null;
 }
 
-/** Creates the folders, and returns the arguments of the call and the path of the PDF that it writes. */
+/** Creates the folders. Returns the arguments of the call and the path of the resulting PDF. */
 export async function prepareLibreOfficeExport({
   profile,
   outputFolder,

@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-/** A program that ignores its arguments, as Windows PowerShell does not exist here. */
+/** Creates a program that ignores its arguments, because Windows PowerShell doesn't exist here. */
 function program(name: string, work: string): string {
   const path = join(folder, name);
   writeFileSync(path, `#!/bin/sh\n${work}\n`);
@@ -29,7 +29,7 @@ function program(name: string, work: string): string {
 }
 const WRITE_PDF = 'printf "%%PDF-1.7 %s %%%%EOF" "$SORN_PPT_SOURCE" > "$SORN_PPT_OUTPUT"';
 
-it('finds Windows PowerShell below the first existing system folder', async () => {
+it('finds Windows PowerShell in the first existing system folder', async () => {
   const powerShell = (root: string) => `${root}\\System32\\WindowsPowerShell\\v1.0\\powershell.exe`;
   const environment = { SystemRoot: 'D:\\WINDOWS\\', WINDIR: 'd:\\windows\\' };
   expect(windowsPowerShellCandidates('win32', environment)).toEqual(['D:\\WINDOWS', 'C:\\Windows'].map(powerShell));
@@ -76,7 +76,7 @@ it.each([
   expect(converted).toMatchObject({ name: 'Deck.pdf', ...expected });
 });
 
-it('refuses later conversions after a timeout, also those that wait', async () => {
+it('refuses later conversions after a timeout, including waiting ones', async () => {
   const serialize = createPowerPointQueue();
   const started: string[] = [];
   const conversion = (name: string, work: string) =>

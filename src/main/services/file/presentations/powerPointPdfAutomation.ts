@@ -1,4 +1,6 @@
-/** Exports a presentation as PDF with Microsoft PowerPoint, which only Windows PowerShell can control without a window. */
+/**
+ * Exports a presentation as PDF with Microsoft PowerPoint, which only Windows PowerShell can control without a window.
+ */
 import { type ExecFileException, execFile } from 'node:child_process';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
@@ -14,7 +16,7 @@ export interface PowerShellSearch {
 export interface PowerPointExport {
   powerShellPath: string;
   sourcePath: string;
-  /** Its folder must exist. */
+  /** The folder must exist. */
   outputPath: string;
   timeoutMs?: number;
   executeFile?: typeof execFile;
@@ -28,7 +30,10 @@ export const POWERSHELL_ARGUMENTS: readonly string[] = Object.freeze([
 
 const POWERSHELL = '\\System32\\WindowsPowerShell\\v1.0\\powershell.exe';
 const REPORTED_CODE = /drawing_ppt_powerpoint_[a-z_]+/;
-/** PowerPoint may still be busy, or still have changed settings: using it again could harm what the user has open. */
+/**
+ * After these errors, PowerPoint may still be busy or have changed settings. Using it again could damage the user's
+ * open files.
+ */
 const BLOCKING_CODES = ['drawing_ppt_powerpoint_timeout', 'drawing_ppt_powerpoint_security_restore_failed'];
 
 export function windowsPowerShellCandidates(platform: NodeJS.Platform, environment: NodeJS.ProcessEnv): string[] {
@@ -40,7 +45,7 @@ export function windowsPowerShellCandidates(platform: NodeJS.Platform, environme
   return [...roots.values()].map((root) => `${root.replace(/[\\/]+$/, '')}${POWERSHELL}`);
 }
 
-/** Returns null without Windows PowerShell. Whether PowerPoint is installed shows only when the script runs. */
+/** Returns null without Windows PowerShell. Whether PowerPoint is installed is known only after running the script. */
 export async function findPowerPoint({
   platform = process.platform,
   environment = process.env,
@@ -50,7 +55,7 @@ export async function findPowerPoint({
   return null;
 }
 
-/** The two paths for the script. It opens only the private copy, never the file of the user. */
+/** Returns the two paths for the script. It opens only the private copy, never the user's file. */
 export function scriptEnvironment(sourcePath: string, outputPath: string) {
   return { SORN_PPT_SOURCE: sourcePath, SORN_PPT_OPEN_SOURCE: '', SORN_PPT_OUTPUT: outputPath };
 }
@@ -80,7 +85,7 @@ export function executePowerPoint({
   return promise;
 }
 
-/** A code of the script says more than the way in which the process ended. */
+/** Prefers the error code of the script to the exit status of the process. */
 function failureCode({ killed, code }: ExecFileException, standardError: string): string {
   const wasTooSlow = killed || String(code) === 'ETIMEDOUT';
   return (
@@ -91,7 +96,9 @@ function failureCode({ killed, code }: ExecFileException, standardError: string)
 
 export type PowerPointQueue = <Result>(conversion: () => Promise<Result>) => Promise<Result>;
 
-/** One conversion at a time. After one that may have left PowerPoint in a bad state, all later ones are refused. */
+/**
+ * Runs one conversion at a time. After one that may have left PowerPoint in a bad state, all later ones are refused.
+ */
 export function createPowerPointQueue(): PowerPointQueue {
   const queue = createKeyedQueue();
   let blockedBy: string | null = null;

@@ -1,9 +1,9 @@
 /**
- * The script with which Windows PowerShell lets PowerPoint export a presentation as PDF. It has no arguments: the two
- * paths are environment variables, so that no file name can become a command. On failure it writes one code to its
+ * The script with which Windows PowerShell makes PowerPoint export a presentation as PDF. It has no arguments: the two
+ * paths are environment variables, so that no file name can become a command. If it fails, it writes an error code to
  * standard error.
  *
- * PowerPoint runs only once for each user, so the script may get the window in which the user is working. It therefore
+ * PowerPoint runs only once per user, so the script may get the instance in which the user is working. It therefore
  * restores the settings that it changes, and quits PowerPoint only if it has started it.
  */
 export const POWERPOINT_AUTOMATION_SCRIPT = `

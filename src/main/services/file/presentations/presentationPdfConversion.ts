@@ -1,4 +1,4 @@
-/** Exports a presentation as PDF with the office programs of this computer: PowerPoint, or else LibreOffice. */
+/** Exports a presentation as PDF with the installed office programs: PowerPoint, or else LibreOffice. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { PresentationPdf } from '../../../../shared/channels/file.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
@@ -13,7 +13,7 @@ import * as libreOffice from './libreOffice.ts';
 import * as powerPoint from './powerPointPdfAutomation.ts';
 
 export interface PresentationConversion {
-  /** Used by this conversion only. The caller removes it. */
+  /** A folder for this conversion only. The caller deletes it. */
   jobFolder: string;
   filePath: string;
 }
@@ -23,7 +23,7 @@ export interface ConversionOptions {
   findLibreOffice?: () => Promise<string | null>;
   runPowerPoint?: typeof powerPoint.executePowerPoint;
   serialize?: powerPoint.PowerPointQueue;
-  /** Of all attempts of LibreOffice together. */
+  /** The time for all attempts with LibreOffice together. */
   timeoutMs?: number;
   stableMs?: number;
 }
@@ -32,7 +32,7 @@ const PPT_CONVERSION_TIMEOUT_MS = 5 * 60_000;
 const PPT_CONVERTED_PDF_MAX_BYTES = 512 * 1024 * 1024;
 const OUTPUT_POLL_MS = 100;
 const OUTPUT_STABLE_MS = 1_000;
-/** A file that isn't there so long after the program has ended never comes. */
+/** How long to wait for the file after the program has ended. */
 const MISSING_WAIT_MS = 5_000;
 const ATTEMPTS = 2;
 const RETRY_DELAY_MS = 300;
@@ -89,7 +89,7 @@ async function convertPptWithPowerPoint(
       const buffer = await readConvertedPdf(outputPath, { deadline: Date.now() + MISSING_WAIT_MS, stableMs });
       return { buffer, name: files.basename(outputPath), converter: 'powerpoint', fallbackReason: null };
     } finally {
-      await files.removeDir(output).catch(() => {}); // The caller removes the whole job folder.
+      await files.removeDir(output).catch(() => {}); // The caller deletes the whole job folder.
     }
   });
 }
@@ -127,7 +127,7 @@ async function runLibreOffice(
   const timeout = setTimeout(office.kill, Math.max(1, deadline - Date.now()));
   try {
     await office.exited.catch(async (cause: unknown) => {
-      // Some releases end with an error after a sound export.
+      // Some versions exit with an error after a successful export.
       if (!(await files.exists(pdfPath))) throw codedError('drawing_ppt_conversion_process_failed', { cause });
     });
     const buffer = await readConvertedPdf(pdfPath, { deadline, stableMs });
@@ -135,7 +135,7 @@ async function runLibreOffice(
   } finally {
     clearTimeout(timeout);
     office.kill();
-    await files.removeDir(outputFolder).catch(() => {}); // The caller removes the whole job folder.
+    await files.removeDir(outputFolder).catch(() => {}); // The caller deletes the whole job folder.
   }
 }
 
@@ -147,7 +147,7 @@ async function readConvertedPdf(pdfPath: string, output: OutputWait): Promise<Bu
   return bytes;
 }
 
-/** The program may pass its work to another process and end, so the file is complete only when it no longer grows. */
+/** Waits until the file stops growing, because the program may pass its work to another process and exit. */
 async function waitForConvertedPdf(
   pdfPath: string,
   { deadline, stableMs = OUTPUT_STABLE_MS }: OutputWait,

@@ -1,6 +1,6 @@
 /**
- * Copies of presentations that windows want to have converted. Each lies in a folder of its own, which goes with it; what
- * a window that vanished left behind goes a day later.
+ * Copies of presentations that windows want to convert. Each copy is in a separate folder, which is deleted with it.
+ * Copies of windows that have closed are deleted a day later.
  */
 import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
@@ -18,7 +18,7 @@ export interface PresentationTempFilesOptions {
   root?: string;
   maxBytes?: number;
   convert?: (conversion: PresentationConversion) => Promise<PresentationPdf>;
-  /** Without it, every presentation is converted each time. */
+  /** Without this cache, every presentation is converted each time. */
   converted?: ConvertedPresentations;
 }
 
@@ -26,7 +26,7 @@ interface PptTempSession {
   jobFolder: string;
   uploadedBytes: number;
   isClosing: boolean;
-  /** Pieces are written in the order in which they came. */
+  /** Chunks are written in the order in which they arrived. */
   writeQueue: Promise<unknown>;
 }
 
@@ -52,14 +52,14 @@ export function createPresentationTempFiles({
       await files.makeDir(jobFolder, { recursive: true, mode: 0o700 });
       await files.writeFile(filePath, '', { mode: 0o600 });
     } catch (error) {
-      await files.removeDir(jobFolder).catch(() => {}); // The first failure is told.
+      await files.removeDir(jobFolder).catch(() => {}); // Throw the first error, not this one.
       throw error;
     }
     activeTempFiles.set(filePath, { jobFolder, uploadedBytes: 0, isClosing: false, writeQueue: Promise.resolve() });
     return filePath;
   }
 
-  /** Filled at once; a file that cannot be filled leaves nothing behind. */
+  /** Creates a file and fills it. If that fails, nothing is left behind. */
   async function createFilled(name: unknown, fill: (filePath: string) => Promise<number>): Promise<string> {
     const filePath = await create(name);
     const session = claim(filePath);
@@ -68,7 +68,7 @@ export function createPresentationTempFiles({
       return filePath;
     } catch (error) {
       activeTempFiles.delete(filePath);
-      await files.removeDir(session.jobFolder).catch(() => {}); // The first failure is told.
+      await files.removeDir(session.jobFolder).catch(() => {}); // Throw the first error, not this one.
       throw error;
     }
   }
@@ -95,7 +95,7 @@ export function createPresentationTempFiles({
   return {
     create,
 
-    /** Only takes files that the user has picked or dropped, because a page can name any path. */
+    /** Accepts only files that the user has selected or dropped, because a page can name any path. */
     async stageLocalFile(sourcePath: unknown): Promise<string> {
       try {
         const named = typeof sourcePath === 'string' ? sourcePath.trim() : '';
@@ -124,7 +124,7 @@ export function createPresentationTempFiles({
         session.uploadedBytes += bytes.length;
         return bytes.length;
       });
-      session.writeQueue = write.catch(() => {}); // Whoever sent the piece learns of it.
+      session.writeQueue = write.catch(() => {}); // The sender of the chunk receives the error.
       return write;
     },
 
@@ -166,7 +166,7 @@ async function requirePresentation(file: string, maxBytes: number) {
   return status;
 }
 
-/** Also of names from other systems. */
+/** Returns the last part of a path, also for paths from other operating systems. */
 function lastComponentOf(name: unknown): string {
   return typeof name === 'string' ? (name.split(/[\\/]/).at(-1) ?? '') : '';
 }

@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-/** Stands for the office program: notes how it was called, then does what it is told. */
+/** Simulates the office program: it records its arguments and then runs the given commands. */
 function officeProgram(work: string): () => Promise<string> {
   const program = at('office');
   writeFileSync(program, `#!/bin/sh\necho "$@" >> "${at('calls')}"\nfor last; do :; done\n${work}\n`);
@@ -29,7 +29,7 @@ function convert(work: string) {
   return convertPresentationToPdf(conversion, { findLibreOffice: officeProgram(work), stableMs: 10 });
 }
 
-it('makes one PDF, with a profile that runs no macros', async () => {
+it('creates one PDF with a profile that runs no macros', async () => {
   const { buffer, ...facts } = await convert(WRITE_PDF.replace('$N', '1'));
   expect(Buffer.from(buffer as Uint8Array).toString()).toBe('%PDF-1.7 slides %%EOF');
   expect(facts).toEqual({ name: 'Deck.pdf', converter: 'libreoffice', fallbackReason: null });
@@ -38,7 +38,7 @@ it('makes one PDF, with a profile that runs no macros', async () => {
   expect(settings).toContain('DisableMacrosExecution');
 });
 
-it('tries once more after a crash, and tells what is missing', async () => {
+it('tries again once after a crash, and reports a missing program', async () => {
   const second = `[ -d "${at('libreoffice-output-2')}" ] || exit 1\n${WRITE_PDF.replace('$N', '2')}`;
   expect(await convert(second)).toMatchObject({ name: 'Deck.pdf' });
   expect(calls()).toHaveLength(2);
@@ -47,7 +47,7 @@ it('tries once more after a crash, and tells what is missing', async () => {
   await expect(nowhere).rejects.toMatchObject({ code: 'drawing_ppt_converter_unavailable' });
 });
 
-it('ends everything that the office program has started after a time-out', async () => {
+it('ends all processes of the office program after a timeout', async () => {
   const work = `sleep 60 &\necho $! > "${at('child')}"\nwait`;
   const conversion = { jobFolder: folder, filePath: at('Deck.pptx') };
   const converting = convertPresentationToPdf(conversion, { findLibreOffice: officeProgram(work), timeoutMs: 500 });
@@ -56,7 +56,7 @@ it('ends everything that the office program has started after a time-out', async
   await vi.waitFor(() => expect(() => process.kill(child, 0)).toThrow('ESRCH'));
 });
 
-it('takes a presentation in pieces, in their order, and leaves nothing behind', async () => {
+it('accepts a presentation in chunks in the right order, and leaves no files behind', async () => {
   const converted: string[] = [];
   const files = createPresentationTempFiles({
     root: at('root'),
@@ -82,7 +82,7 @@ it('takes a presentation in pieces, in their order, and leaves nothing behind', 
   expect(readdirSync(at('root'))).toEqual([]);
 });
 
-it('takes only presentations, and touches only its own copies', async () => {
+it('accepts only presentations, and changes only its own copies', async () => {
   const files = createPresentationTempFiles({ root: at('root') });
   writeFileSync(at('secret.pptx'), 'mine');
   await expect(files.create('plan.pdf')).rejects.toThrow('ppt_temp_file_invalid');

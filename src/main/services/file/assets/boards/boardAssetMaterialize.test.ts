@@ -54,7 +54,7 @@ it.each([
       [1, 1],
     ],
   ],
-])('sends %s in batches that the server takes', (_case, assetIds, descriptors, sizes) => {
+])('sends %s in batches of the size that the server accepts', (_case, assetIds, descriptors, sizes) => {
   const batches = materializationBatches(assetIds, descriptors);
   expect(batches.map((batch) => [batch.assetIds.length, batch.documentDescriptors.length])).toEqual(sizes);
   expect(batches.flatMap((batch) => batch.documentDescriptors)).toEqual(descriptors);
@@ -94,7 +94,7 @@ function sessionOf(requestJson: () => Promise<unknown>, lease: { releaseCapabili
   return { withLeaseSession, runAssetWrite, ends };
 }
 
-it('takes one lease for all batches, and ends it as the paste ended', async () => {
+it('uses one lease for all batches, and releases it with the result of the paste', async () => {
   const lease = { releaseCapability: 'c'.repeat(88) };
   const { withLeaseSession, runAssetWrite, ends } = sessionOf(async () => answer, lease);
   await withLeaseSession(async ({ materialize }) => {
@@ -123,7 +123,7 @@ it.each([
   await vi.waitFor(() => expect(ends).toEqual([{ success: false }]), { timeout: 60_000 });
 });
 
-it('is not there while the write leases are switched off', async () => {
+it('is unavailable while write leases are switched off', async () => {
   const { withLeaseSession } = sessionOf(async () => answer, undefined);
   await expect(withLeaseSession(({ materialize }) => materialize(batch))).rejects.toMatchObject({
     code: 'board_asset_materialize_server_unavailable',

@@ -1,6 +1,7 @@
 /**
- * Makes the assets of a paste the account's own on the server, so that the target board can show them. No bytes pass
- * through this computer. Nothing is repeated and nothing undone: the window may call again with the same operation id.
+ * Copies pasted assets to the account on the server, so that the target board can show them. The bytes are not
+ * transferred to this computer. This module neither retries nor rolls back: the window can repeat the call with the
+ * same operation id.
  */
 import { z } from 'zod';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
@@ -37,7 +38,7 @@ export interface BoardAssetMaterializeResult {
   readonly operationId: string;
   readonly sourceBoardId: string;
   readonly targetBoardId: string;
-  /** As they were asked for. */
+  /** In the requested order. */
   readonly assets: readonly MaterializedBoardAsset[];
   readonly documentAdmissions?: readonly BoardDocumentAdmission[];
   readonly fallback: false;
@@ -124,7 +125,7 @@ async function materialize(
   });
 }
 
-/** An asset with many documents is named again in every batch that carries one of them. */
+/** An asset with many documents is included in every batch that contains one of them. */
 export function materializationBatches(
   assetIds: readonly string[],
   descriptors: readonly BoardDocumentDescriptor[],

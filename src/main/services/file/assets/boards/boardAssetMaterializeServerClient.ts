@@ -1,4 +1,7 @@
-/** One batch of assets that a paste wants to have on its board. An uncertain failure may have taken effect. */
+/**
+ * Sends one batch of pasted assets to the server. If an error is uncertain, the server may have carried out the
+ * request.
+ */
 import { z } from 'zod';
 import { DOCUMENT_OPERATION_KEY_PATTERN } from '../../../../../shared/assets/assetReadPhysicalKey.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
@@ -10,7 +13,7 @@ import { requestJson as defaultTransport, type RequestJson } from '../../../ai/s
 import { accountScope, uploadCapability } from '../upload/assetUploadShapes.ts';
 
 export const BOARD_ASSET_MATERIALIZE_ROUTE = '/api/assets/board-materialize';
-/** Of assets, and of document instances. */
+/** The maximum number of assets, and also of documents. */
 export const MAX_BATCH_ITEMS = 50;
 
 export type BoardDocumentDescriptor = Readonly<z.output<typeof documentDescriptor>>;
@@ -23,7 +26,7 @@ export type BoardDocumentAdmission = Readonly<z.output<typeof documentAdmission>
 export interface MaterializedBatch {
   readonly assets: readonly MaterializedBoardAsset[];
   readonly documentAdmissions: readonly BoardDocumentAdmission[];
-  /** The server did something else instead. */
+  /** True if the server used its fallback instead. */
   readonly fallback: boolean;
 }
 
@@ -98,7 +101,7 @@ export function createBoardAssetMaterializeServerClient({
 
 type Body = Omit<z.output<typeof batchInput>, 'expectedAccountScope'>;
 
-/** Everything that was asked for, in the same order. */
+/** Validates that the answer contains everything that was requested, in the same order. */
 function answerTo({ operationId, sourceBoardId, targetBoardId, assetIds }: Body) {
   return z.object({
     success: z.literal(true),

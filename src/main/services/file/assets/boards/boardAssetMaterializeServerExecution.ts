@@ -1,4 +1,7 @@
-/** Sends the batches of one paste under one write lease: a paste of many cards pays for one acquisition and one release. */
+/**
+ * Sends all batches of one paste with a single write lease, so that a paste of many cards needs only one acquisition
+ * and one release.
+ */
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { type AuthSessionProvider, authSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
 import {
@@ -15,7 +18,7 @@ import {
 export type SessionBatch = Omit<BoardMaterializeBatch, 'releaseCapability'> & { expectedUserId: string };
 
 export interface MaterializeSession {
-  /** The first batch takes the lease. */
+  /** The first batch acquires the lease. */
   materialize(batch: SessionBatch): Promise<MaterializedBatch>;
 }
 
@@ -33,7 +36,7 @@ export function createBoardAssetMaterializeServerExecution({
   accounts = authSessionProvider,
   client = createBoardAssetMaterializeServerClient(),
 }: MaterializeExecutionOptions = {}) {
-  /** Returns the capability, and keeps the lease until the run has ended. */
+  /** Acquires the lease and returns its capability. The lease is held until `ended` resolves. */
   function takeLease(
     expectedAccountScope: SessionBatch['expectedAccountScope'],
     ended: Promise<{ success: boolean }>,
@@ -56,7 +59,7 @@ export function createBoardAssetMaterializeServerExecution({
   }
 
   return Object.freeze({
-    /** The answer does not wait for the release. */
+    /** Returns the result without waiting for the release of the lease. */
     async withLeaseSession<Result>(use: (session: MaterializeSession) => Promise<Result>): Promise<Result> {
       if (typeof use !== 'function') throw codedError('board_asset_materialize_session_invalid');
       const ended = Promise.withResolvers<{ success: boolean }>();

@@ -1,4 +1,4 @@
-/** The previews of a board's pictures on disk. Who may see one is decided elsewhere, each time anew. */
+/** Caches the previews of a board's images on disk. `boardThumbnailStore.ts` checks the permission for every read. */
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { sha256Hex, uuid, wholeNumber } from '../../../../../shared/records/shapes.ts';
@@ -9,7 +9,7 @@ export type ThumbnailScope = z.output<typeof thumbnailScope>;
 export type CachedThumbnail = { buffer: Uint8Array } & Omit<z.output<typeof header>, 'version' | 'sizeBytes'>;
 export type BoardThumbnailDiskCache = ReturnType<typeof createBoardThumbnailDiskCache>;
 
-/** Rises with every change of how previews are made, so that older ones are made again. */
+/** Increase this with every change to how previews are made, so that old ones are replaced. */
 const FORMAT_VERSION = 2;
 export const CACHE_ROOT_NAME = `board-thumbnail-cache-v${FORMAT_VERSION}`;
 const DEFAULT_MAX_BYTES = 512 * 1024 * 1024;
@@ -17,7 +17,7 @@ export const DEFAULT_MAX_ENTRY_BYTES = 4 * 1024 * 1024;
 const MAX_PIXEL_SIDE = 100_000;
 
 const named = { userId: uuid, assetId: sha256Hex, level: z.literal(1) };
-/** One account's own picture, or one that it sees through the board of another owner. */
+/** Either the account's own image, or one that it sees on another user's board. */
 export const thumbnailScope = z.discriminatedUnion('scope', [
   z.strictObject({ ...named, scope: z.literal('personal'), boardId: z.null() }),
   z.strictObject({ ...named, scope: z.literal('shared'), boardId: sharingBoardId }),
@@ -31,7 +31,9 @@ const header = z
     sizeBytes: wholeNumber(1),
     width: pixelSide,
     height: pixelSide,
-    /** The file in the asset folder that the preview was made from; null for a picture read through a board. */
+    /**
+     * The file in the asset folder from which the preview was made; null for an image that was read through a board.
+     */
     sourceName: z
       .string()
       .regex(/^[0-9a-f]{64}\.[a-z0-9]{1,8}$/)
@@ -66,7 +68,7 @@ export function createBoardThumbnailDiskCache({
       return { buffer: entry.body, mimeType, width, height, sourceName, sourceSize };
     },
 
-    /** A preview that stands stays; a changed one takes a removal first. */
+    /** Never replaces an existing preview. Remove it first if it has changed. */
     async write(scope: ThumbnailScope, thumbnail: CachedThumbnail): Promise<boolean> {
       const { buffer: body, mimeType, width, height, sourceName, sourceSize } = thumbnail;
       if (!isSourceOf(scope, sourceName)) return false;
@@ -80,7 +82,7 @@ export function createBoardThumbnailDiskCache({
   });
 }
 
-/** Hides whose preview it is, and of what. */
+/** Hashes the scope, so that the file name reveals neither the account nor the asset. */
 function scopeKey({ userId, scope, boardId, assetId, level }: ThumbnailScope): string {
   return createHash('sha256')
     .update([userId, scope, boardId ?? '', assetId, level].join('\0'))

@@ -37,7 +37,7 @@ beforeEach(() => {
 });
 afterEach(() => fs.rmSync(folder, { recursive: true }));
 
-it('shows a preview of an own picture while its file stands unchanged', async () => {
+it('returns the preview of an own image while its file is unchanged', async () => {
   expect(await open().write({ ...own, ...preview })).toEqual({ ok: true });
   const store = open();
   expect(await store.read(own)).toEqual(hit);
@@ -53,7 +53,7 @@ it('shows a preview of an own picture while its file stands unchanged', async ()
   expect(await store.write({ ...own, ...preview })).toEqual({ ok: false });
 });
 
-it('shows a preview of somebody else’s picture only when the server says so again', async () => {
+it('returns the preview of another user’s image only after the server has confirmed the permission again', async () => {
   const store = open();
   expect(await store.read(shared)).toEqual(miss);
   expect(authorize).not.toHaveBeenCalled();

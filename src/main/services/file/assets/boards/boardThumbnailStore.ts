@@ -1,6 +1,6 @@
 /**
- * Hands a stored preview out only where its picture would be handed out at that moment: the account's own while its file
- * stands here unchanged, one of another owner's board after the server has said so again.
+ * Returns a cached preview only if the user may see the image at that moment: for the account's own images, the local
+ * file must be unchanged; for images on another user's board, the server must confirm the permission again.
  */
 import {
   type AccountScope,
@@ -25,9 +25,9 @@ import {
 
 export interface ThumbnailRequest {
   assetId: string;
-  /** There is one level, 1. */
+  /** Only level 1 exists. */
   level: number;
-  /** The board of another owner that shows the picture. */
+  /** The other user's board that shows the image. */
   sharedBoardId?: string | null;
 }
 
@@ -69,7 +69,7 @@ export function createBoardThumbnailStore({
     const account = accounts.captureAccountScope();
     const scope = scopeOf(request, account);
     if (!scope) return MISS;
-    // Without an entry the server need not be asked.
+    // Check the cache first, so that the server is asked only if there is an entry.
     if (scope.scope === 'shared' && !((await cache.has(scope)) && (await isAuthorized(scope)))) return MISS;
     const entry = await cache.read(scope);
     if (!entry) return MISS;
@@ -98,7 +98,7 @@ export function createBoardThumbnailStore({
     return done(await cache.write(scope, { buffer, mimeType, width, height, ...source }));
   }
 
-  /** For a preview that a window could not decode: the next read makes a new one. */
+  /** Deletes a preview that a window could not decode, so that the next read creates a new one. */
   async function discard(request: ThumbnailRequest): Promise<{ readonly ok: boolean }> {
     const scope = scopeOf(request, accounts.captureAccountScope());
     return done(scope !== null && (await cache.remove(scope)));
@@ -115,7 +115,7 @@ export function getBoardThumbnailStore(): BoardThumbnailStore {
   return shared;
 }
 
-/** Null for a request that names no preview, or comes from nobody. */
+/** Returns null if the request is invalid or nobody is signed in. */
 function scopeOf({ assetId, level, sharedBoardId = null }: ThumbnailRequest, { userId }: AccountScope) {
   const scope = sharedBoardId === null ? 'personal' : 'shared';
   return thumbnailScope.safeParse({ userId, scope, boardId: sharedBoardId, assetId, level }).data ?? null;

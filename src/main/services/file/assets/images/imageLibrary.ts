@@ -1,15 +1,21 @@
-/** The image library, loaded when the first picture needs it: it costs the start more than most modules together. */
+/**
+ * Loads the image library when it is first needed, because it would slow down the start more than most other modules
+ * together.
+ */
 import type sharp from 'sharp';
 import { createPermits } from '../../../../../shared/async/permits.ts';
 
 export type ImageLibrary = typeof sharp;
 
-/** The widest square that WebP can hold. No picture is decoded without this limit: small files can hold huge ones. */
+/**
+ * The largest square that WebP supports. Always use this limit when decoding, because a small file can contain a huge
+ * image.
+ */
 export const INPUT_PIXEL_LIMIT = 16_383 * 16_383;
 
 /**
- * For whatever takes long. Each picture at work holds one of the four threads on which files are read and written, too,
- * and a save must not wait for somebody else's photographs.
+ * Limits slow image operations. Each one occupies one of the four threads that also read and write files, and a save
+ * must not wait for other images.
  */
 export const imageWork = createPermits(2);
 

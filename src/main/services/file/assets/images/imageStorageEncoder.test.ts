@@ -29,19 +29,19 @@ it.each([
     { format: 'mp4', mime: 'video/mp4', converted: false },
   ],
   ['a huge picture', 'mask', () => picturePretendingToBe(20_000), 'image/png', { mime: 'image/png', converted: false }],
-])('stores %s in the form of its role', async (_case, role, source, mimeType, expected) => {
+])('stores %s in the format for its role', async (_case, role, source, mimeType, expected) => {
   const bytes = await source();
   const stored = await encodeForStorage(bytes, { role, mimeType });
   expect(stored).toMatchObject(expected);
   if (!stored.converted) expect(stored.buffer).toBe(bytes);
 });
 
-it('turns a picture upright, since nothing in the new file would say how it lies', async () => {
+it('applies the EXIF orientation, because the new file has no metadata', async () => {
   const { buffer } = await encodeForStorage(await turnedPhotograph(), { role: 'bgRemove', mimeType: 'image/jpeg' });
   expect(await sharp(buffer).metadata()).toMatchObject({ width: 20, height: 40 });
 });
 
-it('leaves an imported file as it is, except where a board could not show it', async () => {
+it('keeps an imported file unchanged unless a board could not show it', async () => {
   const gif = await plainPicture().gif().toBuffer();
   expect(await normalizeImportedImageForStorage(gif, ' Image/GIF ')).toMatchObject({ mime: 'image/png', ext: 'png' });
   expect(await normalizeImportedImageForStorage(await opaque(), 'image/png')).toBeNull();

@@ -1,6 +1,6 @@
 /**
- * Brings a picture into the format in which its role is kept. What can't be encoded is kept as it came: a save never
- * fails for a picture that this side can't read.
+ * Converts an image to the format in which its role is stored. An image that can't be converted is stored unchanged, so
+ * that a save never fails because of an unreadable image.
  */
 import { mimeToExt } from '../../../../../shared/assets/assetMimeUtils.ts';
 import { hasImageMagicForMime } from '../../../../../shared/assets/imageSignatures.ts';
@@ -19,7 +19,7 @@ export interface StorageEncodingResult {
   buffer: Uint8Array;
   mime: string;
   ext: string;
-  /** A storage format, or for kept bytes whatever their declared type names. */
+  /** A storage format, or the declared type if the bytes are unchanged. */
   format: string;
   converted: boolean;
   hasAlpha: boolean;
@@ -34,7 +34,7 @@ export interface StoredImage {
 const TAG = '[imageStorageEncoder]';
 const BOARD_NATIVE_IMPORT_MIME_TYPES = ['image/jpeg', 'image/jpg', 'image/png', 'image/webp'];
 
-/** Fails only when the result is not what its format says. */
+/** Throws only if the result does not match its format. */
 export async function encodeForStorage(
   source: Uint8Array,
   { role, mimeType }: { role: string | null; mimeType: string },
@@ -50,7 +50,7 @@ export async function encodeForStorage(
   }
 }
 
-/** An imported file stays the user's own, except where a board could not show it. Null: store it unchanged. */
+/** Converts an imported file only if a board could not show it. Returns null if it should be stored unchanged. */
 export async function normalizeImportedImageForStorage(
   source: Uint8Array,
   mimeType: string,
@@ -61,7 +61,7 @@ export async function normalizeImportedImageForStorage(
     const { buffer, mimeType: mime, fileExt: ext } = await normalizeImportImage(source, { mode: 'convert' });
     return { buffer, mime, ext };
   } catch (error) {
-    // Some formats only the window can show.
+    // Some formats can be displayed only by the window.
     if (codeOf(error) === 'import_image_decode_failed') return null;
     throw error;
   }
@@ -73,7 +73,7 @@ async function encode(sharp: ImageLibrary, source: Uint8Array, role: string | nu
   const choice = resolveImageStorageFormat({ hasAlpha, role });
   const { format } = choice;
   const converted = format !== 'png' || sourceFormat !== 'png';
-  // The output carries no metadata, so the picture has to be turned upright here.
+  // The output contains no metadata, so the EXIF orientation must be applied here.
   const buffer = converted ? await writeAs(choice, image.autoOrient()) : source;
   if (!hasStorageMagicBytes(buffer, format)) {
     const message = `Encoded image did not match ${format} magic bytes`;

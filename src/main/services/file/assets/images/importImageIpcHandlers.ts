@@ -9,7 +9,7 @@ export function registerImportImageHandlers(channels: AppChannels): void {
   channels.handle(IPC_CHANNELS.ASSET.PREPARE_IMPORT_IMAGE, prepareImportImage);
 }
 
-/** A failure is a code: its text could tell of this computer. */
+/** Returns errors as codes only, because their messages could contain local paths. */
 export async function prepareImportImage(request: PrepareImportImageRequest): Promise<PrepareImportImageAnswer> {
   try {
     const bytes =

@@ -7,7 +7,7 @@ import { colourOf, drawing, noisePicture, picturePretendingToBe, plainPicture, R
 const convert = (source: Buffer, maxBytes?: number) => normalizeImportImage(source, { mode: 'convert', maxBytes });
 const shrink = (source: Buffer, maxBytes?: number) => normalizeImportImage(source, { mode: 'shrink', maxBytes });
 
-it('turns a photograph upright and keeps its colours and its print size', async () => {
+it('applies the EXIF orientation, and keeps the colors and the print size', async () => {
   const profile = await plainPicture().withIccProfile('p3').tiff().toBuffer();
   const turned = await sharp(profile).keepIccProfile().withMetadata({ orientation: 6, density: 300 }).tiff().toBuffer();
   const { buffer, ...facts } = await convert(turned);
@@ -51,7 +51,7 @@ it.each([
   await expect(convert(await source())).rejects.toMatchObject({ code });
 });
 
-it('never makes a picture smaller unless it was told to', async () => {
+it('never scales an image down unless requested', async () => {
   const photograph = await noisePicture().tiff().toBuffer();
   const maxBytes = 20_000;
   await expect(convert(photograph, maxBytes)).rejects.toMatchObject({ code: 'import_image_convert_too_large' });
@@ -63,14 +63,14 @@ it('never makes a picture smaller unless it was told to', async () => {
   await expect(shrink(photograph, 100)).rejects.toMatchObject({ code: 'import_image_shrink_failed' });
 });
 
-it('keeps a plan sharp where it fits without loss', async () => {
+it('keeps a plan sharp if it fits without lossy compression', async () => {
   const plan = await plainPicture({ width: 400, height: 300 }).png({ compressionLevel: 0 }).toBuffer();
   expect(await shrink(plan)).toMatchObject({ mimeType: 'image/webp', width: 400, resized: false });
   const transparent = await plainPicture({ alpha: 0.5 }).png().toBuffer();
   expect(await shrink(transparent)).toMatchObject({ mimeType: 'image/png', resized: false });
 });
 
-it('answers a page with a code', async () => {
+it('returns errors as codes to a page', async () => {
   const bytes = await plainPicture().gif().toBuffer();
   expect(await prepareImportImage({ bytes, mode: 'convert' })).toMatchObject({ ok: true, mimeType: 'image/png' });
   expect(await prepareImportImage({ bytes, mode: 'resize' as 'shrink' })).toEqual({

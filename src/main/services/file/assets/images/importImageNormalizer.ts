@@ -1,6 +1,7 @@
 /**
- * Turns an imported picture into one that a board can hold: "convert" for formats that it can't show, at full size and
- * without loss where that fits, "shrink" for files over the limit, no smaller than the limit needs.
+ * Converts an imported image so that a board can contain it. "convert" is for unsupported formats: it keeps the full
+ * size, and uses lossless compression if the result is small enough. "shrink" is for files above the limit: it scales
+ * the image down only as far as necessary.
  */
 import type { Metadata, Sharp, SharpOptions } from 'sharp';
 import type { ImportImageMode } from '../../../../../shared/assets/importImage.ts';
@@ -12,7 +13,7 @@ export interface NormalizedImportImage {
   readonly buffer: Buffer<ArrayBuffer>;
   readonly mimeType: string;
   readonly fileExt: string;
-  /** Of the upright picture. */
+  /** The size after applying the EXIF orientation. */
   readonly width: number;
   readonly height: number;
   readonly sourceBytes: number;
@@ -49,13 +50,16 @@ const DEFAULT_DENSITY = 72;
 const MAX_DENSITY = 1200;
 
 const MAX_SHRINK_STEPS = 8;
-/** Of the side length that the byte count suggests: the next step should get below the limit. */
+/**
+ * Multiplied with the side length that is estimated from the file size, so that the next attempt is likely to be below
+ * the limit.
+ */
 const SHRINK_CAUTION = 0.95;
-/** Below this share of the limit a shrunk picture is made once more, larger. */
+/** If the result is smaller than this share of the limit, the image is encoded again at a larger size. */
 const GENEROUS_SHARE = 0.75;
 const WORTHWHILE_GROWTH = 1.05;
 
-/** Damaged files open as far as a window would show them. */
+/** Decodes damaged files as far as possible, like a window does. */
 const DECODING = { limitInputPixels: INPUT_PIXEL_LIMIT, failOn: 'none' } as const satisfies SharpOptions;
 
 const PHOTOGRAPHIC_FORMATS = ['jpeg', 'tiff', 'heif', 'avif', 'webp'];
@@ -102,7 +106,7 @@ async function openSource(bytes: Uint8Array): Promise<Source> {
   const { sharp, metadata } = await readMetadata(bytes);
   const { format, hasAlpha, width, height } = metadata;
   const longSide = Math.max(width, height);
-  // A drawing has no pixels of its own, so it gets the density at which it is worth looking at.
+  // A vector drawing has no size in pixels, so it is rendered at a density that gives a useful size.
   const options = format === 'svg' ? { ...DECODING, density: svgDensity(longSide) } : DECODING;
   return {
     format,
@@ -144,14 +148,17 @@ async function fitIntoBytes(source: Source, mode: ImportImageMode, maxBytes: num
     if (attempt.buffer.length <= maxBytes && !isFitted(source, format)) return attempt;
     if (!smallest || attempt.buffer.length < smallest.buffer.length) smallest = attempt;
   }
-  // Whether the picture may lose pixels is the user's decision.
+  // Only the user may decide to reduce the resolution.
   if (mode === 'convert') throw codedError('import_image_convert_too_large');
 
   const format = source.hasAlpha ? 'webp' : 'jpeg';
   return shrink(source, smallest?.format === format ? smallest : await encodeFullSize(source, format), maxBytes);
 }
 
-/** Without loss first, but a photograph that is too large already would only grow. */
+/**
+ * Returns the formats to try at full size. Lossless formats come first, except for photographs that are already too
+ * large, because they would only grow.
+ */
 function fullSizeFormats({ hasAlpha, format }: Source, mode: ImportImageMode): Format[] {
   if (hasAlpha) return ['png', 'webp'];
   if (mode === 'convert') return ['png', 'jpeg'];
@@ -163,7 +170,7 @@ function encodeFullSize(source: Source, format: Format): Promise<Encoded> {
   return source.encode(format, isFitted(source, format) ? box : undefined);
 }
 
-/** WebP has a largest side, and fitting a picture into it is a shrink already. */
+/** Returns whether the image had to be scaled down to the maximum size of WebP. */
 function isFitted({ longSide }: Source, format: Format): boolean {
   return format === 'webp' && longSide > WEBP_MAX_DIMENSION;
 }

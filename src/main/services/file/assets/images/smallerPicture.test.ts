@@ -15,7 +15,7 @@ it.each([
   ['one with clear parts', () => paint(400, 300, 0.5).png(), { mimeType: 'image/webp', width: 100, height: 75 }],
   ['a small one in a format that not every window reads', () => paint(40, 30).tiff(), { width: 40, height: 30 }],
   ['a small one', () => paint(40, 30).png(), null],
-])('makes a lighter copy of %s', async (_case, picture, expected) => {
+])('creates a smaller copy of %s', async (_case, picture, expected) => {
   const copy = await smallerPicture(await picture().toBuffer(), 100);
   if (expected) expect(copy).toMatchObject(expected);
   else expect(copy).toBeNull();
@@ -28,6 +28,6 @@ it.each(['gif', 'webp'] as const)('lets a moving %s go on moving, and makes a st
   expect(await smallerPicture(await paint(400, 300).toFormat(format).toBuffer(), 100)).toMatchObject({ width: 100 });
 });
 
-it('leaves to the window what the library cannot read', async () => {
+it('lets the window handle images that the library cannot read', async () => {
   expect(await smallerPicture(Buffer.from('BM no picture'), 100)).toBeNull();
 });

@@ -1,4 +1,7 @@
-/** Pictures as large as a window shows them, so that it neither carries nor decodes photographs of many megapixels. */
+/**
+ * Creates copies of images in the size in which a window shows them, so that the window need not load and decode
+ * photographs of many megapixels.
+ */
 import { createPermits } from '../../../../../shared/async/permits.ts';
 import { INPUT_PIXEL_LIMIT, loadImageLibrary } from './imageLibrary.ts';
 
@@ -9,16 +12,16 @@ export interface SmallerPicture {
   height: number;
 }
 
-/** Beside the work that takes long: somebody waits for these, and each takes a moment. */
+/** Separate from the slow image operations, because a user is waiting for these short ones. */
 const permits = createPermits(2);
 const WEB_FORMATS: readonly string[] = ['jpeg', 'png', 'webp'];
-/** With several pages they move, and a copy would stand still. */
+/** Animated images have several pages, and a copy would not be animated. */
 const MOVING_FORMATS: readonly string[] = ['gif', 'webp'];
-/** A file that is this light needs no lighter copy. */
+/** A smaller file needs no copy. */
 const LIGHT_BYTES = 3 * 1024 * 1024;
 const QUALITY = 85;
 
-/** Null when the picture is best shown as it is, or only a window can read it. */
+/** Returns null if the image should be shown unchanged, or if only a window can read it. */
 export async function smallerPicture(source: Uint8Array, longestSide: number): Promise<SmallerPicture | null> {
   try {
     const sharp = await loadImageLibrary();
@@ -28,7 +31,7 @@ export async function smallerPicture(source: Uint8Array, longestSide: number): P
     const isSmall = Math.max(width, height) <= longestSide && source.length <= LIGHT_BYTES;
     if (isSmall && WEB_FORMATS.includes(sourceFormat)) return null;
     const box = { width: longestSide, height: longestSide, fit: 'inside', withoutEnlargement: true } as const;
-    // JPEG is written ten times as fast as WebP.
+    // Encoding JPEG is ten times as fast as WebP.
     const format = hasAlpha ? 'webp' : 'jpeg';
     const smaller = image.autoOrient().resize(box).toFormat(format, { quality: QUALITY });
     const { data: buffer, info } = await permits.run(() => smaller.toBuffer({ resolveWithObject: true }));

@@ -1,4 +1,4 @@
-/** For tests: small pictures with one peculiarity each. */
+/** For tests: small images, each with one special property. */
 import { crc32 } from 'node:zlib';
 import sharp from 'sharp';
 
@@ -9,14 +9,14 @@ export function plainPicture({ width = 40, height = 20, alpha = 1 } = {}) {
   return sharp({ create: { width, height, channels: alpha === 1 ? 3 : 4, background } });
 }
 
-/** Hardly compresses. */
+/** Returns an image that can hardly be compressed. */
 export function noisePicture(width = 300, height = 200) {
   return sharp({
     create: { width, height, channels: 3, background: RED, noise: { type: 'gaussian', mean: 128, sigma: 60 } },
   });
 }
 
-/** A few bytes that say they are a square of so many pixels. */
+/** Returns a few bytes whose header declares a square of this size. */
 export async function picturePretendingToBe(side: number): Promise<Buffer> {
   const png = await plainPicture({ width: 1, height: 1 }).png().toBuffer();
   const header = 12;
@@ -32,7 +32,7 @@ export function drawing(content = '', size = 'width="100" height="50"'): Buffer 
   );
 }
 
-/** The color of the first pixel, as a screen shows it. */
+/** Returns the color of the first pixel as it is displayed. */
 export async function colourOf(picture: Uint8Array): Promise<number[]> {
   return [...(await sharp(picture).toColourspace('srgb').removeAlpha().raw().toBuffer()).subarray(0, 3)];
 }

@@ -8,22 +8,22 @@ export interface AssetCacheWrite {
   assetId: string;
   ext: string;
   buffer: Uint8Array;
-  /** Whether the bytes have to be what the id says. */
+  /** True if the asset id is the SHA-256 of the bytes. */
   contentAddressed: boolean;
   isAccountCurrent: () => boolean;
 }
 
-/** Keeps bytes that came from the object store in the asset folder. Returns the file. */
+/** Saves bytes from the object store in the asset folder, and returns the path of the file. */
 export async function writeLocalAsset(write: AssetCacheWrite): Promise<string> {
   const { dir, assetId, ext, buffer, isAccountCurrent } = write;
-  // The file would be served for good, to every account of this computer.
+  // Check the content first, because a wrong file would be shown permanently to all accounts on this computer.
   if (write.contentAddressed && (await sha256Of(buffer)) !== assetId) throw codedError('asset_cache_checksum_mismatch');
   const file = files.join(dir, `${assetId}.${ext}`);
   const wasThere = (await durableFiles.statusOf(file)) !== null;
   if (!isAccountCurrent()) throw codedError('auth_account_changed');
   await durableFiles.replace(file, buffer);
   if (isAccountCurrent()) return file;
-  // Fetched for an account that has left; what stood here before is somebody else's, too.
+  // The account has changed during the download. A file that already existed may belong to another account, so keep it.
   if (!wasThere) await files.removeFile(file);
   throw codedError('auth_account_changed');
 }

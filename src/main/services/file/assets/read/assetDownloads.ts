@@ -1,6 +1,6 @@
 /**
- * Hands whole files to windows as addresses. A photograph of 24 megapixels can have 40 MB; as a message, it would block the
- * window for seconds.
+ * Offers whole files to windows as URLs. A photograph of 24 megapixels can have 40 MB, and sending it as a message
+ * would block the window for seconds.
  */
 import { randomUUID } from 'node:crypto';
 import type { Schemes } from '../../../../../desktop/contract.ts';
@@ -11,7 +11,7 @@ interface WaitingFile {
 }
 
 const SCHEME = 'tarvexbrd-asset';
-/** Windows fetch a file at once. This frees the memory if the window was closed in between. */
+/** Windows fetch a file immediately. After this time, the memory is freed in case the window was closed. */
 const KEPT_MS = 60_000;
 
 export function createAssetDownloads({ schemes }: { schemes: Pick<Schemes, 'handle' | 'pageAddress'> }) {
@@ -27,7 +27,7 @@ export function createAssetDownloads({ schemes }: { schemes: Pick<Schemes, 'hand
   });
 
   return {
-    /** The address works once. */
+    /** The returned URL works only once. */
     offer(file: WaitingFile): string {
       const id = randomUUID();
       waiting.set(id, file);

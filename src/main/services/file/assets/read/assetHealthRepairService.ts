@@ -1,8 +1,9 @@
 /**
- * Reads an asset: from the local file, else from the object store. Whoever asks for an asset that is being read joins
- * that read, and a missing one is asked for once in a while only.
+ * Reads an asset from the local file, or else from the object store. Simultaneous reads of the same asset share one
+ * request, and a missing asset is requested again only after some time.
  *
- * What is read through a board belongs to others: the server decides about each read, and nothing of it is kept here.
+ * An asset that is read through a board belongs to another user: the server checks the permission for every read, and
+ * nothing is stored locally.
  */
 
 import { sha256Hex } from '../../../../../shared/records/shapes.ts';
@@ -18,13 +19,13 @@ import { type AssetCacheResolution, type RemoteReadRequest, readRemoteAsset } fr
 import { type AssetCacheRepairResult, type AssetRepairStatus, repairResult } from './assetRepairResult.ts';
 import { createNegativeResults } from './negativeResults.ts';
 
-/** Further fields go to the maintenance log. */
+/** Additional fields are written to the maintenance log. */
 export interface AssetReadInput {
   assetId?: string | null;
   asset_id?: string | null;
-  /** The board that gives the right to read. */
+  /** The board that permits the read. */
   sharedBoardId?: string | null;
-  /** Asks the server even where a local file stands. */
+  /** Asks the server even if there is a local file. */
   forceRepair?: boolean;
   repairSource?: string | null;
   source?: string | null;
@@ -37,7 +38,7 @@ export interface AssetReadInput {
 export type AssetReadResolution = {
   assetId: string | null;
   status: AssetRepairStatus;
-  /** Null where the server had not to be asked. */
+  /** Null if the server was not asked. */
   repair: AssetCacheRepairResult | null;
 } & (
   | { ok: true; buffer: Uint8Array; ext: string; contentType?: string | null; r2Key?: null }
@@ -47,7 +48,7 @@ export type AssetReadResolution = {
 export interface AssetReaderOptions {
   client?: Pick<AssetReadPresignClient, 'readAsset'>;
   accounts?: Pick<AuthSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
-  /** For so long a missing asset is not asked for again. */
+  /** How long a missing asset is not requested again. */
   repairNegativeTtlMs?: number;
   sharedRepairNegativeTtlMs?: number;
   repairNegativeMaxEntries?: number;
@@ -57,7 +58,10 @@ export interface AssetReaderOptions {
 type LocalLookup = Pick<RemoteReadRequest, 'assetId' | 'localPath' | 'count'>;
 
 const DEFAULT_REPAIR_NEGATIVE_TTL_MS = 30_000;
-/** A board can be refused as a whole for a moment, while the references of a collaborator are being settled. */
+/**
+ * This is short, because the server may refuse a whole board for a moment while it updates the references of another
+ * user.
+ */
 const DEFAULT_SHARED_REPAIR_NEGATIVE_TTL_MS = 3_000;
 const DEFAULT_REPAIR_NEGATIVE_MAX_ENTRIES = 500;
 const TERMINAL_REPAIR_FAILURE_STATUSES: readonly AssetRepairStatus[] = ['broken_reference', 'remote_missing'];
@@ -72,10 +76,15 @@ export function createAssetReader({
 }: AssetReaderOptions = {}) {
   const missing = createNegativeResults<AssetCacheRepairResult>(repairNegativeMaxEntries, nowMs);
   const inFlight = new Map<string, { inputs: AssetReadInput[]; read: Promise<AssetCacheResolution> }>();
-  /** Files that were compared with their id in this run. Hashing takes about as long as reading, so once is enough. */
+  /**
+   * Files whose hash was already checked in this run. Hashing takes about as long as reading, so it is done only once.
+   */
   const verified = new Set<string>();
 
-  /** An asset is named by its SHA-256. A damaged file would be shown for good, although the server has a sound copy. */
+  /**
+   * Checks that the file matches its id, which is its SHA-256. Otherwise a damaged file would be shown permanently,
+   * although the server has an intact copy.
+   */
   async function isIntact(assetId: string, hash: () => Promise<string>): Promise<boolean> {
     if (!isSha256(assetId) || verified.has(assetId)) return true;
     if ((await hash()) !== assetId) return false;
@@ -121,7 +130,7 @@ export function createAssetReader({
     return logged([input], repairResult('missing_asset_id', { reason: 'missing_asset_id' }));
   }
 
-  /** Nothing may wait between the look at the running reads and the entry of a new one. */
+  /** There must be no `await` between checking for a running read and registering a new one. */
   async function resolveAssetCacheEntry(input: AssetReadInput, lookup: LocalLookup): Promise<AssetCacheResolution> {
     const { assetId, localPath, count } = lookup;
     const localExists = localPath !== null;
@@ -151,7 +160,8 @@ export function createAssetReader({
     const read = readRemoteAsset({ ...lookup, scope, sharedBoardId }, { client, accounts })
       .then((resolution) => {
         const { result, remote } = resolution;
-        // Originals of the file library have ids of another kind. They never match, so one download has to do.
+        // Original files in the file library have other ids, which never match the hash. Accept them after one
+        // download.
         if (remote && !isShared(input)) verified.add(assetId);
         const lifeMs = isShared(input) ? sharedRepairNegativeTtlMs : repairNegativeTtlMs;
         if (TERMINAL_REPAIR_FAILURE_STATUSES.includes(result.status)) missing.set(key, result, lifeMs);
@@ -169,7 +179,7 @@ export function createAssetReader({
 
 export const { resolveAssetForRead, repairAssetCache } = createAssetReader();
 
-/** Null without an asset id. */
+/** Returns null if there is no asset id. */
 async function lookUp(input: AssetReadInput): Promise<LocalLookup | null> {
   const assetId = (input.assetId || input.asset_id)?.trim();
   if (!assetId) return null;
@@ -208,7 +218,7 @@ function isLocalRead(input: AssetReadInput): boolean {
   return input.forceRepair !== true && !isShared(input);
 }
 
-/** Behind the answer: the log decides itself what is worth a line, and its failures are its own. */
+/** Logs in the background. The log decides which results are worth an entry, and handles its own errors. */
 function logged(inputs: AssetReadInput[], result: AssetCacheRepairResult): AssetCacheRepairResult {
   void finishRepair(inputs, result);
   return result;

@@ -1,4 +1,4 @@
-/** Reads assets for windows, which learn the picture or one of a few codes, and no path or address. */
+/** Reads assets for windows. They receive the image or an error code, but no paths or URLs. */
 import { extToMime } from '../../../../../shared/assets/assetMimeUtils.ts';
 import { bytesOf } from '../../../../utils/byteSlices.ts';
 import { dataUrlOf } from '../assetFolder.ts';
@@ -21,13 +21,13 @@ export type AssetLoadFailureCode = (typeof ASSET_LOAD_FAILURE_CODES)[number] | '
 
 export interface AssetLoadInput {
   assetId?: string | null;
-  /** The board that gives the right to read. */
+  /** The board that permits the read. */
   sharedBoardId?: string | null;
-  /** Asks for the right alone. */
+  /** Only checks the permission. */
   authorizeOnly?: boolean;
-  /** Of the picture as it will be shown, in pixels. */
+  /** The longest side in pixels at which the image will be shown. */
   longestSide?: number;
-  /** For whole files: the window fetches the file itself. */
+  /** For whole files: returns a URL from which the window fetches the file itself. */
   asAddress?: boolean;
   r2Context?: unknown;
 }
@@ -39,7 +39,7 @@ export type AssetLoadAnswer =
   | { ok: true; authorized: true }
   | { ok: false; failureCode: AssetLoadFailureCode };
 
-/** Makes an address at which a window can fetch the file. */
+/** Creates a URL from which a window can fetch the file. */
 type OfferFile = (file: { buffer: Uint8Array; mimeType: string }) => string;
 
 export async function loadAsset(
@@ -76,7 +76,7 @@ export async function loadAssetTimed(input: AssetLoadInput, offerFile?: OfferFil
   return answer;
 }
 
-/** A copy of exactly the bytes that the value covers; null for none, or for more than an asset can have. */
+/** Returns a copy of exactly the bytes in the value, or null if it is empty or larger than an asset can be. */
 export function exactArrayBufferFromValue(value: unknown): ArrayBuffer | null {
   const bytes = bytesOf(value);
   if (!bytes || bytes.length < 1 || bytes.length > MAX_ASSET_UPLOAD_BYTES) return null;

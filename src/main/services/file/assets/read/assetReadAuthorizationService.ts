@@ -21,7 +21,7 @@ export interface SharedReadServices {
   accounts?: Pick<AuthSessionProvider, 'captureAccountScope' | 'getCurrentSession' | 'isAccountScopeCurrent'>;
 }
 
-/** Whether the account may read the asset through the board at this moment. Nothing is read, and nothing thrown. */
+/** Checks whether the account may currently read the asset through the board. It reads nothing and never throws. */
 export async function authorizeSharedAssetForRead(
   { assetId: id, asset_id: otherId, sharedBoardId }: SharedReadRequest,
   { client = { authorizeAsset }, accounts = authSessionProvider }: SharedReadServices = {},

@@ -1,6 +1,6 @@
 /**
- * Reads assets from the object store. The API server decides each time whether the account may read one, itself or
- * through a board, and signs an address that lives a minute.
+ * Reads assets from the object store. For every read, the API server checks whether the account may read the asset,
+ * either as its own or through a board, and signs a URL that is valid for one minute.
  */
 import { z } from 'zod';
 import { isContentAddressed } from '../../../../../shared/assets/assetReadPhysicalKey.ts';
@@ -27,7 +27,7 @@ import {
 export interface AssetReadRequest {
   assetId: string;
   expectedAccountScope: AccountScope;
-  /** The board that gives the right to read; without one the asset has to be the account's own. */
+  /** The board that permits the read. Without it, the asset must belong to the account. */
   sharedBoardId?: string | null;
 }
 
@@ -36,7 +36,7 @@ export interface AssetReadFailure {
   error: string;
   routeUnavailable?: true;
   notFound?: true;
-  /** "registry": no such asset for this reader. "object": its bytes are gone. */
+  /** "registry" means that the asset does not exist for this account, "object" that its bytes are missing. */
   missingKind?: 'registry' | 'object';
 }
 
@@ -51,7 +51,7 @@ export interface AssetBytes {
   contentType: string | null;
   fileExt: string;
   size: number;
-  /** The asset id is the SHA-256 of the bytes; false for originals of the file library. */
+  /** True if the asset id is the SHA-256 of the bytes, false for original files in the file library. */
   contentAddressed: boolean;
 }
 
@@ -64,7 +64,7 @@ export interface AssetReadPresignOptions extends SignedUrlSettings {
 
 export type AssetReadPresignClient = ReturnType<typeof createAssetReadPresignClient>;
 
-/** The answer of the object store, not read yet. */
+/** The unread response of the object store. */
 export interface OpenedAsset {
   ok: true;
   response: Response;
@@ -78,14 +78,14 @@ interface SignedRead {
 }
 
 export const ASSET_READ_PRESIGN_ROUTE = '/api/assets/read-presign';
-/** More at a time only queue up in the server's database, and each gets slower. */
+/** More simultaneous requests would only wait in the server's database and slow each other down. */
 export const ASSET_READ_MAX_CONCURRENT_PRESIGN_REQUESTS = 4;
 export const ASSET_READ_FETCH_TIMEOUT_MS = 60_000;
 const ASSET_READ_MAX_SIGNED_FETCH_ATTEMPTS = 2;
 const REFUSALS = ['http_401', 'http_403'];
 const ROUTE_MISSING = JSON.stringify({ error: 'not_found' });
 
-/** Of a board that gives the right to see its pictures. */
+/** The id of a board that permits reading its images. */
 export const sharingBoardId = plainText.max(200);
 const readRequest = z.object({
   assetId: z.string().trim().pipe(sha256Hex),
@@ -109,7 +109,7 @@ const ownAnswer = z.union([
 ]);
 const boardAnswer = z.strictObject({ ...owned, boardId: z.string() }).transform(withOwner);
 
-/** Expected failures are answered, not thrown. */
+/** Expected errors are returned, not thrown. */
 export function createAssetReadPresignClient({
   requestJson = defaultTransport,
   fetch = httpFetch,
@@ -176,7 +176,7 @@ export function createAssetReadPresignClient({
       return read.ok ? { ok: true, fileExt: read.fileExt } : read;
     },
 
-    /** For players, which read a video in parts. The deadline only counts until the answer begins. */
+    /** For players that read a video in parts. The timeout ends when the response begins. */
     async openAsset(
       request: AssetReadRequest,
       { range }: { range: string | null },
@@ -198,7 +198,7 @@ export function createAssetReadPresignClient({
         if (!read.ok) return read;
         const object = await fetchObject(read);
         if (!accounts.isAccountScopeCurrent(request.expectedAccountScope)) return failure('auth_account_changed');
-        // The address may have run out on the way; a new one costs little.
+        // The URL may have expired on the way, so request a new one.
         const isRefused = !object.ok && REFUSALS.includes(object.error);
         if (!isRefused || attempt === ASSET_READ_MAX_SIGNED_FETCH_ATTEMPTS) return object;
       }
@@ -230,7 +230,10 @@ function failure(error: string): AssetReadFailure {
 
 let shared: AssetReadPresignClient | null = null;
 
-/** One for the whole process, so that all requests share the same places. Made late: the start sets its settings. */
+/**
+ * The whole process shares one client, so that the limit of simultaneous requests applies to all. It is created late,
+ * because its settings are loaded during startup.
+ */
 function client(): AssetReadPresignClient {
   shared ??= createAssetReadPresignClient();
   return shared;

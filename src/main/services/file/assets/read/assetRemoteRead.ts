@@ -1,4 +1,4 @@
-/** One read from the object store, and what became of it. The account's own pictures are kept for the next time. */
+/** Performs one read from the object store. The account's own images are saved for the next time. */
 import { knownExtensionOf } from '../../../../../shared/assets/assetMimeUtils.ts';
 import { codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
 import type { AssetCacheEvent } from '../../../../storage/r2SessionMeter.ts';
@@ -15,14 +15,14 @@ export interface RemoteReadRequest {
   assetId: string;
   scope: AccountScope;
   sharedBoardId: string | null;
-  /** What stands here already. */
+  /** The existing local file. */
   localPath: string | null;
   count: (event: AssetCacheEvent) => void;
 }
 
 export interface AssetCacheResolution {
   result: AssetCacheRepairResult;
-  /** The file to fall back on. */
+  /** The local file to use if the read failed. */
   localPath: string | null;
   remote?: { buffer: Uint8Array; contentType: string | null; ext: string | null };
 }
@@ -73,7 +73,7 @@ export async function readRemoteAsset(
       count('remote_unavailable');
       return { result: repairResult('remote_unavailable', { ...received, ...ACCOUNT_CHANGED }), localPath: null };
     }
-    // The reader gets the picture all the same. Only the log learns the message, since it may name a local path.
+    // The image is still returned. Log the message only here, because it may contain a local path.
     console.warn('[asset-repair] the asset could not be kept:', messageOf(error));
     count('cache_write_failed');
     const failure = {

@@ -1,4 +1,4 @@
-/** What became of reading an asset, as windows and the maintenance log learn it. */
+/** The result of reading an asset, for windows and the maintenance log. */
 import type { MissingAssetStatus } from './assetReadAuthorizationService.ts';
 
 export type AssetRepairStatus =
@@ -17,13 +17,13 @@ export interface AssetCacheRepairResult {
   status: AssetRepairStatus;
   localExists: boolean;
   remoteExists: boolean;
-  /** The local file was missing and stands again. */
+  /** True if the local file was missing and has been restored. */
   repaired: boolean;
-  /** Null while the server was not asked. */
+  /** Null if the server was not asked. */
   assetObject: { checked: true; row: null; reason: 'server_authorized' } | null;
   r2Key: null;
   reason: string | null;
-  /** A code. */
+  /** An error code. */
   error: string | null;
 }
 

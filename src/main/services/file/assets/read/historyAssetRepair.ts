@@ -1,4 +1,4 @@
-/** Brings back the local files that an entry of the generation history shows. */
+/** Restores the local files that belong to a history entry. */
 import { textOf } from '../../../../../shared/records/looseValues.ts';
 import {
   type AssetReference,
@@ -31,7 +31,7 @@ export interface HistoryAssetCacheRepairResult {
   results: ReferencedRepair[];
 }
 
-/** One asset after the other: a history is long, and its repair must not crowd out what a board is waiting for. */
+/** Repairs one asset after another: a history is long, and a board's images must not have to wait for it. */
 export async function repairHistoryAssetCache(
   input: HistoryRepairInput,
   repairAssetCache = repairAsset,

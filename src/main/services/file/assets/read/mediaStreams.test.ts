@@ -5,7 +5,7 @@ import { createMediaStreams, type MediaStreamsOptions } from './mediaStreams.ts'
 const VIDEO = 'a'.repeat(64);
 const PICTURE = 'b'.repeat(64);
 
-/** A store with one video and one picture, of which this computer has nothing. */
+/** Simulates a store with one video and one image, and no local files. */
 function openStreams(stored: Partial<MediaStreamsOptions> = {}) {
   let handler: Parameters<Schemes['handle']>[1] | undefined;
   const read: { assetId: string; sharedBoardId?: string | null; range: string | null }[] = [];
@@ -42,7 +42,7 @@ function openStreams(stored: Partial<MediaStreamsOptions> = {}) {
   return { media, ask, read, cached, signIn };
 }
 
-it('loads the part that the player asks for, through the board that gives the right', async () => {
+it('loads the part that the player requests, through the board that permits it', async () => {
   const { media, ask, read, cached } = openStreams();
   const answer = await ask(media.addressOf({ assetId: VIDEO, sharedBoardId: 'board 1' }), 'bytes=5-');
   expect(answer).toMatchObject({
@@ -51,13 +51,13 @@ it('loads the part that the player asks for, through the board that gives the ri
   });
   expect(answer?.headers).not.toHaveProperty('x-amz-id');
   expect(read).toEqual([{ assetId: VIDEO, sharedBoardId: 'board 1', range: 'bytes=5-' }]);
-  // Videos of others are not kept here.
+  // Videos of other users are not stored here.
   expect(cached).toEqual([]);
   await ask(media.addressOf({ assetId: VIDEO }));
   expect(cached).toEqual([VIDEO]);
 });
 
-it('gives nothing to the page of an earlier account, and nothing that is no video', async () => {
+it('refuses the page of an earlier account, and files that are not videos', async () => {
   const { media, ask, read, signIn } = openStreams();
   expect(await ask(media.addressOf({ assetId: PICTURE }))).toEqual({ status: 415 });
   const address = media.addressOf({ assetId: VIDEO });

@@ -1,6 +1,6 @@
 /**
- * Addresses at which windows play stored videos. The player asks for the parts that it needs, so that it can seek in a long
- * video without loading all of it. Parts come from the file on this computer, or from the object store.
+ * Provides URLs from which windows play stored videos. The player requests only the parts that it needs, so that users
+ * can jump within a long video. The parts come from the local file or from the object store.
  */
 import type { SchemeAnswer, SchemeRequest, Schemes } from '../../../../../desktop/contract.ts';
 import { answerWithFile } from '../../../../../desktop/system/fileAnswer.ts';
@@ -16,13 +16,13 @@ export interface MediaStreamsOptions {
   accounts?: Pick<AuthSessionProvider, 'captureAccountScope'>;
   findFile?: typeof findOwnAssetFile;
   open?: typeof openAsset;
-  /** Stores the whole file on this computer, so that it also plays offline. */
+  /** Downloads the whole file, so that it can also be played offline. */
   cache?: typeof repairAssetCache;
 }
 
 export interface MediaAddressRequest {
   assetId: string;
-  /** The board that gives the right to read. */
+  /** The board that permits the read. */
   sharedBoardId?: string | null;
 }
 
@@ -40,10 +40,10 @@ export function createMediaStreams({
   async function answer({ url, method, headers }: SchemeRequest): Promise<SchemeAnswer> {
     const [, userId, assetId = '', board = ''] = /^[^:]+:\/\/([^/]+)\/([^/?]+)\/?([^?]*)/.exec(url) ?? [];
     const scope = accounts.captureAccountScope();
-    // The address may come from a page of the account that was signed in before.
+    // The URL may come from a page of the previously signed-in account.
     if (!scope.userId || scope.userId !== userId) return { status: 403 };
     const sharedBoardId = decodeURIComponent(board) || null;
-    // What the account has itself plays offline, too.
+    // The account's own videos can also be played offline.
     const file = await findFile(assetId);
     if (file) {
       const type = mimeTypeOfFile(file);
@@ -52,7 +52,8 @@ export function createMediaStreams({
     const range = headers.range ?? null;
     const request = { assetId, expectedAccountScope: scope };
     const shared = sharedBoardId ? await open({ ...request, sharedBoardId }, { range }) : null;
-    // A result that was just placed is the account's own, and the server may not know yet that the board shows it.
+    // If the board does not permit the read, try the account's own asset: the server may not know yet that a new result
+    // is on the board.
     const opened = shared?.ok ? shared : await open(request, { range });
     if (!opened.ok) return { status: opened.notFound ? 404 : 502 };
     const { status, body } = opened.response;
@@ -63,7 +64,7 @@ export function createMediaStreams({
     }
     if (opened !== shared) {
       const context = 'video_player';
-      // The video plays without it. The next time, it is asked for again.
+      // Ignore errors: the video is played anyway, and the next time the download is tried again.
       cache({ assetId, r2Context: context, repairSource: context }).catch((error) =>
         console.warn('[media] a video is not stored on this computer:', messageOf(error)),
       );
@@ -81,7 +82,7 @@ export function createMediaStreams({
   schemes.handle(SCHEME, answer);
 
   return {
-    /** Null while nobody is signed in. */
+    /** Returns null if nobody is signed in. */
     addressOf({ assetId, sharedBoardId }: MediaAddressRequest): string | null {
       const { userId } = accounts.captureAccountScope();
       const path = [assetId, sharedBoardId ?? ''].map(encodeURIComponent).join('/');

@@ -1,12 +1,12 @@
-/** Remembers for a moment that something is missing, so that a burst of readers costs one question. */
+/** Remembers for a short time that something is missing, so that many simultaneous readers cause only one request. */
 export interface NegativeResults<Result> {
   get(key: string): Result | undefined;
-  /** For so long; what is there already is replaced. */
+  /** Stores a result for this time, and replaces an existing one. */
   set(key: string, result: Result, lifeMs: number): void;
   delete(key: string): void;
 }
 
-/** Holds at most so many; the oldest makes room. */
+/** When the maximum is reached, the oldest entry is removed. */
 export function createNegativeResults<Result>(maxEntries: number, nowMs: () => number): NegativeResults<Result> {
   const entries = new Map<string, { expiresAt: number; result: Result }>();
 

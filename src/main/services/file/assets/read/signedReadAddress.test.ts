@@ -35,9 +35,9 @@ it.each([
   ['another asset', `https://${host}/${key.replace('abab', 'cdcd')}?${expires}`],
   ['an organisation’s object', `https://${host}/organizations/org_1/${assetId}.png?${expires}`],
   ['no address at all', 'tarvexboard'],
-])('does not read an address with %s', (_case, url) => expect(read(url)).toBeNull());
+])('rejects a URL with %s', (_case, url) => expect(read(url)).toBeNull());
 
-it('reads by path where the bucket is part of it, and nothing without a valid bucket and account', () => {
+it('accepts URLs with the bucket in the path, and rejects all without a valid bucket and account', () => {
   const byPath = resolveSignedUrlPolicy({ assetBucket: 'pictures', allowedSignedUrlHosts: ['objects.example'] })!;
   const owner = { userId: USER, organizationId: null };
   const url = (bucket: string) => `https://objects.example/${bucket}/${key}?${expires}`;

@@ -1,4 +1,7 @@
-/** Which signed addresses may be read: only the asked object, of the expected owner, in this program's own store. */
+/**
+ * Decides which signed URLs may be read: only those for the requested object of the expected owner, in the program's
+ * own object store.
+ */
 import { type AssetPhysicalKey, parseAssetReadPhysicalKey } from '../../../../../shared/assets/assetReadPhysicalKey.ts';
 import { objectStoreDomain } from '../../../../storage/objectStoreDomain.ts';
 
@@ -23,7 +26,7 @@ const R2_ACCOUNT_ID_PATTERN = /^[0-9a-f]{32}$/;
 const HOST_PATTERN = /^(?=.{2,253}$)(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)*[a-z0-9][a-z0-9-]{0,61}[a-z0-9]$/;
 const MAX_HOSTS = 8;
 
-/** Null when the settings name no store. An invalid bucket does not fall back to the default one. */
+/** Returns null if the settings name no object store. An invalid bucket name is not replaced by the default one. */
 export function resolveSignedUrlPolicy({
   assetBucket,
   allowedSignedUrlHosts: hosts,
@@ -37,7 +40,7 @@ export function resolveSignedUrlPolicy({
   return Object.freeze({ bucket, allowedHosts: Object.freeze([`${bucket}.${accountId}.${objectStoreDomain(env)}`]) });
 }
 
-/** The object that the address leads to, or null when it is not exactly the expected one. */
+/** Returns the object to which the URL leads, or null if it is not exactly the expected one. */
 export function objectBehind(
   url: string,
   { policy, assetId, owner }: { policy: SignedUrlPolicy; assetId: string; owner: AssetOwner },
@@ -45,7 +48,7 @@ export function objectBehind(
   const [, path = ''] = /^https:\/\/[^/?#]+(\/[^?#]*)\?[^#\s]*$/.exec(url) ?? [];
   const address = URL.parse(url);
   if (!address || !isPlainAddress(address) || !policy.allowedHosts.includes(address.hostname)) return null;
-  // The path as written: escapes and dots could make another object of it on the way.
+  // Check the raw path, because escapes and dots could lead to a different object.
   if (path !== address.pathname || path.includes('%')) return null;
   const prefix = address.hostname.startsWith(`${policy.bucket}.`) ? '/' : `/${policy.bucket}/`;
   const key = path.startsWith(prefix) ? parseAssetReadPhysicalKey(path.slice(prefix.length), { assetId }) : null;

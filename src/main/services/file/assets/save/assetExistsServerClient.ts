@@ -12,7 +12,7 @@ const answer = z.strictObject({ success: z.literal(true), exists: z.boolean() })
 export function createAssetExistsServerClient(options: AccountRequestOptions = {}) {
   const ask = createAccountRequest(options);
   return Object.freeze({
-    /** Whether the account's store holds the asset. */
+    /** Returns whether the asset is in the account's storage. */
     async existsUserAsset(input: z.input<typeof question>): Promise<{ readonly ok: true; readonly exists: boolean }> {
       const { userId, assetId } = readExact(question, input, () => codedError('asset_exists_client_input_invalid'));
       const { exists } = readExact(answer, await ask(userId, ASSET_EXISTS_ROUTE, { assetId }), () =>

@@ -1,4 +1,4 @@
-/** Keeps the two copies of an asset in step: the file on this computer and the object in the account's store. */
+/** Synchronizes the two copies of an asset: the local file and the object in the account's storage. */
 import { mimeToExt } from '../../../../../shared/assets/assetMimeUtils.ts';
 import { messageOf } from '../../../../../shared/errors/codedError.ts';
 import { authSessionProvider as provider, userIdOf } from '../../../../supabase/auth/authSessionProvider.ts';
@@ -21,7 +21,7 @@ import {
 
 export interface EnsureAssetRemoteInput extends ExpectedAccount {
   assetId?: string | null;
-  /** Counts only for a local file without an extension. */
+  /** Used only if the local file has no extension. */
   mimeType?: string | null;
   includeRemoteMetadata?: boolean;
 }
@@ -44,7 +44,7 @@ export interface ExternalImageCopyResult {
   mimeType: string;
   assetObjectId: string;
   r2Key: string;
-  /** As fetched. */
+  /** The size of the downloaded file. */
   sizeBytes: number;
 }
 
@@ -52,11 +52,11 @@ export interface LocalAssetDeletion {
   ok: true;
   assetId: string | null | undefined;
   localDeleted: boolean;
-  /** The object goes when nothing refers to it any more. */
+  /** The server deletes the object when nothing refers to it any more. */
   remoteDeletion: 'deferred_to_asset_lifecycle_gc';
 }
 
-/** Before a server job reads the asset. */
+/** Call this before a server job reads the asset. */
 export async function ensureAssetRemote(input: EnsureAssetRemoteInput): Promise<AssetRemoteEnsureResult> {
   const guard = createAssetWriteAccountGuard(input);
   const assetId = input.assetId?.trim();
@@ -81,7 +81,7 @@ export async function ensureAssetRemote(input: EnsureAssetRemoteInput): Promise<
   return { ok: true, assetId, mimeType, ...(input.includeRemoteMetadata && { remote, assetObjectId, r2Key }) };
 }
 
-/** Makes a picture of the web the account's own. */
+/** Saves an image from the web as the account's asset. */
 export async function copyExternalImage({
   url,
   ...account
@@ -102,7 +102,10 @@ export async function copyExternalImage({
   return { success: true, assetId, mimeType, assetObjectId, r2Key, sizeBytes };
 }
 
-/** Here or in the account's store. False also when the store can't be asked. */
+/**
+ * Returns whether the asset exists locally or in the account's storage. Returns false also if the storage can't be
+ * asked.
+ */
 export async function assetExists({ assetId }: { assetId?: string | null }): Promise<boolean> {
   if (await findOwnAssetFile(assetId)) return true;
   const userId = userIdOf(provider.getCurrentSession());
@@ -115,14 +118,14 @@ export async function assetExists({ assetId }: { assetId?: string | null }): Pro
   }
 }
 
-/** Removes the file of this computer; the next read brings it back. It stays while it is the only copy. */
+/** Deletes the local file, which the next read downloads again. A file that is the only copy is kept. */
 export async function deleteLocalAssetCache({ assetId }: { assetId?: string | null }): Promise<LocalAssetDeletion> {
   const file = await findAssetFile(await ensureAssetDir(), assetId);
   const localDeleted = assetId && file ? !(await isAwaitingUpload(assetId)) && (await files.removeFile(file)) : false;
   return { ok: true, assetId, localDeleted, remoteDeletion: 'deferred_to_asset_lifecycle_gc' };
 }
 
-/** For any account: they share the file. */
+/** Checks all accounts, because they share the file. */
 async function isAwaitingUpload(assetId: string): Promise<boolean> {
   if (backgroundUploads.isPending(assetId)) return true;
   const { localFirst, teamAssets } = assetStorePorts;

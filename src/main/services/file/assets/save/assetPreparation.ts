@@ -1,4 +1,7 @@
-/** The local half of a save: the bytes in their stored form, named by their content, in the asset folder. */
+/**
+ * The local part of a save: converts the bytes to their stored format, and writes them to the asset folder with a name
+ * derived from their content.
+ */
 import { isAssetExtMimeAllowed, mimeToExt, plainExtension } from '../../../../../shared/assets/assetMimeUtils.ts';
 import { assertImageMagicForMime } from '../../../../../shared/assets/imageSignatures.ts';
 import { IMAGE_STORAGE_ROLES } from '../../../../../shared/assets/imageStorageFormatPolicy.ts';
@@ -16,7 +19,7 @@ import { createAssetWriteAccountGuard } from './assetWriteAccountGuard.ts';
 import { publishLocalAssetAtomically } from './localAssetPublication.ts';
 import type { PreparedLocalAsset, PrepareLocalAssetOptions } from './preparedAsset.ts';
 
-/** Whatever the caller gets from here on, an answer or a failure of the upload, the local file stands. */
+/** The local file exists when this returns, even if the upload later fails. */
 export async function prepareAssetLocally(options: PrepareLocalAssetOptions): Promise<PreparedLocalAsset> {
   const { mimeType: declaredType, skipSingleFileLimit, expectedAccountScope = null } = options;
   const startedAt = performance.now();
@@ -62,14 +65,16 @@ export async function prepareAssetLocally(options: PrepareLocalAssetOptions): Pr
   if (!isChanged || options.includeImageDimensions) return prepared;
   return {
     ...prepared,
-    // Made when somebody asks: for a large picture it takes a while, and most callers go on with the bytes.
+    // Created only when it is used, because it takes time for a large image and most callers use the bytes.
     get dataUrl() {
       return dataUrlOf(buffer, mimeType);
     },
   };
 }
 
-/** Raw bytes come from this process and are held to their declared type; what a window sends as text is kept as it is. */
+/**
+ * Raw bytes come from this process and must match their declared type. Text from a window is stored without this check.
+ */
 async function readSource({
   sourceBytes,
   base64Data,
@@ -95,7 +100,7 @@ async function storedFormOf(
   return treated || { buffer: source, mime: declaredType };
 }
 
-/** Null without one. It becomes part of a file name, so it has to be what it should be already. */
+/** Returns null if there is no extension. Throws if it is invalid, because it becomes part of a file name. */
 function checkedSourceExtension(given: string | null | undefined, mimeType: string): string | null {
   const ext = plainExtension(given);
   if (!ext) return null;
@@ -103,7 +108,7 @@ function checkedSourceExtension(given: string | null | undefined, mimeType: stri
   return ext;
 }
 
-/** Upright. What this side can't read is left to the window to measure. */
+/** Returns the size after applying the EXIF orientation. The window measures images that this process can't read. */
 async function measure(
   buffer: Uint8Array,
   mimeType: string,
@@ -113,7 +118,7 @@ async function measure(
     const { autoOrient } = await sharp(buffer, { limitInputPixels: false }).metadata();
     if (autoOrient.width >= 1 && autoOrient.height >= 1) return autoOrient;
   } catch {
-    // The window shows formats that the library does not know.
+    // The window can display formats that the library does not support.
   }
   return { imageDimensionsDataUrl: dataUrlOf(buffer, mimeType) };
 }

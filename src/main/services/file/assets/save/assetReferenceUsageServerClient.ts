@@ -1,4 +1,4 @@
-/** Tells whether a board's node is the only place that uses an asset, so that it may be replaced. */
+/** Asks whether a board node is the only place that uses an asset, so that the asset may be replaced. */
 import { z } from 'zod';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { readExact } from '../../../../../shared/records/exactRecord.ts';
@@ -10,7 +10,7 @@ export interface AssetReferenceUsage {
   readonly ok: boolean;
   readonly reason: 'asset_object_not_found' | null;
   readonly canReplaceCurrent: boolean;
-  /** What the named node holds. */
+  /** How many references the given node has. */
   readonly currentReferenceCount: number;
   readonly activeReferenceCountExcludingCurrent: number;
 }

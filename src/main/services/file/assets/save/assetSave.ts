@@ -1,4 +1,4 @@
-/** Turns bytes into an asset: first the local file, then the copy in the object store. */
+/** Saves bytes as an asset: first the local file, then the copy in the object store. */
 import { randomUUID } from 'node:crypto';
 import { codedError, codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
@@ -13,12 +13,12 @@ import { type MarkerAnswer, maybeMarkDraftNormalizedReference } from './draftRef
 import type { PreparedLocalAsset, PrepareLocalAssetOptions } from './preparedAsset.ts';
 
 export interface PublishAssetOptions {
-  /** Also answers who the object is in the account's store. */
+  /** Also returns the ids of the object in the account's storage. */
   includeRemoteMetadata?: boolean;
   draftReferenceMarker?: DraftReferenceMarker | null;
-  /** Also answers the stored bytes. */
+  /** Also returns the stored bytes. */
   returnResult?: boolean;
-  /** "background" answers as soon as the local file stands. */
+  /** "background" returns as soon as the local file exists. */
   remoteUpload?: 'background' | null;
 }
 
@@ -31,7 +31,7 @@ export interface AssetSaveResult {
   dataUrl?: string;
   width?: number;
   height?: number;
-  /** Not for a team's pictures. */
+  /** Not set for images of a team. */
   timingsMs?: AssetSaveTimings;
   remotePending?: true;
   draftReferenceMarker?: MarkerAnswer | null;
@@ -89,7 +89,7 @@ async function uploadNow(prepared: PreparedLocalAsset, userId: string): Promise<
 
 function startBackgroundUpload(prepared: PreparedLocalAsset, userId: string): void {
   const { assetId, ext, mimeType } = prepared;
-  // Let go at the first run: a failed upload may wait long for its next one.
+  // Release the bytes after the first attempt, because a failed upload may wait for a long time.
   let held: PreparedLocalAsset | null = prepared;
   backgroundUploads.start({
     userId,
@@ -164,7 +164,7 @@ async function publishToTeam(
   return { assetId, assetObjectId, mimeType, ...(returnResult && { dataUrl: dataUrlOf(buffer, mimeType) }) };
 }
 
-/** A window gets the message alone, and this refusal is one that it tells apart. */
+/** A window receives only the message, so the code must be in it for errors that the window distinguishes. */
 export function withCodeInMessage(error: unknown, code: string): unknown {
   if (codeOf(error) !== code) return error;
   const message = messageOf(error);

@@ -1,17 +1,17 @@
-/** The largest single asset that a window may save. */
+/** Limits the size of a single asset that a window may save. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { readBrandedEnv, readBrandedEnvFlag } from '../../../../utils/brandedEnv.ts';
 
 export interface AssetUploadGuardPolicy {
   enabled: boolean;
-  /** 0 switches the check off. */
+  /** 0 disables the check. */
   maxSingleAssetBytes: number;
 }
 
 export interface AssetSaveSize {
   sizeBytes: number;
   mimeType?: string | null;
-  /** For sources of AI requests, which the main process prepares. */
+  /** For the sources of AI requests, which the main process prepares. */
   skipSingleFileLimit?: boolean;
   policy?: Partial<AssetUploadGuardPolicy>;
   env?: NodeJS.ProcessEnv;
@@ -35,7 +35,7 @@ export function assertAssetSaveSizeAllowed(asset: AssetSaveSize) {
   return { ok: true, sizeBytes, limitBytes };
 }
 
-/** Read anew for every save, so that a change takes effect with the next one. */
+/** Reads the settings for every save, so that changes take effect immediately. */
 function readPolicy(env: NodeJS.ProcessEnv): AssetUploadGuardPolicy {
   const limit = Number(readBrandedEnv(env, 'ASSET_UPLOAD_MAX_BYTES') ?? DEFAULT_MAX_BYTES);
   return {

@@ -1,4 +1,7 @@
-/** Keeps the writes of an asset with the account that they were started for. Ask again after every `await`. */
+/**
+ * Checks that an asset is written only for the account for which the save was started. Call the check again after every
+ * `await`.
+ */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { textOf } from '../../../../../shared/records/looseValues.ts';
 import { isSameAccount } from '../../../../supabase/auth/accountGuard.ts';
@@ -10,7 +13,7 @@ export interface ExpectedAccount {
   expectedAccountScope?: AccountScope | null;
 }
 
-/** Without an expected user the write belongs to no account, and every check passes. */
+/** Without an expected user, the write belongs to no account, and every check succeeds. */
 export function createAssetWriteAccountGuard({
   expectedUserId: given,
   expectedAccountScope: scope,
@@ -33,7 +36,7 @@ export function createRequiredAssetWriteAccountGuard(account: ExpectedAccount): 
   return guard;
 }
 
-/** Captures the main process's own scope for the user that a window names. A scope sent by a window is never used. */
+/** Returns the main process's own scope for the user that a window names. A scope from a window is never used. */
 export function captureRequiredAssetIpcAccountScope(expectedUserId: string | null | undefined): AccountScope {
   const expectedAccountScope = provider.captureAccountScope();
   createRequiredAssetWriteAccountGuard({ expectedUserId, expectedAccountScope });

@@ -1,4 +1,4 @@
-/** Asks for the deletion of server objects that this account created and nobody will use. */
+/** Requests the deletion of server objects that this account has created and that nothing will use. */
 import { codedError, messageOf } from '../../../../../shared/errors/codedError.ts';
 import { type AccountScope, authSessionProvider as provider } from '../../../../supabase/auth/authSessionProvider.ts';
 import {
@@ -9,7 +9,7 @@ import type { AssetUploadRemoteResult } from '../upload/assetUploadContract.ts';
 import { accountChanged } from './assetWriteAccountGuard.ts';
 import type { ExactCreatedAsset } from './preparedAsset.ts';
 
-/** Null unless the upload itself created exactly this object. */
+/** Returns null unless this upload itself has created exactly this object. */
 export function resolveCreatedRemoteAssetExact({
   remote,
   assetId,
@@ -22,7 +22,7 @@ export function resolveCreatedRemoteAssetExact({
   return isExact ? { assetObjectId: remote.assetObjectId, assetId } : null;
 }
 
-/** Never fails: what stays behind the server removes in time. */
+/** Never throws, because the server deletes unused objects later anyway. */
 export async function scheduleUnreturnedCreatedAsset({
   userId,
   exactAsset,

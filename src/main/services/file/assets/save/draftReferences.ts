@@ -1,4 +1,4 @@
-/** Pictures that an AI request holds while it is a draft. */
+/** Manages images that the draft of an AI request uses. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { slicesOf } from '../../../../../shared/records/slices.ts';
 import { authSessionProvider as provider, userIdOf } from '../../../../supabase/auth/authSessionProvider.ts';
@@ -26,10 +26,10 @@ export interface DraftReferenceRelease {
   expectedUserId?: string | null;
 }
 
-/** The most that the server takes in one request. */
+/** The maximum that the server accepts in one request. */
 const CANDIDATES_PER_REQUEST = 32;
 
-/** Never fails: the picture itself is saved. Null without a marker. */
+/** Never throws, because the image itself is already saved. Returns null if there is no marker. */
 export async function maybeMarkDraftNormalizedReference({
   draftReferenceMarker,
   userId,

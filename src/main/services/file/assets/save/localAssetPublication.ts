@@ -1,4 +1,7 @@
-/** Puts an asset's file into the asset folder, whole and verified, or leaves the folder as it was. */
+/**
+ * Writes an asset's file to the asset folder only after it is complete and verified. If that fails, the folder is
+ * unchanged.
+ */
 import { randomBytes } from 'node:crypto';
 import { createKeyedQueue } from '../../../../../shared/async/keyedQueue.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
@@ -16,7 +19,7 @@ export interface LocalAssetPublication {
 const QUARANTINE_FOLDER = '.corrupt';
 const MAX_QUARANTINED = 128;
 
-/** The same asset may be saved from several sides at once; the first one writes, the others find its file. */
+/** The same asset may be saved several times at once. The first save writes the file, and the others find it. */
 const publications = createKeyedQueue();
 
 export async function publishLocalAssetAtomically(publication: LocalAssetPublication): Promise<void> {
@@ -45,7 +48,10 @@ async function requireSafeParent(filePath: string, expectedParentPath: string): 
   }
 }
 
-/** A file whose bytes are not what its name says is kept aside: it may be all that is left of a picture. */
+/**
+ * Renames a file whose content does not match its name instead of deleting it, because it may be the last copy of an
+ * image.
+ */
 async function quarantine(filePath: string): Promise<void> {
   const folder = files.join(files.dirname(filePath), QUARANTINE_FOLDER);
   await durableFiles.openFolder(folder, { create: true, unsafe: 'asset_local_publish_quarantine_unsafe' });
@@ -57,6 +63,6 @@ async function quarantine(filePath: string): Promise<void> {
     await files.chmod(filePath, 0o600);
     await files.rename(filePath, files.join(folder, name));
   } catch (error) {
-    if (codeOf(error) !== 'ENOENT') throw error; // deleted meanwhile
+    if (codeOf(error) !== 'ENOENT') throw error; // The file was deleted meanwhile.
   }
 }

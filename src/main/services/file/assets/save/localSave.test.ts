@@ -1,4 +1,4 @@
-/** Saves of somebody who is not signed in: all that happens on this computer. */
+/** Tests saves while nobody is signed in, which happen only on this computer. */
 import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
@@ -22,7 +22,7 @@ beforeEach(() => {
 });
 afterEach(() => fs.rmSync(folder, { recursive: true }));
 
-it('keeps the bytes as they are under their own hash', async () => {
+it('stores the bytes unchanged with their hash as the name', async () => {
   const bytes = Buffer.from('not even a picture');
   const save = () =>
     saveAsset({ base64Data: bytes.toString('base64'), mimeType: 'image/png', includeRemoteMetadata: true });
@@ -44,7 +44,7 @@ it('keeps the bytes as they are under their own hash', async () => {
   expect(fs.readFileSync(file)).toEqual(bytes);
 });
 
-it('keeps a damaged file aside and puts the right one in its place, unless too many lie there', async () => {
+it('renames a damaged file and writes the correct one, unless there are already too many damaged ones', async () => {
   const picture = await plainPicture().png().toBuffer();
   const save = () => saveAsset({ sourceBytes: picture, mimeType: 'image/png' });
   const file = at(`${idOf(picture)}.png`);
@@ -60,7 +60,7 @@ it('keeps a damaged file aside and puts the right one in its place, unless too m
   expect(fs.readFileSync(file, 'utf8')).toBe('damaged');
 });
 
-it('measures a picture upright, and leaves what it can’t read to the window', async () => {
+it('measures an image after applying its EXIF orientation, and lets the window measure unreadable ones', async () => {
   const turned = await plainPicture().withMetadata({ orientation: 6 }).jpeg().toBuffer();
   const measured = { includeImageDimensions: true, returnResult: false };
   expect(await saveAsset({ sourceBytes: turned, mimeType: 'image/jpeg', ...measured })).toMatchObject({
@@ -73,7 +73,7 @@ it('measures a picture upright, and leaves what it can’t read to the window', 
   });
 });
 
-it('answers the stored form of an imported picture', async () => {
+it('returns the stored form of an imported image', async () => {
   const gif = await plainPicture().gif().toBuffer();
   const saved = await saveAsset({
     base64Data: gif.toString('base64'),
@@ -117,7 +117,7 @@ describe('refuses', () => {
   });
 });
 
-it('clears what a crash left, but nothing that is being written', async () => {
+it('deletes temporary files of a crash, but none that are being written', async () => {
   fs.mkdirSync(at(), { recursive: true });
   for (const name of ['.old.tmp', '.new.tmp']) fs.writeFileSync(at(name), '');
   fs.utimesSync(at('.old.tmp'), 0, 0);
@@ -137,7 +137,7 @@ it('finds an asset by its id alone', async () => {
   }
 });
 
-it('looks through the folder once for many assets that are not there', async () => {
+it('searches the folder once for many missing assets', async () => {
   fs.mkdirSync(at(), { recursive: true });
   const listing = vi.spyOn(fs.promises, 'readdir');
   for (const id of ['a', 'b', 'c']) expect(await findAssetFile(at(), id.repeat(64))).toBeNull();
@@ -152,7 +152,7 @@ it.each([
   [{ TARVEXBRD_ASSET_UPLOAD_MAX_BYTES: '-5' }, { reason: 'asset_upload_guard_disabled' }],
   [{ TARVEXBRD_ASSET_UPLOAD_GUARD_ENABLED: 'OFF' }, { reason: 'asset_upload_guard_disabled' }],
   [{ TARVEXBRD_ASSET_UPLOAD_GUARD_ENABLED: 'perhaps' }, { limitBytes: 20_971_520 }],
-])('reads the limit of one file from %j', (env, expected) => {
+])('reads the size limit for one file from %j', (env, expected) => {
   expect(assertAssetSaveSizeAllowed({ sizeBytes: 100, env })).toMatchObject({ ok: true, ...expected });
   expect(assertAssetSaveSizeAllowed({ sizeBytes: 1e9, skipSingleFileLimit: true, env })).toMatchObject({
     reason: 'asset_upload_single_file_limit_skipped',

@@ -1,18 +1,18 @@
-/** What the first half of a save, the local one, is given and what it hands to the second. */
+/** The input of the first, local part of a save, and what it passes on to the second part. */
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 
 export interface PrepareLocalAssetOptions {
-  /** Without a data-URL prefix; not read when there are `sourceBytes`. */
+  /** Without a data URL prefix. Ignored if there are `sourceBytes`. */
   base64Data?: string | null;
   sourceBytes?: Uint8Array | null;
   sourceFileExt?: string | null;
   mimeType: string;
   skipSingleFileLimit?: boolean;
-  /** One of `IMAGE_STORAGE_ROLES`; without one the bytes are stored as they are. */
+  /** One of `IMAGE_STORAGE_ROLES`. Without one, the bytes are stored unchanged. */
   storageFormatRole?: string | null;
   expectedUserId?: string | null;
   expectedAccountScope?: AccountScope | null;
-  /** Awaited right before the file appears in the asset folder. */
+  /** Awaited immediately before the file appears in the asset folder. */
   beforeLocalPublish?: ((facts: LocalAssetFacts) => unknown) | null;
   includeImageDimensions?: boolean;
 }
@@ -26,9 +26,9 @@ export interface LocalAssetFacts {
 }
 
 export interface AssetWriteAccountGuard {
-  /** Null when the write belongs to no account. */
+  /** Null if the write belongs to no account. */
   readonly expectedUserId: string | null;
-  /** Throws "asset_write_account_changed". */
+  /** Throws "asset_write_account_changed" if the account has changed. */
   assertCurrent(): void;
 }
 
@@ -45,13 +45,13 @@ export interface PreparedLocalAsset {
   localPrepareMs: number;
   width?: number;
   height?: number;
-  /** For the window to measure, where this side could not. */
+  /** For images that only the window can measure. */
   imageDimensionsDataUrl?: string;
-  /** Where the stored bytes are not the ones that were given. */
+  /** Set only if the stored bytes differ from the given ones. */
   dataUrl?: string;
 }
 
-/** A server object that this very upload created. */
+/** A server object that was created by this upload. */
 export interface ExactCreatedAsset {
   readonly assetObjectId: string;
   readonly assetId: string;

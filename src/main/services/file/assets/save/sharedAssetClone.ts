@@ -17,7 +17,7 @@ export interface SharedAssetCloneResult {
   mimeType: string;
 }
 
-/** Makes an asset that a board of somebody else shows the account's own. Its bytes pass through this computer. */
+/** Copies an asset on another user's board to the account. Its bytes are transferred through this computer. */
 export async function cloneSharedAssetToAccount({
   sourceAssetId,
   sourceBoardId,

@@ -1,6 +1,6 @@
 /**
- * Uploads that go on behind their callers. No request to the server overtakes them: one that names such a picture waits
- * for it, and a failed upload is tried once more at that point. Nothing of it survives the process.
+ * Uploads that continue after their callers have returned. A request to the server that contains the id of such an
+ * image waits for its upload, and repeats a failed upload once. These uploads are kept in memory only.
  */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 
@@ -11,20 +11,20 @@ interface BackgroundUploadEntry {
   readonly userId: string;
   readonly assetId: string;
   readonly upload: Upload;
-  /** The current run; it never fails. */
+  /** The current attempt, which never rejects. */
   promise: Promise<void>;
-  /** Of the last run that ended. */
+  /** The error of the last attempt. */
   failed: unknown;
   tries: number;
 }
 
 const FAILED_CODE = 'asset_background_upload_failed';
-/** The upload's own requests name the picture, too. */
+/** The requests of the upload itself also contain the id, so they must not wait. */
 const UPLOAD_ROUTES = ['/api/assets/upload-session/', '/api/team/assets/upload-session/', '/api/account/write-lease/'];
 
 const entries = new Map<string, BackgroundUploadEntry>();
 
-/** A running upload of the same picture goes on instead; a failed one is replaced. */
+/** If the same image is already being uploaded, that upload continues. A failed one is replaced. */
 export function start({ userId, assetId, upload }: { userId: string; assetId: string; upload: Upload }): void {
   if (!userId || !assetId || typeof upload !== 'function') {
     throw new TypeError('asset_background_upload_input_invalid');
@@ -38,25 +38,25 @@ export function start({ userId, assetId, upload }: { userId: string; assetId: st
   run(entry);
 }
 
-/** Until no upload of the picture runs, however it ended. */
+/** Resolves when the image is not being uploaded any more, even if the upload failed. */
 export async function idle(userId: string, assetId: string): Promise<void> {
   const entry = entries.get(keyOf(userId, assetId));
   if (entry) await lastRunOf(entry);
 }
 
-/** Until the picture has gone up. */
+/** Resolves when the image is uploaded. */
 export async function awaitUpload(userId: string, assetId: string): Promise<void> {
   const entry = entries.get(keyOf(userId, assetId));
   if (entry) await settle(entry);
 }
 
-/** The picture went up another way. */
+/** Call this when the image was uploaded in another way. */
 export function done(userId: string, assetId: string): void {
   const key = keyOf(userId, assetId);
   if (entries.get(key)?.failed) entries.delete(key);
 }
 
-/** Null when the request may go on at once. */
+/** Returns null if the request can be sent immediately. */
 export function awaitUploadsIn(path: string, body: unknown, userId: string): Promise<void> | null {
   if (entries.size === 0 || body === null || body === undefined) return null;
   if (UPLOAD_ROUTES.some((route) => path.startsWith(route))) return null;
@@ -69,7 +69,7 @@ export function pendingCount(): number {
   return entries.size;
 }
 
-/** Whether an upload of any account still needs the local file. */
+/** Returns whether an upload of any account still needs the local file. */
 export function isPending(assetId: string): boolean {
   return [...entries.values()].some((entry) => entry.assetId === assetId);
 }
@@ -103,7 +103,7 @@ async function settle(entry: BackgroundUploadEntry): Promise<void> {
   if (entry.failed) throw codedError(FAILED_CODE, { cause: entry.failed });
 }
 
-/** Another waiter may have started a further run meanwhile. */
+/** Repeats the wait, because another caller may have started a new attempt meanwhile. */
 async function lastRunOf(entry: BackgroundUploadEntry): Promise<void> {
   let run: Promise<void>;
   do {
@@ -117,7 +117,7 @@ function textOf(body: unknown): string {
   try {
     return JSON.stringify(body) ?? '';
   } catch {
-    return ''; // Nor can it be sent: the request itself will say so.
+    return ''; // Such a body can't be sent either, and the request itself reports the error.
   }
 }
 

@@ -1,4 +1,4 @@
-/** The upload of one asset in the words of a save. */
+/** Uploads one asset, with the arguments that saves use. */
 import { createKeyedQueue } from '../../../../../shared/async/keyedQueue.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 import { captureRequiredAssetIpcAccountScope } from '../save/assetWriteAccountGuard.ts';
@@ -17,7 +17,7 @@ export interface ServerUpload {
   ext: string;
   buffer: Uint8Array;
   mimeType: string;
-  /** Captured now unless given. */
+  /** The default is the current scope. */
   expectedAccountScope?: AccountScope | null;
   recoveryIdentity?: AssetUploadRecoveryIdentity;
   onProgress?: AssetUploadProgressHandler;
@@ -31,14 +31,14 @@ export interface ServerSettlement extends Omit<ServerUpload, 'buffer' | 'onProgr
 }
 
 /**
- * The execution refuses a second upload of an asset while the first one runs. Two AI requests with the same source picture
- * are common, so the second waits here. The server then has the asset, and no bytes are sent again.
+ * The upload service refuses a second upload of an asset while the first one is running. Two AI requests with the same
+ * source image are common, so the second one waits here. The server then has the asset, and no bytes are sent again.
  */
 const uploadsByAsset = createKeyedQueue();
 
 export async function uploadAssetThroughServer(upload: ServerUpload): Promise<AssetUploadRemoteResult> {
   const { buffer, recoveryIdentity, onProgress } = upload;
-  // Captured before waiting: the account may change meanwhile.
+  // Capture the scope before waiting, because the account may change meanwhile.
   const asset = uploadedAsset(upload);
   return uploadsByAsset.run(`${upload.userId}/${upload.hash}`, () =>
     execution.upload({

@@ -1,16 +1,16 @@
 /**
- * What callers of an asset upload hand over and get back.
+ * The input and the result of an asset upload.
  *
- * A failure with `mutationUncertain` may have stored the object all the same: a later upload of the same asset, or one
- * with the same recovery identity, finishes it.
+ * If an error has `mutationUncertain`, the object may have been stored anyway. A later upload of the same asset, or one
+ * with the same recovery identity, completes it.
  */
 import type { CodedError } from '../../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 
-/** More than this is refused by the server. */
+/** The server refuses larger assets. */
 export const MAX_ASSET_UPLOAD_BYTES = 20 * 1024 * 1024;
 
-/** Whoever keeps these three ids can take an upload up again, also after a restart. */
+/** With these three ids, a caller can continue an upload, even after a restart. */
 export interface AssetUploadRecoveryIdentity {
   writeId: string;
   beginRequestId: string;
@@ -19,7 +19,7 @@ export interface AssetUploadRecoveryIdentity {
 
 export interface AssetUploadInput {
   expectedUserId: string;
-  /** As the caller captured it before its work began. */
+  /** The scope that the caller captured before its work began. */
   expectedAccountScope: AccountScope;
   /** The SHA-256 of the bytes. */
   assetId: string;
@@ -27,33 +27,36 @@ export interface AssetUploadInput {
   mimeType: string;
   fileExt: string;
   recoveryIdentity?: AssetUploadRecoveryIdentity;
-  /** Awaited; a failure of it stops the upload as an uncertain one. */
+  /** Awaited. If it throws, the upload stops with an uncertain error. */
   onProgress?: AssetUploadProgressHandler;
 }
 
 export interface AssetUploadSettleInput extends Omit<AssetUploadInput, 'buffer'> {
   recoveryIdentity: AssetUploadRecoveryIdentity;
   sizeBytes: number;
-  /** The local file stands in for them. */
+  /** Without them, the local file is used. */
   buffer?: Uint8Array;
 }
 
 export type AssetUploadProgressHandler = (progress: AssetUploadProgress) => unknown;
 
-/** "admitted" before any byte is sent, "terminal" once the object stands and before the lease is handed back. */
+/**
+ * "admitted" is reported before any byte is sent, and "terminal" after the object is stored but before the lease is
+ * released.
+ */
 export type AssetUploadProgress =
   | {
       readonly phase: 'admitted';
       readonly existingAsset: boolean;
       readonly uploadId: string;
-      /** Of the object that the account holds already. */
+      /** The id of the object if the account already has it. */
       readonly assetObjectId: string | null;
     }
   | { readonly phase: 'terminal'; readonly result: AssetUploadRemoteResult };
 
 export interface AssetUploadRemoteResult {
   readonly ok: true;
-  /** The account held the object already, and no byte was sent. */
+  /** True if the account already had the object, so that no bytes were sent. */
   readonly existingAsset: boolean;
   readonly r2Key: string | null;
   readonly assetObjectId: string;
@@ -62,7 +65,7 @@ export interface AssetUploadRemoteResult {
   readonly timingsMs: AssetUploadTimings;
 }
 
-/** Milliseconds; 0 for a phase that did not run. */
+/** In milliseconds; 0 for a phase that was skipped. */
 export interface AssetUploadTimings {
   readonly queueAdmission: number;
   readonly executeRelease: number;
@@ -73,9 +76,9 @@ export interface AssetUploadTimings {
 
 export interface AssetUploadSettlement {
   readonly settled: true;
-  /** The journal held no record of that write. */
+  /** True if the journal contained no record of that write. */
   readonly alreadyReleased: boolean;
-  /** Null when there was nothing left to upload. */
+  /** Null if there was nothing left to upload. */
   readonly result: AssetUploadRemoteResult | null;
 }
 
@@ -83,6 +86,6 @@ export interface AssetUploadFailure extends CodedError {
   mutationUncertain?: true;
   recoveryOperation?: 'acquire' | 'upload' | 'release';
   retryWithSameRequestId?: true;
-  /** From then on the upload that stands in the way can be given up. */
+  /** The time from which the conflicting upload can be abandoned. */
   retryAt?: string;
 }

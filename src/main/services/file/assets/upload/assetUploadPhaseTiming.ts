@@ -1,4 +1,4 @@
-/** One line of numbers for each phase of an upload, while the collaboration diagnostics are on. */
+/** Logs the timings of each phase of an upload, if the collaboration diagnostics are switched on. */
 const PHASES = new Map([
   ['/api/account/write-lease/acquire', 'write-lease-acquire'],
   ['/api/account/write-lease/release', 'write-lease-release'],
@@ -11,7 +11,9 @@ const PHASES = new Map([
 ]);
 const MAX_ELAPSED_MS = 300_000;
 
-/** The key is a route of the API server, or "bytes-put". The outcome passes through as it is. */
+/**
+ * The key is a route of the API server, or "bytes-put". The result or error of the operation is passed on unchanged.
+ */
 export async function measureAssetUploadPhase<Result>(key: string, operation: () => Promise<Result>): Promise<Result> {
   const phase = PHASES.get(key);
   if (!phase || process.env.VITE_BOARD_COLLAB_PERF_DIAGNOSTICS_ENABLED !== '1') return operation();

@@ -1,4 +1,4 @@
-/** The records of an upload from one state to the next, and the result that its end has. */
+/** Creates the records of an upload for each state, and its final result. */
 import { r2KeyForAsset } from '../../../../../shared/assets/assetReadPhysicalKey.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { canonicalTime, isUuid } from '../../../../../shared/records/shapes.ts';

@@ -1,4 +1,4 @@
-/** Finishes uploads that a crash, a quit or a lost answer left in the journal, or gives them up. */
+/** Completes or abandons uploads that a crash, a quit or a lost answer has left in the journal. */
 import { createPermits } from '../../../../../shared/async/permits.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { WriteLeaseGrant } from '../../../account/accountWriteLeaseClient.ts';
@@ -17,19 +17,19 @@ export interface RecoveredUpload {
 
 export interface JournaledUploads {
   records: AssetUploadRecoveryRecord[];
-  /** Whether this process runs the record's upload. */
+  /** Returns whether this process is running the record's upload. */
   isRunning(record: AssetUploadRecoveryRecord): boolean;
 }
 
-/** Of all uploads of this process, those of one account admitted at a time and all of them together. */
+/** Limits how many uploads this process runs at the same time. */
 export const uploadPermits = createPermits(5);
 
-/** The assets that are being uploaded and the writes that are being run, each with its user. */
+/** Keys of the assets and writes that are being processed, each with its user. */
 const ACTIVE_UPLOADS = new Set<string>();
 
 export function createUploadRecovery(parts: UploadParts, run: UploadRun) {
   async function list(scope: UploadScope): Promise<JournaledUploads> {
-    // Noted before the journal is read: an upload that ends meanwhile has not left anything behind.
+    // Copy this before reading the journal: an upload that ends in between is still active for this pass.
     const active = new Set(ACTIVE_UPLOADS);
     const records = await parts.journal.list(scope.userId).catch((error: unknown) => {
       parts.logger.warn('[asset_upload:write-lease] the recovery journal stops all uploads:', codeOf(error));
@@ -39,7 +39,7 @@ export function createUploadRecovery(parts: UploadParts, run: UploadRun) {
     return { records, isRunning: (record) => active.has(activeKey(record.userId, record.writeId)) };
   }
 
-  /** Those that concern the request, or all without one. The first failure ends the pass. */
+  /** Recovers the records that concern the request, or all records without one. The first error ends the pass. */
   async function recoverAll(
     { records, isRunning }: JournaledUploads,
     scope: UploadScope,
@@ -58,7 +58,7 @@ export function createUploadRecovery(parts: UploadParts, run: UploadRun) {
     return recovered;
   }
 
-  /** Null when there was only a lease to hand back. */
+  /** Returns null if only a lease had to be released. */
   function recover(
     record: AssetUploadRecoveryRecord,
     context: Omit<RunContext, 'clock'>,
@@ -87,7 +87,7 @@ export function createUploadRecovery(parts: UploadParts, run: UploadRun) {
     return null;
   }
 
-  /** Null: the lease of this write was closed already. */
+  /** Returns null if the lease of this write was already closed. */
   async function reacquire(prepared: PreparedUpload, { scope, clock }: RunContext): Promise<AcquiredUpload | null> {
     clock.start('leaseSession');
     let grant: WriteLeaseGrant;
@@ -115,7 +115,7 @@ export function createUploadRecovery(parts: UploadParts, run: UploadRun) {
   return { list, recoverAll, recover, promote };
 }
 
-/** Marks what the task holds as running until the task has ended. */
+/** Marks the keys that the task passes to `hold` as active until the task has ended. */
 export async function whileActive<Result>(
   task: (hold: (userId: string, id: string) => void) => Promise<Result>,
 ): Promise<Result> {
@@ -132,7 +132,10 @@ export async function whileActive<Result>(
   }
 }
 
-/** An upload takes up what its asset has left behind; one with ids of its own only the record of these. */
+/**
+ * A normal upload continues all records of its asset. An upload with its own recovery ids continues only the record
+ * with these ids.
+ */
 function concerns(request: UploadRequest, record: AssetUploadRecoveryRecord): boolean {
   if (!request.recoveryIdentity) return record.assetId === request.assetId;
   if (record.writeId !== request.recoveryIdentity.writeId) return false;

@@ -1,6 +1,6 @@
 /**
- * Every personal upload that has begun and not ended, on disk before each remote step, so that a crash, a quit or a lost
- * answer can be finished later under the same ids.
+ * Persists every personal upload before each remote step until it has ended. After a crash, a quit or a lost answer, it
+ * can therefore be completed with the same ids.
  */
 import { z } from 'zod';
 import { ACCOUNT_WRITE_LEASE_RELEASE_REASONS } from '../../../../../shared/constants/writeLeases.ts';
@@ -72,12 +72,12 @@ export function createAssetUploadRecoveryJournal(place: LeaseJournalPlace): Asse
   return createLeaseRecoveryJournal(KIND, place);
 }
 
-/** The journal of this program. Made at the first need: before it there may be no folder for it. */
+/** Returns the program's journal. It is created when it is first needed, because its folder may not exist before. */
 export function openAssetUploadRecoveryJournal(): AssetUploadRecoveryJournal {
   return createAssetUploadRecoveryJournal({ userDataDir: userDataFolder() });
 }
 
-/** Whether an upload of any account is open that needs the asset's local file. */
+/** Returns whether an unfinished upload of any account needs the asset's local file. */
 export async function isUploadJournaled(assetId: string): Promise<boolean> {
   const folder = files.join(userDataFolder(), KIND.folderName);
   const accounts = (await files.exists(folder)) ? (await files.readDir(folder)).filter(isUuid) : [];

@@ -1,4 +1,4 @@
-/** Checks what callers of the upload execution hand over, and brings both forms to one. */
+/** Validates the arguments of the upload service, and converts both kinds of request to one form. */
 import { z } from 'zod';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { readExact } from '../../../../../shared/records/exactRecord.ts';
@@ -20,13 +20,13 @@ export interface UploadRequest {
   sizeBytes: number;
   mimeType: string;
   fileExt: string;
-  /** Without them the local file is read. */
+  /** Without them, the local file is read. */
   buffer?: Uint8Array;
   recoveryIdentity?: AssetUploadRecoveryIdentity;
   onProgress?: AssetUploadProgressHandler;
 }
 
-/** The account scope of somebody who is signed in. */
+/** The account scope of a signed-in user. */
 export type UploadScope = Readonly<z.output<typeof accountScope>>;
 
 const sizeBytes = wholeNumber(1, MAX_ASSET_UPLOAD_BYTES);
@@ -56,7 +56,7 @@ export async function readSettleInput(input: AssetUploadSettleInput) {
   return bind(parsed.data);
 }
 
-/** Whether the record is of exactly this upload, for which the caller has kept the ids. */
+/** Returns whether the record belongs to exactly this upload, whose ids the caller has stored. */
 export function isRecordOf(record: AssetUploadRecoveryRecord, request: UploadRequest): boolean {
   const { recoveryIdentity: ids } = request;
   const sameRequests =
@@ -67,7 +67,7 @@ export function isRecordOf(record: AssetUploadRecoveryRecord, request: UploadReq
   );
 }
 
-/** The bytes must be what their id says, and the scope that of the expected user. */
+/** Checks that the bytes match the asset id, and that the scope belongs to the expected user. */
 async function bind<Given extends { assetId: string; buffer?: Uint8Array; expectedUserId: string }>({
   expectedUserId,
   expectedAccountScope,

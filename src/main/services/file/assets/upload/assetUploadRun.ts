@@ -1,6 +1,7 @@
 /**
- * One journalled upload from its lease to its end. Every remote step is repeated once under the same identity when its
- * outcome is uncertain; after a second one the record stays, and a later recovery repeats the step.
+ * Runs one upload from acquiring the lease to its end, and records every step in the journal. If the result of a remote
+ * step is uncertain, the step is repeated once with the same ids. After a second uncertain result, the record is kept,
+ * and a later recovery repeats the step.
  */
 
 import type { WriteLeaseReleaseReason } from '../../../../../shared/constants/writeLeases.ts';
@@ -28,14 +29,14 @@ export interface UploadParts {
   leaseClient: Pick<AccountWriteLeaseClient, 'acquireWriteLease' | 'releaseWriteLease'>;
   uploadClient: AssetUploadServerClient;
   readonly journal: AssetUploadRecoveryJournal;
-  /** The bytes of the record's local file. */
+  /** Returns the bytes of the record's local file. */
   loadBuffer: (record: AssetUploadRecoveryRecord) => Promise<Uint8Array>;
   now: () => number;
   nowMs: () => number;
   logger: Pick<Console, 'warn'>;
 }
 
-/** What a run needs besides its record. */
+/** What a run needs in addition to its record. */
 export interface RunContext extends Pick<UploadRequest, 'scope' | 'buffer' | 'onProgress'> {
   clock: UploadClock;
 }
@@ -57,7 +58,10 @@ export function createUploadRun(parts: UploadParts) {
     if (!isCurrent(scope)) throw codedError('asset_upload_server_account_changed');
   }
 
-  /** The step before may have taken effect for the account that left. */
+  /**
+   * Throws an uncertain error after an account change, because the previous step may have been carried out for the
+   * earlier account.
+   */
   function assertScopeCurrentAfterUncertain(scope: UploadScope, step: Step): void {
     if (!isCurrent(scope)) throw uncertainAt(step, 'asset_upload_server_account_changed');
   }
@@ -66,7 +70,7 @@ export function createUploadRun(parts: UploadParts) {
     return repeatWhenUncertain(send, { checkScope: () => assertScopeCurrentAfterUncertain(scope, step) });
   }
 
-  /** The write id names the lease, so a repeated call gets the one that the server may have granted already. */
+  /** A repeated call with the same write id returns the lease that the server may already have granted. */
   function acquireLease({ writeId }: PreparedUpload, scope: UploadScope): Promise<WriteLeaseGrant> {
     return repeatable(scope, 'acquire', () =>
       leaseClient.acquireWriteLease({ operation: OPERATION, writeId, expectedAccountScope: scope }),
@@ -90,7 +94,9 @@ export function createUploadRun(parts: UploadParts) {
     return uploadResult(record, stored, clock.timings());
   }
 
-  /** Begin, bytes, finalize; an object that the account holds already ends it after the first. */
+  /**
+   * Begins the session, sends the bytes and finalizes. If the account already has the object, only the first step runs.
+   */
   async function store(
     record: AcquiredUpload,
     { scope, buffer, onProgress, clock }: RunContext & { buffer: Uint8Array },
@@ -131,7 +137,7 @@ export function createUploadRun(parts: UploadParts) {
     return buffer;
   }
 
-  /** Hands the lease back and forgets the upload. A record that is releasing already keeps its reason. */
+  /** Releases the lease and removes the record. If a release was already started, its original reason is kept. */
   async function release(
     record: AcquiredUpload | ReleasingUpload,
     reason: WriteLeaseReleaseReason,
@@ -142,7 +148,7 @@ export function createUploadRun(parts: UploadParts) {
     try {
       await releaseLease(releasing, scope);
     } catch (error) {
-      // Closed is closed, whatever reason the server recorded.
+      // If the lease is already closed, nothing is left to do, whatever reason the server has recorded.
       if (isCapabilityForbidden(error)) retireExpired(releasing, scope, error);
       else if (!isAlreadyReleased(error)) throw error;
     }
@@ -168,7 +174,7 @@ export function createUploadRun(parts: UploadParts) {
     }
   }
 
-  /** The server has changed the key that its capabilities were signed with, so only time closes this lease. */
+  /** The server no longer accepts the capability, for example after a key change. The lease can then only expire. */
   function retireExpired(record: ReleasingUpload, scope: UploadScope, cause: unknown): void {
     if (!isLeaseExpired(record, now())) {
       throw codedError('asset_upload_server_recovery_pending', { cause, retryAt: record.expiresAt });

@@ -39,7 +39,7 @@ const existing = { success: true, existingAsset: true, uploadId: ID, assetId, as
 
 const answering = (answer: unknown) => createAssetUploadServerClient({ requestJson: async () => answer });
 
-it('takes a session for exactly these bytes in this account’s place', async () => {
+it('accepts a session only for exactly these bytes in this account’s storage', async () => {
   expect(await answering(session).begin(input)).toEqual(session);
   expect(await answering({ ...session, url: `${store}/bucket/${key}?x` }).begin(input)).toMatchObject({ uploadId: ID });
   expect(await answering(existing).begin(input)).toEqual(existing);
@@ -58,7 +58,7 @@ it.each([
   ['another extension', { ...session, url: session.url.replace('.png', '.jpg') }],
   ['an address that can’t be read', { ...session, url: `${store}/%ff/${key}` }],
   ['nothing', null],
-])('does not trust an answer with %s', async (_case, answer) => {
+])('rejects an answer with %s', async (_case, answer) => {
   await expect(answering(answer).begin(input)).rejects.toMatchObject({
     code: 'asset_upload_begin_response_uncertain',
     mutationUncertain: true,
@@ -73,7 +73,7 @@ it.each([
   [codedError('paid_ai_server_not_configured'), 'paid_ai_server_not_configured'],
   [codedError('auth_account_changed', { status: 409 }), 'auth_account_changed'],
   [codedError('not_authenticated', { status: 401 }), 'not_authenticated'],
-])('tells whether %s may have taken effect', async (failure, code) => {
+])('reports whether %s may have been carried out', async (failure, code) => {
   const client = createAssetUploadServerClient({ requestJson: () => Promise.reject(failure) });
   const { requestId, checksumSha256, releaseCapability, expectedAccountScope } = input;
   const finalization = { uploadId: ID, requestId, checksumSha256, releaseCapability, expectedAccountScope };
@@ -89,7 +89,7 @@ it.each([
   [412, { ok: true, replayed: true, status: 412 }],
   [403, { code: 'asset_upload_put_failed', status: 403 }],
   [503, { code: 'asset_upload_put_uncertain', mutationUncertain: true }],
-])('reads the store’s answer %i', async (status, outcome) => {
+])('handles status %i of the object store', async (status, outcome) => {
   const sent: RequestInit[] = [];
   const client = createAssetUploadServerClient({
     async fetchImpl(_url, init) {

@@ -1,6 +1,6 @@
 /**
- * The calls of one upload: begin a session, send the bytes, finalize. An uncertain failure may have taken effect, and
- * its call may be repeated only as it was; nothing is repeated here.
+ * The calls of one upload: begin a session, send the bytes, finalize. After an uncertain error, the server may have
+ * carried out the call, and it may only be repeated unchanged. This client does not retry.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
@@ -29,12 +29,15 @@ export type AssetUploadSession = z.output<typeof session>;
 export type NewAssetUploadSession = z.output<typeof newSession>;
 export type AssetUploadFinalizeReceipt = z.output<typeof finalizeReceipt>;
 
-/** Longer than a write lease lives. A transfer that hangs would hold one of the few places for ever. */
+/**
+ * Longer than the lifetime of a write lease. Without this timeout, a transfer that hangs would permanently reduce the
+ * number of possible uploads.
+ */
 const PUT_TIMEOUT_MS = 600_000;
 const SESSION_SECONDS = 300;
 const PRECONDITION_FAILED = 412;
 
-/** Nothing reached the server, or the sign-in was refused for good. */
+/** With these codes, either nothing reached the server, or the sign-in was finally refused. */
 const PRE_SEND_ERROR_CODES = [
   'paid_ai_server_not_configured',
   'fetch_unavailable',
@@ -108,7 +111,7 @@ export function createAssetUploadServerClient(options: z.input<typeof clientOpti
   }
 
   return Object.freeze({
-    /** Sent again with the same request id, it answers the same session. */
+    /** A repeated call with the same request id returns the same session. */
     async begin(input: AssetUploadDescriptor): Promise<AssetUploadSession> {
       const descriptor = readExact(beginInput, input, invalidInput);
       const { expectedAccountScope: scope, ...body } = descriptor;
@@ -119,7 +122,7 @@ export function createAssetUploadServerClient(options: z.input<typeof clientOpti
       return opened;
     },
 
-    /** An object that stands already counts as sent: its name is its content. */
+    /** An existing object counts as sent, because its name is derived from its content. */
     async put(input: { session: NewAssetUploadSession; buffer: Uint8Array }) {
       const { session, buffer } = readExact(putInput, input, invalidInput);
       const send = async (signal: AbortSignal) => {
@@ -157,7 +160,7 @@ export function createAssetUploadServerClient(options: z.input<typeof clientOpti
 
 type Scope = z.output<typeof accountScope>;
 
-/** The signed request must store exactly these bytes, in exactly this account's place. */
+/** Checks that the signed request stores exactly these bytes in exactly this account's storage. */
 function isSessionFor(asset: z.output<typeof beginInput>, { url, headers }: NewAssetUploadSession): boolean {
   const { checksumSha256, mimeType, fileExt, expectedAccountScope } = asset;
   const signed = {
@@ -173,7 +176,7 @@ function isSessionFor(asset: z.output<typeof beginInput>, { url, headers }: NewA
   return address.hostname.endsWith(`.${objectStoreDomain()}`) && !path.includes('\\') && path.endsWith(`/${key}`);
 }
 
-/** Empty when it can't be decoded. */
+/** Returns an empty text if the path can't be decoded. */
 function decodedPath({ pathname }: URL): string {
   try {
     return decodeURIComponent(pathname);
@@ -182,7 +185,7 @@ function decodedPath({ pathname }: URL): string {
   }
 }
 
-/** No answer, or one after which the server may still have acted. */
+/** Returns whether there was no answer, or one after which the server may still have acted. */
 function isRetryableTransport(error: unknown): boolean {
   if (PRE_SEND_ERROR_CODES.includes(codeOf(error) ?? '')) return false;
   const { status } = (error ?? {}) as { status?: unknown };

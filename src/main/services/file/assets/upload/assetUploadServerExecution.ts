@@ -1,6 +1,7 @@
 /**
- * The one road by which a personal asset reaches the object store: under a write lease, journalled before every remote
- * step. Admissions of one account go one after another, the transfers side by side.
+ * Uploads personal assets to the object store. All of these uploads pass through here: they run under a write lease,
+ * and every remote step is recorded in a journal first. The uploads of one account are admitted one after another, but
+ * their bytes are transferred in parallel.
  */
 import { randomUUID as platformRandomUUID } from 'node:crypto';
 import { createKeyedQueue } from '../../../../../shared/async/keyedQueue.ts';
@@ -46,7 +47,7 @@ export type AssetUploadServerExecution = ReturnType<typeof createAssetUploadServ
 
 export const ASSET_UPLOAD_SERVER_CUTOVER_FLAG = 'ASSET_UPLOAD_SERVER_CUTOVER_ENABLED';
 
-/** One admission at a time for each account scope, of all executions. */
+/** Admits one upload at a time for each account scope, for all instances together. */
 const admissions = createKeyedQueue();
 
 export function createAssetUploadServerExecution({
@@ -104,7 +105,7 @@ export function createAssetUploadServerExecution({
     });
   }
 
-  /** The result of an earlier upload of the asset that only now came to its end; null when a new one is needed. */
+  /** Completes earlier uploads of the asset. Returns their result, or null if a new upload is needed. */
   async function finishLeftovers(request: UploadRequest): Promise<AssetUploadRemoteResult | null> {
     const journaled = await recovery.list(request.scope);
     const [first] = await recovery.recoverAll(journaled, request.scope, request);
@@ -177,7 +178,7 @@ function readLocalAsset({ assetId, fileExt }: AssetUploadRecoveryRecord): Promis
 
 let shared: AssetUploadServerExecution | null = null;
 
-/** The execution that the whole process uses. */
+/** Returns the instance that the whole process shares. */
 function execution(): AssetUploadServerExecution {
   shared ??= createAssetUploadServerExecution();
   return shared;

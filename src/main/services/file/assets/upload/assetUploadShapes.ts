@@ -1,4 +1,4 @@
-/** Value shapes that the journal, the server calls and the inputs of an upload share. */
+/** Schemas that the journal, the server calls and the upload requests share. */
 import { z } from 'zod';
 import { uuid, wholeNumber } from '../../../../../shared/records/shapes.ts';
 
@@ -7,6 +7,6 @@ export const mimeType = z
   .string()
   .max(128)
   .refine((type) => type === type.trim().toLowerCase());
-/** Upload leases have capabilities of one length only. */
+/** The capabilities of upload leases have a fixed length. */
 export const uploadCapability = z.string().regex(/^[\w-]{88}$/);
 export const accountScope = z.strictObject({ userId: uuid, generation: wholeNumber() });

@@ -1,4 +1,7 @@
-/** Behind a sign-in: brings the uploads that an earlier run left open to their end, also of pictures never saved again. */
+/**
+ * Completes the uploads of earlier runs in the background after a sign-in, including those of images that are never
+ * saved again.
+ */
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 import { type AssetUploadRecoveryJournal, openAssetUploadRecoveryJournal } from './assetUploadRecoveryJournal.ts';
@@ -7,11 +10,11 @@ import * as execution from './assetUploadServerExecution.ts';
 export interface InterruptedUploadsOptions {
   journal?: Pick<AssetUploadRecoveryJournal, 'list'>;
   settle?: typeof execution.settle;
-  /** Uploads that somebody else takes up under the same ids, when their board is opened. */
+  /** Returns true for uploads that another service continues with the same ids, when their board is opened. */
   isResumedElsewhere?: (writeId: string) => boolean;
 }
 
-/** One at a time, so that new saves get their turn in between. What fails stays for the next start. */
+/** Processes one upload at a time, so that new saves can run in between. The next start retries those that fail. */
 export async function finishInterruptedUploads(
   scope: AccountScope,
   {

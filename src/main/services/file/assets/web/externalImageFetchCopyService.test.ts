@@ -76,7 +76,7 @@ const fetchImage = (url: string, options: ExternalImageOptions = {}) =>
     },
   );
 
-it('follows redirects to the picture, each host looked at anew', async () => {
+it('follows redirects to the image, and checks the host of each one', async () => {
   expect(await fetchImage(' https://user:secret@first.example/1#top ')).toEqual({
     buffer: png,
     mimeType: 'image/png',
@@ -117,7 +117,7 @@ it.each([
   });
 });
 
-it('notices that another address answered', async () => {
+it('detects an answer from another address', async () => {
   await expect(
     fetchImage('https://first.example/picture?size=1', { request: requestFrom(server, '10.0.0.7') }),
   ).rejects.toThrow('External image connection address changed after validation.');

@@ -1,6 +1,6 @@
 /**
- * Reads a picture from a web address that a window or a server's answer named. The connection goes to exactly the
- * address that was found to be public, so that a name that resolves anew can't lead into the local network.
+ * Downloads an image from a URL in a request from a window or in an answer of a server. The connection goes to exactly
+ * the IP address that was checked, so that a second DNS lookup can't lead into the local network.
  */
 import { lookup as resolveName } from 'node:dns/promises';
 import type { IncomingMessage } from 'node:http';
@@ -14,19 +14,19 @@ import { isBlockedIp } from './publicAddresses.ts';
 
 export interface ExternalImage {
   buffer: Buffer<ArrayBuffer>;
-  /** As the bytes show it. */
+  /** The type according to the content. */
   mimeType: string;
   sizeBytes: number;
-  /** After all redirects. */
+  /** The URL after all redirects. */
   finalUrl: string;
 }
 
 export interface ExternalImageOptions {
   maxRedirects?: number;
   maxBytes?: number;
-  /** For as long no data may move on the connection. */
+  /** The maximum time without any data on the connection. */
   connectTimeoutMs?: number;
-  /** For each redirect anew. */
+  /** Starts again for each redirect. */
   totalTimeoutMs?: number;
   lookup?: (host: string) => Promise<HostAddress[]>;
   request?: typeof sendHttps;
@@ -59,7 +59,7 @@ const HEADERS = {
   'user-agent': 'Tarvexbrd/1.0 external-image-copy',
 };
 
-/** Windows show these sentences as they are. */
+/** Windows show these messages unchanged. */
 const MESSAGES = {
   invalid_external_image_url: 'External image URL is invalid.',
   external_image_https_required: 'Only HTTPS image URLs can be copied.',
@@ -99,7 +99,7 @@ export function assertHttpsUrl(text: string): URL {
   return address;
 }
 
-/** One blocked address refuses the whole host: which one a connection would take is not ours to know. */
+/** Throws if any address of the host is blocked, because it is unknown which of them a connection would use. */
 export async function resolvePublicAddress(host: string, lookup = lookUpHost): Promise<HostAddress> {
   const addresses = await lookup(host);
   const [first] = addresses;
@@ -108,10 +108,10 @@ export async function resolvePublicAddress(host: string, lookup = lookUpHost): P
   return first;
 }
 
-/** One exchange with one address, the checks of its host included. */
+/** Sends one request to one URL, after checking its host. */
 export async function requestExternalImage(address: URL, options: ExternalImageOptions = {}): Promise<Answer> {
   const host = address.hostname.replace(/^\[|\]$/g, '');
-  // The configured object store may be on this computer.
+  // The configured object store may run on this computer.
   const mapped = readMappedHost(host);
   const target = mapped ? { address: mapped.address, family: 4 } : await resolvePublicAddress(host, options.lookup);
   const server = { host, target, port: mapped?.port ?? (Number(address.port) || 443), ca: mapped?.ca };
@@ -138,7 +138,7 @@ async function exchange(
     path: address.pathname + address.search,
     headers: HEADERS,
     signal,
-    agent: false, // a kept connection may lead to an address that was vetted for another request
+    agent: false, // An open connection might lead to an address that was checked for another request.
     lookup: alwaysAnswer(target),
     timeout: connectTimeoutMs || CONNECT_TIMEOUT_MS,
   });
@@ -205,7 +205,7 @@ export function detectImageMime(bytes: Uint8Array): string | null {
   return SIGNED_TYPES.find((type) => hasImageMagicForMime(bytes, type)) ?? null;
 }
 
-/** Without its parameters, in lower case, and JPEG under its one name. */
+/** Returns the type in lower case without parameters, and with a single name for JPEG. */
 export function normalizeMimeType(value: string | null | undefined): string {
   const type = (value ?? '').split(';', 1).join('').trim().toLowerCase();
   return type === 'image/jpg' ? 'image/jpeg' : type;
@@ -215,7 +215,7 @@ function lookUpHost(host: string): Promise<HostAddress[]> {
   return resolveName(host, { all: true, order: 'ipv4first' });
 }
 
-/** Leads a connection to the address that was vetted, whatever its name means by now. */
+/** Makes a connection use the checked IP address, even if the DNS entry has changed since. */
 export function alwaysAnswer({ address, family }: HostAddress): LookupFunction {
   return (_host, options, callback) => {
     if (options.all) callback(null, [{ address, family }]);

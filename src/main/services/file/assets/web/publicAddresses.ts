@@ -1,4 +1,7 @@
-/** Keeps requests for addresses that somebody else wrote away from this computer, its network and reserved ranges. */
+/**
+ * Blocks requests to this computer, its network and reserved address ranges. It is used for URLs that come from other
+ * people.
+ */
 import { BlockList, isIP } from 'node:net';
 
 const BLOCKED_IPV4 = [
@@ -18,7 +21,7 @@ const BLOCKED_IPV4 = [
 ];
 const BLOCKED_IPV6 = [
   '::/96',
-  '64:ff9b:1::/48', // translated to IPv4 by rules of the local network
+  '64:ff9b:1::/48', // This range is translated to IPv4 by rules of the local network.
   '2001:db8::/32',
   'fc00::/7',
   'fe80::/10',
@@ -33,7 +36,7 @@ for (const subnet of BLOCKED_IPV4) {
   const [a = 0, b = 0, c = 0, d = 0] = network.split('.').map(Number);
   const words = `${(a * 256 + b).toString(16)}:${(c * 256 + d).toString(16)}`;
   block(4, network, Number(prefix));
-  // The same network as IPv6 carries it: mapped, through 6to4, and translated.
+  // Also block the same range in its IPv6 forms: IPv4-mapped, 6to4 and NAT64.
   block(6, `::ffff:${words}`, 96 + Number(prefix));
   block(6, `2002:${words}::`, 16 + Number(prefix));
   block(6, `64:ff9b::${words}`, 96 + Number(prefix));
@@ -43,7 +46,7 @@ for (const subnet of BLOCKED_IPV6) {
   block(6, network, Number(prefix));
 }
 
-/** True for anything that is no address, too. */
+/** Returns true also for invalid addresses. */
 export function isBlockedIp(address: string): boolean {
   const [bare = ''] = String(address).split('%');
   const family = isIP(bare);

@@ -1,9 +1,12 @@
-/** For tests: a server on this computer that stands for the whole web. */
+/** For tests: a local server that simulates the whole web. */
 import { request as requestHttp, type Server } from 'node:http';
 import type { RequestOptions, request as requestHttps } from 'node:https';
 import type { AddressInfo } from 'node:net';
 
-/** Sends to the test server what would go to the vetted address, and lets the answer come from there. */
+/**
+ * Sends requests to the test server that would go to the checked address, and simulates that the answer comes from
+ * there.
+ */
 export function requestFrom(server: Server, answeringAddress?: string): typeof requestHttps {
   const request = ({ hostname, lookup, ...options }: RequestOptions) => {
     let vetted: unknown;

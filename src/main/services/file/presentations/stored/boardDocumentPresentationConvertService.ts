@@ -1,4 +1,4 @@
-/** Answers a board that wants to show a stored presentation page by page. */
+/** The channel for boards that show a stored presentation page by page. */
 import { z } from 'zod';
 import {
   MAX_BOARD_DOCUMENT_BYTES,
@@ -99,7 +99,7 @@ export function createBoardDocumentPresentationConvertService({
     return { kind, bytes, checksumSha256 };
   }
 
-  /** The id of some stored files is not the hash of their bytes. Then the server says which bytes belong to it. */
+  /** For some stored files, the id is not the hash of their bytes. This asks the server for the right hash. */
   async function requireProof(
     { assetId, boardId, checksumSha256 }: { assetId: string; boardId: string; checksumSha256: string },
     scope: AccountScope,

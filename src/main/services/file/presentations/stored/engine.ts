@@ -1,4 +1,4 @@
-/** What every program that converts a staged presentation gets and returns. */
+/** The input and the result of every program that converts a presentation. */
 import type { ChildProcess } from 'node:child_process';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 
@@ -6,21 +6,21 @@ export type PresentationKind = 'ppt' | 'pptx';
 
 export interface PresentationEngineRequest {
   sourceFilePath: string;
-  /** For this conversion only; the source is outside it. */
+  /** The folder of this conversion. The source file is not in it. */
   jobDirectory: string;
-  /** Where the engine must write the PDF, directly in the job folder. */
+  /** Where the program must write the PDF, directly in the job folder. */
   outputPdfPath: string;
 }
 
 export interface PresentationEngineResult {
   converter: 'libreoffice' | 'powerpoint';
-  /** Why PowerPoint could not do it. */
+  /** The reason why PowerPoint could not do it. */
   fallbackReason?: string | null;
 }
 
 export interface PresentationEngineExecution {
   completion: Promise<PresentationEngineResult>;
-  /** Ends every process of this conversion. Rejects if one may still be running. */
+  /** Ends every process of this conversion. Throws if one may still be running. */
   terminate(): Promise<void>;
 }
 
@@ -37,7 +37,10 @@ export interface ProcessEnd {
   signal: NodeJS.Signals | null;
 }
 
-/** Calls that overlap share one attempt to end the process; after a failed attempt, the next call tries again. */
+/**
+ * Simultaneous calls of `terminate` share one attempt to end the process. After a failed attempt, the next call tries
+ * again.
+ */
 export function superviseProcess(child: ChildProcess, terminateTree: TerminateTree) {
   let hasEnded = false;
   let ending: Promise<void> | null = null;
@@ -49,7 +52,7 @@ export function superviseProcess(child: ChildProcess, terminateTree: TerminateTr
     child.once('error', (cause) =>
       end(() => reject(codedError('board_document_powerpoint_process_launch_failed', { cause })))(),
     );
-    // "close" comes after "exit", when standard error has been read to its end.
+    // "close" is emitted after "exit", when standard error has been read completely.
     child.once('close', (exitCode, signal) => end(() => resolve({ exitCode, signal }))());
   });
 

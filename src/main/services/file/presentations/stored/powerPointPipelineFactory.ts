@@ -1,6 +1,7 @@
 /**
- * The way from a stored presentation to its PDF: a proven private copy, then PowerPoint, then LibreOffice if PowerPoint
- * could not do it. PowerPoint shows a deck as its author saw it, so this way exists only where it can be controlled.
+ * Converts a stored presentation to PDF: creates a verified private copy, and then uses PowerPoint, or LibreOffice if
+ * PowerPoint has failed. This exists only where PowerPoint can be controlled, because it shows a presentation most
+ * accurately.
  */
 import type { execFile, spawn } from 'node:child_process';
 import { tmpdir } from 'node:os';
@@ -92,7 +93,10 @@ export async function createBoardDocumentPowerPointPipelineFactory({
   };
 }
 
-/** The error of the work is more useful than that of the removal, which also counts: private files may remain. */
+/**
+ * If both the work and the cleanup fail, the error of the work is thrown. If only the cleanup fails, that error is
+ * thrown, because private files may remain.
+ */
 async function withDisposal<Job extends { dispose(): Promise<void> }, Result>(
   job: Job,
   work: (job: Job) => Promise<Result>,
@@ -108,7 +112,7 @@ async function withDisposal<Job extends { dispose(): Promise<void> }, Result>(
   return result;
 }
 
-/** Both programs share one deadline, and `terminate` reaches the one that is running. */
+/** Both programs share one deadline, and `terminate` ends the one that is running. */
 export function createFallbackStartEngine(
   startPowerPoint: StartPresentationEngine,
   startLibreOffice: StartPresentationEngine | null,

@@ -1,6 +1,6 @@
 /**
- * Starts the Windows PowerShell process that lets PowerPoint export one staged presentation. The process gets only the
- * environment variables that Windows programs need, and only paths in the two private folders of a conversion.
+ * Starts the Windows PowerShell process in which PowerPoint exports one presentation. The process gets only the
+ * environment variables that Windows programs need, and only paths in the two private folders of the conversion.
  */
 import { execFile, spawn } from 'node:child_process';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
@@ -20,7 +20,7 @@ export interface PowerPointLauncherOptions {
 }
 
 export interface PowerPointProcessCompletion extends ProcessEnd {
-  /** The code with which the script says why it failed. */
+  /** The error code from the script. */
   nativeCode: string | null;
 }
 
@@ -81,7 +81,7 @@ export function createBoardDocumentPowerPointProcessLauncher({
     });
     let standardError = Buffer.alloc(0);
     child.stderr?.on('data', (piece: Buffer) => {
-      // The rest is read, too, or PowerShell would wait for a full pipe.
+      // Keep reading, because PowerShell would otherwise block on a full pipe.
       if (standardError.length >= STDERR_LIMIT_BYTES) return;
       standardError = Buffer.concat([standardError, piece]).subarray(0, STDERR_LIMIT_BYTES);
     });
@@ -93,7 +93,10 @@ export function createBoardDocumentPowerPointProcessLauncher({
   };
 }
 
-/** Windows ignores the case of these names, and programs write them in different ways. */
+/**
+ * Converts names to one spelling, because Windows ignores upper and lower case in them, and programs use different
+ * spellings.
+ */
 export function requireScalarEnvironment(environment: NodeJS.ProcessEnv): Record<string, string> {
   const values = new Map<string, string | undefined>();
   for (const [name, value] of Object.entries(environment)) {
@@ -103,7 +106,10 @@ export function requireScalarEnvironment(environment: NodeJS.ProcessEnv): Record
   return Object.fromEntries(kept.filter(([, value]) => typeof value === 'string'));
 }
 
-/** Killing PowerShell or a launcher of LibreOffice alone would leave the office program running. */
+/**
+ * Ends the whole process tree. Ending only PowerShell or the launcher of LibreOffice would leave the office program
+ * running.
+ */
 export function createTerminateTree({
   environment,
   executeFile = execFile,
@@ -135,7 +141,7 @@ function isResolvedPath(path: string): boolean {
   return files.isAbsolute(path) && files.resolve(path) === path;
 }
 
-/** Also true for the folder itself. */
+/** Returns true also for the folder itself. */
 function isInside(folder: string, path: string): boolean {
   const relative = files.relative(folder, path);
   return relative !== '..' && !relative.startsWith(`..${files.sep}`) && !files.isAbsolute(relative);

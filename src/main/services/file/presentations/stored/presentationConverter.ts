@@ -1,4 +1,7 @@
-/** Runs one conversion program for one staged presentation, and accepts only a whole PDF that was made in time. */
+/**
+ * Runs one conversion program for one presentation, and accepts only a complete PDF that is finished before the
+ * deadline.
+ */
 import type { Stats } from 'node:fs';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
@@ -55,7 +58,10 @@ export function createBoardDocumentPresentationConverter({
   };
 }
 
-/** After the deadline, the program gets a short time to end. One that stays may still write, which callers must know. */
+/**
+ * After the deadline, the program gets a short time to end. If it doesn't, this throws a specific error, because the
+ * program may still write files.
+ */
 async function waitForExecution(
   { completion, terminate }: PresentationEngineExecution,
   { timeoutMs, graceMs }: { timeoutMs: number; graceMs: number },
@@ -70,7 +76,7 @@ async function waitForExecution(
   throw codedError(isStopped ? 'board_document_presentation_conversion_timeout' : uncertain);
 }
 
-/** Resolves to null if the time is over first. */
+/** Resolves to null if the time runs out first. */
 async function inTime<Result>(task: Promise<Result>, ms: number): Promise<Result | null> {
   const { promise: timeout, resolve } = Promise.withResolvers<null>();
   const timer = setTimeout(() => resolve(null), ms);

@@ -1,4 +1,4 @@
-/** Conversion programs get only a private copy of a stored presentation, which is proven to be that presentation. */
+/** Creates a private copy of a stored presentation for the conversion programs, and verifies its content. */
 import type { Stats } from 'node:fs';
 import { hasDocumentSignature } from '../../../../../shared/board/assets/boardDocuments.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
@@ -35,7 +35,7 @@ export async function stagePresentationSource(
       if (bytesRead !== bytes.length || (await sha256Of(written)) !== checksumSha256) {
         throw codedError('board_document_presentation_staging_asset_mismatch');
       }
-      // Sound presentations can name their parts anywhere, so the whole file is searched.
+      // Valid presentations can have their key parts anywhere, so the whole file is searched.
       if (!hasDocumentSignature(kind, written.toString('latin1'))) {
         throw codedError('board_document_presentation_staging_signature_invalid');
       }
@@ -52,7 +52,7 @@ export async function stagePresentationSource(
   return { filePath, dispose: folder.dispose };
 }
 
-/** Windows may set the times of a file only when it is closed, so they are not part of it. */
+/** Does not include the times, because Windows may set them only when the file is closed. */
 function fileIdentity({ dev, ino, size }: Stats): string {
   return [dev, ino, size].join('|');
 }

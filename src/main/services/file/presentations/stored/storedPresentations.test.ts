@@ -43,7 +43,7 @@ function program(name: string, work: string): string {
 const EXPORT = 'printf "%%PDF-1.7 powerpoint %%%%EOF" > "$SORN_PPT_OUTPUT"';
 const fail = (code: string) => `echo ${code} >&2; exit 1`;
 const OPEN_FAILED = 'drawing_ppt_powerpoint_open_failed';
-/** LibreOffice gets its output folder as the argument before the last. */
+/** LibreOffice gets its output folder as the second last argument. */
 const LIBREOFFICE = 'while [ $# -gt 2 ]; do shift; done; printf "%%PDF-1.7 libreoffice %%%%EOF" > "$1/source.pdf"';
 
 interface Programs {
@@ -51,7 +51,7 @@ interface Programs {
   libreOffice?: string;
 }
 
-/** A Windows computer whose programs are shell scripts. */
+/** Simulates a Windows computer whose programs are shell scripts. */
 function windows({ powerPoint, libreOffice }: Programs, more: PresentationPipelineOptions = {}) {
   return createBoardDocumentPowerPointPipelineFactory({
     platform: 'win32',
@@ -88,7 +88,7 @@ function convert(programs: Programs, options: Partial<PresentationConvertService
 }
 const textOf = ({ buffer }: { buffer: ArrayBuffer }) => Buffer.from(buffer).toString();
 
-it('gives PowerPoint a private copy and no secrets, and leaves nothing behind', async () => {
+it('gives PowerPoint a private copy and no secrets, and leaves no files behind', async () => {
   const inspect = `env > "${at('environment')}"; cp "$SORN_PPT_SOURCE" "${at('copy')}"; ${EXPORT}`;
   expect(textOf(await convert({ powerPoint: inspect }))).toBe('%PDF-1.7 powerpoint %%EOF');
   expect(readFileSync(at('copy'))).toEqual(DECK);
@@ -97,18 +97,18 @@ it('gives PowerPoint a private copy and no secrets, and leaves nothing behind', 
   expect([readdirSync(at('staging')), readdirSync(at('conversion'))]).toEqual([[], []]);
 });
 
-it('shows a deck again without converting it', async () => {
+it('shows a presentation again without converting it', async () => {
   await convert({ powerPoint: EXPORT });
   expect(textOf(await convert({ powerPoint: fail('drawing_ppt_powerpoint_timeout') }))).toContain('powerpoint');
 });
 
-it('tries PowerPoint again after a failure', async () => {
+it('tries PowerPoint again after an error', async () => {
   const failing = await convert({ powerPoint: fail(OPEN_FAILED), libreOffice: LIBREOFFICE });
   expect(textOf(failing)).toContain('libreoffice');
   expect(textOf(await convert({ powerPoint: EXPORT }))).toContain('powerpoint');
 });
 
-it('uses LibreOffice only after failures that leave PowerPoint idle', async () => {
+it('uses LibreOffice only after errors that leave PowerPoint idle', async () => {
   const powerPoint = fail(OPEN_FAILED);
   await expect(convert({ powerPoint })).rejects.toThrow(
     `drawing_ppt_conversion_failed:powerpoint=${OPEN_FAILED};fallback=drawing_ppt_libreoffice_missing`,
@@ -125,7 +125,7 @@ it('uses LibreOffice only after failures that leave PowerPoint idle', async () =
 it.each([
   ['PowerPoint', { powerPoint: 'exec sleep 60' }],
   ['LibreOffice', { powerPoint: fail(OPEN_FAILED), libreOffice: 'exec sleep 60' }],
-])('ends %s when the time is over', async (_name, programs: Programs) => {
+])('ends %s after the timeout', async (_name, programs: Programs) => {
   const converting = convert(programs, { createPipeline: () => windows(programs, { timeoutMs: 1_000 }) });
   await expect(converting).rejects.toThrow('board_document_presentation_conversion_timeout');
   expect(readFileSync(at('killed'), 'utf8')).toMatch(/^\/PID \d+ \/T \/F\n$/);
@@ -141,7 +141,7 @@ it.each([
   expect([readdirSync(at('staging')), readdirSync(at('conversion'))]).toEqual([[], []]);
 });
 
-it('converts other bytes than those of the id only if the server proves them', async () => {
+it('converts bytes that do not match the id only if the server confirms them', async () => {
   const request = { sourceAssetId: 'a'.repeat(64) };
   const requestJson = vi.fn(async () => ({ assetId: request.sourceAssetId, checksumSha256: sha256(DECK) }));
   expect(textOf(await convert({ powerPoint: EXPORT }, { requestJson }, request))).toContain('powerpoint');
@@ -163,7 +163,7 @@ it.each([
   await expect(convert({ powerPoint: EXPORT }, {}, request)).rejects.toThrow(code);
 });
 
-it('is not available without Windows PowerShell', async () => {
+it('is unavailable without Windows PowerShell', async () => {
   const unavailable = 'board_document_powerpoint_pipeline_unavailable';
   await expect(createBoardDocumentPowerPointPipelineFactory()).rejects.toThrow(unavailable);
   const overlapping = { conversionRoot: at('staging', 'conversion') };
