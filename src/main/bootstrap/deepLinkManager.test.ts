@@ -26,8 +26,8 @@ test.each([
     `tarvexboard://auth/?${TOKENS}#error=no`,
     { error: 'no', error_code: null, type: null },
   ],
-  ['half a pair', 'tarvexboard://auth/#access_token=a', null],
-  ['provider token in the query alone', `tarvexboard://auth/?${TOKENS}&provider_token=p`, { ...PAIR, type: null }],
+  ['only one of the two tokens', 'tarvexboard://auth/#access_token=a', null],
+  ['a provider token only in the query', `tarvexboard://auth/?${TOKENS}&provider_token=p`, { ...PAIR, type: null }],
   ['another host', `tarvexboard://other/#${TOKENS}`, null],
   ['no address', 'x', null],
 ])('sign-in callback: %s', (_case, link, expected) => {

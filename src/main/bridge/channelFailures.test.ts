@@ -26,11 +26,11 @@ it.each<[string, (argument: never) => unknown, { message: string; code?: string 
   ['a path', () => readFileSync('/no/such/secret'), { message: 'ENOENT', code: 'ENOENT' }],
   ['a lost network', raise(new TypeError('fetch failed')), { message: 'network_unavailable' }],
   [
-    'a code with its sentence',
+    'a code with a message',
     raise(codedError('storage_full', { message: 'The storage is full.' })),
     { message: 'The storage is full.', code: 'storage_full' },
   ],
-  ['a sentence of the program', raise(new Error('missing boardId')), { message: 'missing boardId' }],
+  ['a message of the program', raise(new Error('missing boardId')), { message: 'missing boardId' }],
 ])('rejects a call with an error code that the page can use, after %s', async (_cause, handler, expected) => {
   let called: (event: never, argument: null) => Promise<unknown> = async () => null;
   const registry = { handle: (_channel: string, given: typeof called) => (called = given) };

@@ -38,8 +38,8 @@ it('exists only if it is switched on', async () => {
 });
 
 it.each([
-  ['a third member', { ...REQUEST, expectedUserId: SCOPE.userId }],
-  ['a key in capitals', { ...REQUEST, idempotencyKey: KEY.toUpperCase() }],
+  ['an unknown field', { ...REQUEST, expectedUserId: SCOPE.userId }],
+  ['a key in upper case', { ...REQUEST, idempotencyKey: KEY.toUpperCase() }],
   ['other words', { ...REQUEST, confirmation: 'Delete my account' }],
   ['nothing', undefined],
 ])('refuses a request with %s', async (_case, request) => {

@@ -28,8 +28,8 @@ const release = (changes = {}) =>
   });
 
 it.each([
-  ['a key too many', { ...grant, more: 1 }],
-  ['a text for a boolean', { ...grant, success: 'true' }],
+  ['an unknown key', { ...grant, more: 1 }],
+  ['a text instead of a boolean', { ...grant, success: 'true' }],
   ['another operation', { ...grant, operation: 'history_write' }],
   ['a short capability', { ...grant, releaseCapability: 'c'.repeat(63) }],
   ['a time with an offset', { ...grant, expiresAt: '2030-01-01T00:00:00+00:00' }],

@@ -199,7 +199,7 @@ describe('a lease of an earlier run', () => {
     ['prepared', 'history_write', 'failed'],
     ['releasing', 'history_write', 'completed'],
     ['releasing', 'project_write', 'completed'],
-  ] as const)('%s %s is released at once', async (state, operation, releasedAs) => {
+  ] as const)('%s %s is released immediately', async (state, operation, releasedAs) => {
     await leave(state, operation);
     expect(await startRun().recoverAccountWrites(scope())).toEqual({ recovered: 1, pending: 0, skipped: false });
     expect(server.leases[0]?.releasedAs).toBe(releasedAs);

@@ -46,9 +46,13 @@ beforeEach(() => {
 
 it.each([
   ['no factor', [], { ok: true, configured: false }],
-  ['one that works', [verified], { ok: true, configured: true }],
-  ['a leftover beside it', [verified, leftover], { ok: true, configured: false }],
-  ['two that work', [verified, factor(5, 'verified')], { ok: false, error: 'mfa_factor_configuration_conflict' }],
+  ['one verified factor', [verified], { ok: true, configured: true }],
+  ['a verified and an unfinished factor', [verified, leftover], { ok: true, configured: false }],
+  [
+    'two verified factors',
+    [verified, factor(5, 'verified')],
+    { ok: false, error: 'mfa_factor_configuration_conflict' },
+  ],
   ['a telephone', [factor(5, 'verified', 'phone')], { ok: false, error: 'mfa_factor_configuration_conflict' }],
   ['something unknown', [verified, factor(5, 'verified', 'smell')], { ok: false, error: 'mfa_unavailable' }],
 ])('reports the state of an account with %s', async (_case, listed, expected) => {
@@ -64,8 +68,8 @@ it('removes unfinished enrollments before it starts a new one, and refuses if a 
 });
 
 it.each([
-  ['a secret in small letters', { secret: 'abcdefgh23456723' }],
-  ['a picture from elsewhere', { qr_code: 'https://example.com/qr.svg' }],
+  ['a secret in lower case', { secret: 'abcdefgh23456723' }],
+  ['an image from another host', { qr_code: 'https://example.com/qr.svg' }],
 ])('cancels an enrollment with %s', async (_case, totp) => {
   repository.enrollTotpMfa.mockResolvedValueOnce(enrolled(totp));
   expect(await create().begin(U)).toEqual({ ok: false, error: 'mfa_enrollment_failed' });

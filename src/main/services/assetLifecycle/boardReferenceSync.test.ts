@@ -115,11 +115,16 @@ describe('right after a save', () => {
   });
 
   it.each([
-    ['an outage is kept for later', refusal(503), 3, 1],
-    ['a blocked edge is kept and not asked again', refusal(403), 1, 1],
-    ['a collected object is kept for the replay', refusal(409, 'board_reference_writer_v2_asset_not_live'), 1, 1],
-    ['a newer revision ends it', refusal(409, 'board_reference_writer_v2_conflict'), 1, 0],
-    ['refused data ends it', refusal(422, 'board_reference_writer_v2_data_rejected'), 1, 0],
+    ['keeps the request for later after an outage', refusal(503), 3, 1],
+    ['keeps a blocked request without an immediate retry', refusal(403), 1, 1],
+    [
+      'keeps the request for the replay if an object was deleted',
+      refusal(409, 'board_reference_writer_v2_asset_not_live'),
+      1,
+      1,
+    ],
+    ['drops the request if there is a newer revision', refusal(409, 'board_reference_writer_v2_conflict'), 1, 0],
+    ['drops the request if its data was refused', refusal(422, 'board_reference_writer_v2_data_rejected'), 1, 0],
   ])('%s', async (_case, failure, requests, kept) => {
     request.mockRejectedValue(failure);
     const { sync } = createParts();
@@ -130,7 +135,7 @@ describe('right after a save', () => {
     else expect(reports()).toContainEqual(expect.objectContaining({ code: 'pending_record_dropped' }));
   });
 
-  it('never takes an answer that came after a change of account', async () => {
+  it('ignores an answer that arrives after an account change', async () => {
     request.mockImplementation((route, options) => {
       scope = { userId: null, generation: 2 };
       return accept(route, options);
@@ -143,7 +148,7 @@ describe('right after a save', () => {
 });
 
 describe('the file of pending markers', () => {
-  it('keeps the latest revision of each board and drops the oldest board past the limit', async () => {
+  it('keeps the latest revision of each board, and removes the oldest board above the limit', async () => {
     const { pendingStore } = createParts();
     const entry = { accountUserId: USER, revision: 5, updatedAt: UPDATED_AT, referenceClaims: [] };
     for (let index = 0; index <= 200; index += 1) {

@@ -55,9 +55,9 @@ function openGallery({
 }
 
 it.each<[string, () => unknown, unknown]>([
-  ['a title of its longest', () => normalizeTitle(` ${'🏠'.repeat(30)}\n`), '🏠'.repeat(30)],
+  ['a title of the maximum length', () => normalizeTitle(` ${'🏠'.repeat(30)}\n`), '🏠'.repeat(30)],
   ['a blank title', () => normalizeTitle('  '), null],
-  ['a description with line ends of every kind', () => normalizeDescription('\r\nA\tB\r\nC \n'), 'A B\nC'],
+  ['a description with all kinds of line breaks', () => normalizeDescription('\r\nA\tB\r\nC \n'), 'A B\nC'],
   [
     'a page of a category',
     () => publicListPath({ cursor: 'next', category: 'adjust' }),
@@ -69,13 +69,13 @@ it.each<[string, () => unknown, unknown]>([
 });
 
 it.each<[string, string, object | undefined, string]>([
-  ['a title too long', 'submit', { ...submit, title: '🏠'.repeat(31) }, 'gallery_title_too_long'],
+  ['a title that is too long', 'submit', { ...submit, title: '🏠'.repeat(31) }, 'gallery_title_too_long'],
   ['a title of two lines', 'submit', { ...submit, title: 'a\nb' }, 'gallery_request_invalid'],
   ['no consent', 'submit', { ...submit, title: 5, consentAccepted: false }, 'gallery_consent_required'],
   ['an account in the request', 'submit', { ...submit, expectedUserId: ID }, 'gallery_request_invalid'],
   ['a list without a cursor', 'list-own', { limit: 10 }, 'gallery_request_invalid'],
-  ['a page too long', 'list-own', { limit: 51, cursor: null }, 'gallery_request_invalid'],
-  ['a picture from elsewhere', 'media', { path: 'https://else.test/api/gallery/items' }, 'gallery_request_invalid'],
+  ['a page that is too long', 'list-own', { limit: 51, cursor: null }, 'gallery_request_invalid'],
+  ['an image from another host', 'media', { path: 'https://else.test/api/gallery/items' }, 'gallery_request_invalid'],
 ])('refuses %s before anything is sent', async (_case, channel, request, code) => {
   const { call, requestJson } = openGallery();
   expect(await call(channel, request)).toEqual({ ok: false, code, status: null, details: null });

@@ -50,7 +50,7 @@ describe('a new entry', () => {
 
   it.each<[string, (state: typeof test.state) => void, object, { success: boolean; reason: string; kept: boolean }]>([
     [
-      'without anybody signed in',
+      'while nobody is signed in',
       (state) => Object.assign(state, { userId: null }),
       {},
       { success: true, reason: 'no-user', kept: true },

@@ -147,7 +147,7 @@ it('finds the manifest below the public address of the object store', () => {
   expect(normalizeManifest({}, config)).toMatchObject({ version: 'mlsd-320-tiny-onnx-v1', files: [{ url: '' }] });
 });
 
-describe('mask pictures', () => {
+describe('mask images', () => {
   const environment = { R2_ACCOUNT_ID: 'abc', TARVEXBRD_OBJECT_STORE_DOMAIN: 'objects.example' };
 
   it.each([

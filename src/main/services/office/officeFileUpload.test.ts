@@ -30,7 +30,7 @@ function brokenOff(): Response {
 
 test.each<[string, () => Response, number]>([
   ['breaks off', brokenOff, 2],
-  ['is cut short', () => new Response(CREATED.slice(0, 20)), 2],
+  ['is incomplete', () => new Response(CREATED.slice(0, 20)), 2],
   ['is lost by a gateway', () => new Response('Bad gateway', { status: 502 }), 2],
   ['is a refusal', () => Response.json({ success: false, error: 'team_storage_quota_exceeded' }, { status: 409 }), 1],
 ])('creates a file once when the first answer %s', async (_, firstAnswer, expected) => {

@@ -27,7 +27,7 @@ it.each([
 it.each([
   ['leaves out what the server does not know', [rowOf(REF)], true],
   ['refuses a reference that was not asked for', [rowOf(REF.replace('001:', '002:'))], false],
-  ['refuses a row without a place', [rowOf(REF, { assetUrl: '' })], false],
+  ['refuses a row without a location', [rowOf(REF, { assetUrl: '' })], false],
   ['refuses a repeated row', [rowOf(REF), rowOf(REF)], false],
 ])('%s', async (_case, previews, isTaken) => {
   const requestJson = vi.fn(async () => ({ success: true, previews })) as never;

@@ -84,10 +84,10 @@ it('joins the pages of a feature, and reads them only once in five minutes per a
 });
 
 it.each<[string, (answer: object) => object]>([
-  ['a key more', (answer) => ({ ...answer, extra: 1 })],
+  ['an additional key', (answer) => ({ ...answer, extra: 1 })],
   ['a total that changes', (answer) => ({ ...answer, total: 35 + requestJson.mock.calls.length })],
   ['a wrong count', (answer) => ({ ...answer, count: 3 })],
-  ['a preset twice', (answer) => ({ ...answer, groups: [{ category, presets: Array(30).fill(presetOf(1)) }] })],
+  ['a duplicated preset', (answer) => ({ ...answer, groups: [{ category, presets: Array(30).fill(presetOf(1)) }] })],
   [
     'a preset of another category',
     (answer) => ({ ...answer, groups: [{ category: { ...category, id: idOf(901) }, presets: all.slice(0, 30) }] }),

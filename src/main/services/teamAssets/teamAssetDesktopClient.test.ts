@@ -84,10 +84,10 @@ describe('an upload of the first protocol', () => {
   });
 
   it.each([
-    ['sends the bytes and has them verified', session, 200, ['begin', 'PUT', 'verify'], true],
-    ['takes an object that exists for sent', session, 412, ['begin', 'PUT', 'verify'], true],
+    ['sends the bytes and lets the server verify them', session, 200, ['begin', 'PUT', 'verify'], true],
+    ['counts an existing object as sent', session, 412, ['begin', 'PUT', 'verify'], true],
     [
-      'sends nothing that the team has',
+      'sends nothing if the team already has the file',
       { ...session, uploadRequired: false, url: null, headers: null },
       0,
       ['begin', 'verify'],

@@ -43,7 +43,7 @@ it('distinguishes a plain OBJ file from an archive with textures', async () => {
 
 it.each<[string, Partial<ModelConversionRequest>, string]>([
   ['a model without a server job', { serverJobId: null }, 'threed_convert_server_job_required'],
-  ['the team scope of somebody else', { teamScope: { ...team, accountUserId: 'v' } }, 'team_ai_scope_invalid'],
+  ['the team scope of another user', { teamScope: { ...team, accountUserId: 'v' } }, 'team_ai_scope_invalid'],
   ['another account', { expectedUserId: 'v' }, 'paid_ai_account_changed'],
 ])('sends no request to the server for %s', async (_case, changes, error) => {
   expect(await convert({ ...request, ...changes })).toMatchObject({ success: false, error });

@@ -1,4 +1,4 @@
-/** Builds a request that edits a picture with Gemini. */
+/** Builds a request that edits an image with Gemini. */
 import { describeRenderReferenceImage, type ProviderReference } from './referenceTexts.ts';
 import { buildGeminiImageConfig } from './renderConfig.ts';
 import { cleanBase64Data } from './resizePicture.ts';

@@ -66,12 +66,17 @@ it('sends JSON for the signed-in account and returns the parsed answer', async (
 
 it.each<[string, number, string, object]>([
   [
-    'a named refusal',
+    'an error with a code',
     409,
     '{"error":"taken","message":"Taken.","details":{"providerAttempted":false}}',
     { code: 'taken', message: 'Taken.', status: 409, providerAttempted: false },
   ],
-  ['a bare refusal', 404, '', { code: 'http_404', message: 'Paid AI server request failed (404)', payload: null }],
+  [
+    'an error without a code',
+    404,
+    '',
+    { code: 'http_404', message: 'Paid AI server request failed (404)', payload: null },
+  ],
   [
     'a page instead of JSON',
     502,

@@ -63,9 +63,9 @@ describe('after a failed submit the server', () => {
   const timedOut = serverFailure('timeout', 'paid_ai_server_timeout');
   const failing = serverFailure(500, 'internal');
   it.each<[string, HostScript, object, string[]]>([
-    ['has no such job: nothing holds the pictures', { submits: [refused] }, { notAccepted: true }, ['mark', 'release']],
+    ['has no such job: the images are released', { submits: [refused] }, { notAccepted: true }, ['mark', 'release']],
     [
-      'may have it: the pictures are kept',
+      'may have the job: the images are kept',
       { submits: [timedOut], status: failing },
       { acceptanceUnknown: true },
       ['mark'],

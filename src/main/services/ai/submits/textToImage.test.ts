@@ -37,33 +37,33 @@ describe('a submit that fails', () => {
   const held = { success: true, jobId: JOB_ID, recoveredAfterSubmitError: true };
   it.each<[string, HostScript, object, number]>([
     [
-      'is no failure when the server holds the job',
+      'counts as successful if the server has the job',
       { submits: [serverFailure(500, 'x')], status: { jobId: JOB_ID } },
       held,
       1,
     ],
     [
-      'surely made no job after a refusal',
+      'has certainly created no job after a refusal',
       { submits: refused(), status: notFound },
       { error: 'refused', notAccepted: true },
       0,
     ],
     [
-      'may have made one after a conflict',
+      'may have created a job after a conflict',
       { submits: [serverFailure(409, 'x')], status: notFound },
       { notAccepted: undefined },
       0,
     ],
     [
-      'may have made one while nobody can tell',
+      "may have created a job if the server can't be asked",
       { submits: refused(), status: serverFailure(500, 'x') },
       { notAccepted: undefined },
       0,
     ],
-    ['may have made one when its answer was empty', { submits: [null] }, { error: 'invalid_server_response' }, 0],
-    ['is not told to the next account', { switchAccountDuring: 'submit' }, { error: 'paid_ai_account_changed' }, 0],
+    ['may have created a job if the answer was empty', { submits: [null] }, { error: 'invalid_server_response' }, 0],
+    ['is not reported to the next account', { switchAccountDuring: 'submit' }, { error: 'paid_ai_account_changed' }, 0],
     [
-      'is not looked into for the next account',
+      'is not checked for the next account',
       { submits: refused(), switchAccountDuring: 'status' },
       { error: 'paid_ai_account_changed' },
       0,

@@ -51,12 +51,12 @@ it('stores an upload from its start to its removal in one private file', async (
 });
 
 it.each([
-  ['a key too many', { more: 1 }],
+  ['an unknown key', { more: 1 }],
   ['a place too small', { geometry: { x: 0, y: 0, width: 47.9, height: 48 } }],
   ['no bytes', { sizeBytes: 0 }],
   ['a file outside the asset folder', { localPath: '/etc/passwd' }],
   ['a way out of the asset folder', { localPath: `${os.tmpdir()}/assets/images/../x.png` }],
-  ['a board id that climbs', { boardId: 'a..b' }],
+  ['a board id that leads to a parent folder', { boardId: 'a..b' }],
   ['an error before the start', { errorCode: 'x' }],
   ['an end before the start', { updatedAt: '2026-03-04T05:06:06.999Z' }],
 ])('refuses a record with %s', async (_case, changes) => {

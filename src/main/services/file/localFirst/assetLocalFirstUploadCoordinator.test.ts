@@ -144,7 +144,7 @@ describe('a failed upload', () => {
   it.each([
     ['refused', 'asset_local_first_remote_failed', false],
     ['lost', 'asset_local_first_remote_uncertain', true],
-  ] as const)('that was %s is tried again with the ids that fit', async (fault, errorCode, keepsIds) => {
+  ] as const)('that was %s is retried with the right ids', async (fault, errorCode, keepsIds) => {
     const run = startRun();
     server.faults.push(fault);
     const answer = await run.start('one');

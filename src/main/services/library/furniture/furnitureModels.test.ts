@@ -87,7 +87,7 @@ it('refuses unknown items and unencrypted hosts', async () => {
 test.each([
   ['a version that is a path', { ...manifest, version: 'v..' }],
   ['a list of items', { version: 'v1', items: [] }],
-])('rejects the whole manifest if %s', (_, document) => {
+])('rejects the whole manifest for %s', (_, document) => {
   expect(normalizeFurnitureModelManifest(document)).toBeNull();
 });
 
@@ -96,7 +96,7 @@ test.each([
   ['no bytes', CHAIR, { ...entry, bytes: 0 }],
   ['too many bytes', CHAIR, { ...entry, bytes: 4_194_305 }],
   ['a file in another folder', CHAIR, { ...entry, file: '../chair.glb' }],
-  ['a side too few', CHAIR, { ...entry, size: [1, 2] }],
+  ['a missing side', CHAIR, { ...entry, size: [1, 2] }],
 ])('omits an entry with %s', (_, id, damaged) => {
   const items = { [id]: damaged, [CHAIR.replace('0f', '1f')]: entry };
   expect(Object.keys(normalizeFurnitureModelManifest({ version: 'v1', items })?.items ?? {})).toHaveLength(1);

@@ -92,7 +92,7 @@ test.for([
   ],
   ['a redirect without encryption', [[302, 'http://media.example/a']], { ok: false, error: 'redirect_https_required' }],
   ['a missing object', [[404]], { ok: false, error: 'http_404' }],
-] as const)('answers %s', async ([, answers, expected]) => {
+] as const)('handles %s', async ([, answers, expected]) => {
   let step = 0;
   const request = async () => {
     const [status, location] = answers[step] ?? [500];

@@ -272,7 +272,7 @@ describe('geometry', () => {
     },
   });
 
-  it('returns the same values, and only for the same picture', async () => {
+  it('returns the same values, and only for the same image', async () => {
     const options = { cacheRootDir: root };
     await saveGeometry({ ...geometry(1.5), sourceImageHash: first }, options);
     const found = await loadGeometry({ assetKey: 'asset:room', expectedSourceImageHash: first }, options);
@@ -281,7 +281,7 @@ describe('geometry', () => {
     expect(await loadGeometry({ assetKey: 'asset:room', expectedSourceImageHash: second }, options)).toBeNull();
   });
 
-  it('replaces geometry "if absent" only with newer geometry of another picture', async () => {
+  it('replaces geometry "if absent" only with newer geometry of another image', async () => {
     const options = { cacheRootDir: root };
     const save = (more: object) => saveGeometry({ ...geometry(1), writeMode: 'if-absent', ...more }, options);
     expect(await save({ sourceImageHash: first })).toMatchObject({ skipped: false });

@@ -16,7 +16,7 @@ test.for([
   [['--tarvexbrd-office-owner=04711'], null],
   [['--tarvexbrd-office-owner=12345678901234567'], null],
   [['--tarvexbrd-office-owner=', '--tarvexbrd-office-owner=1'], null],
-] as const)('%s names the owner %s', ([argv, owner]) => {
+] as const)('reads from %s the owner window %s', ([argv, owner]) => {
   expect(ownerFromArgv(argv)).toBe(owner);
 });
 

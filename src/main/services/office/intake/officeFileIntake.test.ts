@@ -33,7 +33,7 @@ test.for([
   ['a.xlsx', zip(workbook), 'xlsx'],
   ['bomb.xlsx', zip({ ...workbook, 'xl/sharedStrings.xml': '<?xml version="1.0"?><!DOCTYPE a []><a/>' }), 'damaged'],
   ['long.hwpx', zip({ mimetype: 'application/hwp+zip'.padEnd(65) }), 'type'],
-] as const)('%s is taken or refused for its content', ([name, bytes, expected]) => {
+] as const)('accepts or refuses %s by its content', ([name, bytes, expected]) => {
   const inspected = inspectOfficeFile(name, bytes);
   expect('kind' in inspected ? inspected.kind : inspected.refused).toBe(expected);
 });
@@ -110,6 +110,6 @@ test.for([
   ['an empty list at level 17', [nested(16, paragraph([]))], false],
   ['no list', {}, false],
   ['too much text', [{ type: 'paragraph', content: 'x'.repeat(4 * 1024 * 1024) }], false],
-] as const)('a note with %s', ([, blocks, isTaken]) => {
+] as const)('accepts or refuses a note with %s', ([, blocks, isTaken]) => {
   expect(noteBlocksForHwpx(blocks, new Map()) !== null).toBe(isTaken);
 });

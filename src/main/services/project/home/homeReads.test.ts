@@ -37,8 +37,8 @@ it('requests 200 boards at a time, and omits a figure that the server does not p
 
 it.each<[string, TestAnswer, unknown]>([
   ['rows', [review], [{ openCount: 3, latestOpenAt: '2026-01-01T00:00:00.000Z' }]],
-  ['a row too many columns', [{ ...review, later: 1 }], [{ boardId: 'b1' }]],
-  ['a count of nothing', [{ ...review, open_count: 0 }], 'home_review_open_counts_receipt_invalid'],
+  ['a row with an unknown column', [{ ...review, later: 1 }], [{ boardId: 'b1' }]],
+  ['an invalid count', [{ ...review, open_count: 0 }], 'home_review_open_counts_receipt_invalid'],
   ['a board that was not asked for', [{ ...review, board_id: 'x' }], 'home_review_open_counts_receipt_invalid'],
   ['another function missing', refusal('no function f()', '42883'), 'home_review_open_counts_request_failed'],
   ['a known refusal', refusal('home_review_open_counts_auth_required'), 'home_review_open_counts_auth_required'],
@@ -62,7 +62,7 @@ it.each<[string, object, unknown]>([
   ['more than all of a task', { gantt_tasks: [{ ...task, progress: 101 }] }, 'home_upcoming_receipt_invalid'],
   ['a task without progress', { gantt_tasks: [{ ...task, progress: undefined }] }, 'home_upcoming_receipt_invalid'],
   [
-    'a time of another form',
+    'a time in another format',
     { calendar_events: [{ ...event, start: '2026-03-05 10:00' }] },
     'home_upcoming_receipt_invalid',
   ],

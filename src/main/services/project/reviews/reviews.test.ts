@@ -93,12 +93,12 @@ describe('a snapshot', () => {
     ['a missing board with a role', [{ ...row, status: 'board_not_found' }], 'board_review_rpc_receipt_invalid'],
     ['a null capability', [{ ...row, can_write: null }], 'board_review_capability_invalid'],
     [
-      'a thread without its place',
+      'a thread without its position',
       [{ ...row, threads: [{ ...thread, anchorX: null }] }],
       'board_review_anchor_invalid',
     ],
     [
-      'a day that is none',
+      'an invalid date',
       [{ ...row, threads: [{ ...thread, createdAt: '2026-02-29T00:00:00Z' }] }],
       'board_review_timestamp_invalid',
     ],
@@ -107,10 +107,10 @@ describe('a snapshot', () => {
       [{ ...row, threads: [{ ...thread, resolvedBy: ME }] }],
       'board_review_snapshot_invalid',
     ],
-    ['a comment twice', [saying(comment, comment)], 'board_review_snapshot_duplicate'],
-    ['an answer to itself', [saying(replyTo(OTHER))], 'board_review_snapshot_invalid'],
-    ['an answer to nothing', [saying(replyTo(id(9)))], 'board_review_snapshot_invalid'],
-    ['a deleted comment that speaks', [saying({ ...comment, isDeleted: true })], 'board_review_snapshot_invalid'],
+    ['a duplicated comment', [saying(comment, comment)], 'board_review_snapshot_duplicate'],
+    ['a reply to itself', [saying(replyTo(OTHER))], 'board_review_snapshot_invalid'],
+    ['a reply to a missing comment', [saying(replyTo(id(9)))], 'board_review_snapshot_invalid'],
+    ['a deleted comment with a text', [saying({ ...comment, isDeleted: true })], 'board_review_snapshot_invalid'],
     ['the server’s own words', refusal('relation "x" does not exist'), 'board_review_remote_request_failed'],
   ])('with %s is rejected as a whole', async (_what, answer, code) => {
     await expect(ask('getBoardReviewSnapshot', answer).told).rejects.toMatchObject({ code });
@@ -264,7 +264,7 @@ describe('a live review', () => {
     expect(events[0]).toMatchObject({ participants: [{ sessionId: PEER }] });
   });
 
-  it('sends twenty pointers a second and drops the others', async () => {
+  it('sends twenty pointer positions a second and ignores the others', async () => {
     const { review, page, time, send } = join();
     await review.subscribe(input, page);
     const publish = (x = 1) => review.publish({ ...input, kind: 'cursor', x, y: 0 }, page);

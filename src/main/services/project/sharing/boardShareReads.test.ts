@@ -61,10 +61,10 @@ it.each<[string, object[], object[], string]>([
   ['an ended membership', [{ ...membership, status: 'revoked' }], [board], 'shared_membership_invalid'],
   ['access through a folder', [{ ...membership, access_origin: 'project' }], [board], 'shared_membership_invalid'],
   ['somebody else’s membership', [{ ...membership, member_user_id: 'x' }], [board], 'shared_membership_invalid'],
-  ['a membership twice', [membership, membership], [board], 'shared_membership_duplicate'],
+  ['a duplicated membership', [membership, membership], [board], 'shared_membership_duplicate'],
   ['a board of another owner', [membership], [{ ...board, user_id: 'x' }], 'shared_board_scope_invalid'],
   ['an impossible revision', [membership], [{ ...board, revision: 2147483648 }], 'shared_board_scope_invalid'],
-  ['a board not asked for', [membership], [{ ...board, id: 'board_2' }], 'shared_board_unrequested'],
+  ['a board that was not requested', [membership], [{ ...board, id: 'board_2' }], 'shared_board_unrequested'],
 ])('rejects the whole list for %s', async (_name, memberships, rows, code) => {
   const { client, userId } = backEnd(memberships, rows);
   await expect(readSharedProject(client, userId)).rejects.toMatchObject({ code, boardId: expect.any(String) });

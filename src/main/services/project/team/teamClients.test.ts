@@ -56,7 +56,7 @@ test.each<[string, (clients: Clients) => Promise<unknown>, string]>([
     `GET /api/team/organizations/membership?usageOrganizationId=org_1&usageBeforeId=${other}`,
   ],
   [
-    'anything but true as a no',
+    'everything except true as a refusal',
     ({ externals }) => externals.respond({ expectedAccountScope, accessId: other, requestId: other, accept: 'yes' }),
     `POST /api/team/external-editors/respond {"accessId":"${other}","requestId":"${other}","accept":false}`,
   ],
@@ -75,7 +75,7 @@ test.each<[string, (clients: Clients, input: LooseRecord) => Promise<unknown>, L
     membershipInvalid,
   ],
   ['neither of them', ({ members }, input) => members.invite(input), {}, membershipInvalid],
-  ['a blank in an address', ({ members }, input) => members.invite(input), { email: 'a b@c' }, membershipInvalid],
+  ['a space in an address', ({ members }, input) => members.invite(input), { email: 'a b@c' }, membershipInvalid],
   [
     'ownership as a role',
     ({ members }, input) => members.changeRole(input),

@@ -58,9 +58,9 @@ it.each([
   ['another column', [{ ...board, extra: null }]],
   ['an owner who may write the row', [{ ...board, access_role: 'owner', read_only: false }]],
   ['the role of a guest', [{ ...board, access_role: 'external_editor' }]],
-  ['a count that is none', [{ ...board, board_node_count: '1e3' }]],
+  ['an invalid count', [{ ...board, board_node_count: '1e3' }]],
   ['a document without its revision', [{ ...board, collaboration_state_revision: null }]],
-  ['one board twice', [board, { ...board, folder_id: 'teamfolder_2' }]],
+  ['a duplicated board', [board, { ...board, folder_id: 'teamfolder_2' }]],
   ['two names of one folder', [board, { ...board, board_id: 'teamboard_2', folder_name: 'x' }]],
 ])('rejects the whole list for %s', async (_name, rows) => {
   await expect(listing(rows)).rejects.toMatchObject({ code: 'team_plan_catalog_receipt_invalid' });

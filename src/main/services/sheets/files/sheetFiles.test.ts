@@ -20,9 +20,9 @@ const convert = (name: string, content: Uint8Array | string) =>
 describe('CSV files', () => {
   it.each([
     ['UTF-8', Buffer.from('가,1')],
-    ['UTF-8 with a mark', Buffer.from('\ufeff가,1')],
+    ['UTF-8 with a byte order mark', Buffer.from('\ufeff가,1')],
     ['UTF-16', Buffer.from('\ufeff가,1', 'utf16le')],
-    ['UTF-16, the other way round', Buffer.from('\ufeff가,1', 'utf16le').swap16()],
+    ['big-endian UTF-16', Buffer.from('\ufeff가,1', 'utf16le').swap16()],
     ['the Korean encoding', bytesOf(0xb0, 0xa1, 0x2c, 0x31)],
   ])('are read in %s', (_, bytes) => {
     expect(decodeCsv(bytes)).toBe('가,1');

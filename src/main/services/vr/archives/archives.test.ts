@@ -154,7 +154,7 @@ describe('a restore', () => {
       () => zip(config, file, entry(`assets/${ID}/original.png`, 'x')),
       `vrproj_asset_duplicate:${ID}`,
     ],
-    ['a file twice', () => zip(config, file, file), `vrproj_duplicate_entry:${file.name}`],
+    ['a duplicated file', () => zip(config, file, file), `vrproj_duplicate_entry:${file.name}`],
     ['a foreign file', () => zip(config, file, entry('readme.txt', 'x')), 'vrproj_unexpected_entry:readme.txt'],
     [
       'a file that no tour shows',
@@ -179,7 +179,7 @@ describe('a restore', () => {
       () => patched(zip(config, { ...file, deflate: {} }), 8, 9),
       'vrproj_archive_encrypted_rejected',
     ],
-    ['an unknown packing', () => patched(zip(config, file), 10, 12), 'vrproj_archive_compression_unsupported'],
+    ['an unknown compression', () => patched(zip(config, file), 10, 12), 'vrproj_archive_compression_unsupported'],
     ['a wrong checksum', () => patched(zip(config, file), 16, 1), 'vrproj_archive_crc_mismatch'],
     ['a changed panorama', () => zip(config, entry(file.name, 'panoramb')), 'vrproj_asset_hash_mismatch'],
     ['a shortened panorama', () => zip(config, entry(file.name, 'pano')), 'vrproj_asset_size_mismatch'],

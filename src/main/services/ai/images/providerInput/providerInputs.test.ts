@@ -30,7 +30,7 @@ describe('the padding of a provider input', () => {
   it.each<[string, [number, number], LooseRecord, string, [number, number]]>([
     ['a thin strip is cut off', [1366, 768], PERFORMANCE, 'standard-aspect-crop-resize', [1360, 765]],
     ['a narrow border is added', [1000, 800], PERFORMANCE, 'standard-aspect-edge-pad-resize', [1068, 801]],
-    ['a panorama stays as it is', [3000, 1000], PERFORMANCE, 'provider-input-passthrough', [3000, 1000]],
+    ['a panorama is not changed', [3000, 1000], PERFORMANCE, 'provider-input-passthrough', [3000, 1000]],
     [
       'the nearest standard ratio',
       [1000, 700],

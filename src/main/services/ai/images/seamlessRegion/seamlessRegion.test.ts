@@ -27,14 +27,14 @@ it.each<[string, object, object]>([
     { box: [0, 0, 500, 1000] },
     { applied: true, reason: null, region: { outputWidth: 1200, outputHeight: 400 } },
   ],
-  ['a small box helps nobody', { box: [0, 0, 300, 300] }, { applied: false, reason: 'region_box_too_small' }],
+  ['a box that is too small is ignored', { box: [0, 0, 300, 300] }, { applied: false, reason: 'region_box_too_small' }],
   [
-    'a surface that is all of the picture',
+    'a surface that fills the whole image',
     { box: WHOLE, quad: CORNERS },
     { applied: false, reason: 'region_covers_full_image' },
   ],
   [
-    'corners beside their box',
+    'corners outside their box',
     {
       box: [0, 0, 1000, 400],
       quad: [

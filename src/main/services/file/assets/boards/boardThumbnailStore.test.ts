@@ -76,10 +76,10 @@ it('returns the preview of another user’s image only after the server has conf
 it.each([
   ['another level', { level: 2 }],
   ['no asset id', { assetId: '../../x' }],
-  ['a board with a blank', { sharedBoardId: ' board_1' }],
+  ['a board id with a space', { sharedBoardId: ' board_1' }],
   ['no bytes', { bytes: new Uint8Array() }],
   ['too many bytes', { bytes: new Uint8Array(4 * 1024 * 1024 + 1) }],
-  ['a text for bytes', { bytes: 'AQID' }],
+  ['a text instead of bytes', { bytes: 'AQID' }],
   ['a type that is no picture', { mimeType: 'text/html' }],
   ['no size', { width: 0 }],
 ])('stores nothing for %s', async (_case, change) => {

@@ -22,13 +22,13 @@ it('applies the EXIF orientation, and keeps the colors and the print size', asyn
 
 it.each([
   [
-    'a drawing, whose script is nobody’s',
+    'a vector drawing without running its script',
     async () => drawing('<script>alert(1)</script>'),
     { width: 1667, height: 833 },
   ],
   ['a drawing of screen size', async () => drawing('', 'width="1000" height="500"'), { width: 2042, height: 1021 }],
-  ['an animation, as its first picture', animation, { width: 30, height: 20 }],
-  ['a file that was cut short', async () => (await animation()).subarray(0, -12), { width: 30, height: 20 }],
+  ['an animation to its first image', animation, { width: 30, height: 20 }],
+  ['a truncated file', async () => (await animation()).subarray(0, -12), { width: 30, height: 20 }],
 ])('converts %s', async (_case, source, size) => {
   expect(await convert(await source())).toMatchObject({ mimeType: 'image/png', resized: false, ...size });
 });

@@ -12,7 +12,7 @@ it.each([
     () => paint(400, 300).jpeg().withMetadata({ orientation: 6 }),
     { mimeType: 'image/jpeg', width: 75, height: 100 },
   ],
-  ['one with clear parts', () => paint(400, 300, 0.5).png(), { mimeType: 'image/webp', width: 100, height: 75 }],
+  ['one with transparent parts', () => paint(400, 300, 0.5).png(), { mimeType: 'image/webp', width: 100, height: 75 }],
   ['a small one in a format that not every window reads', () => paint(40, 30).tiff(), { width: 40, height: 30 }],
   ['a small one', () => paint(40, 30).png(), null],
 ])('creates a smaller copy of %s', async (_case, picture, expected) => {

@@ -97,14 +97,14 @@ it('returns the stored form of an imported image', async () => {
 describe('refuses', () => {
   const text = Buffer.from('text');
   it.each<[string, Partial<PrepareLocalAssetOptions>, string]>([
-    ['bytes that are not what they are called', { sourceBytes: text }, 'image_storage_magic_mismatch'],
-    ['a text for bytes', { sourceBytes: 'text' as never }, 'asset_local_prepare_source_bytes_invalid'],
+    ["bytes that don't match their type", { sourceBytes: text }, 'image_storage_magic_mismatch'],
+    ['a text instead of bytes', { sourceBytes: 'text' as never }, 'asset_local_prepare_source_bytes_invalid'],
     ['a dot before the extension', { sourceFileExt: '.png' }, 'asset_local_prepare_file_ext_invalid'],
     ['an extension of another type', { sourceFileExt: 'jpg' }, 'asset_local_prepare_file_ext_invalid'],
     ['an extension that leads elsewhere', { sourceFileExt: 'x/../../../y' }, 'asset_local_publish_parent_unsafe'],
     ['an account that is not signed in', { expectedUserId: 'somebody' }, 'asset_write_account_changed'],
     [
-      'more than one file may hold',
+      'more than the maximum size of a file',
       { base64Data: Buffer.alloc(20 * 1024 * 1024 + 1).toString('base64') },
       'asset_upload_single_file_limit_exceeded',
     ],

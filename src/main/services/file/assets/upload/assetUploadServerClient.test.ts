@@ -51,7 +51,7 @@ it.each([
   ['another asset', { ...existing, assetId: 'f'.repeat(64) }],
   ['another type', { ...session, headers: { ...headers, 'content-type': 'image/PNG' } }],
   ['another checksum', { ...session, headers: { ...headers, 'x-amz-checksum-sha256': assetId } }],
-  ['a header more', { ...session, headers: { ...headers, authorization: 'x' } }],
+  ['an additional header', { ...session, headers: { ...headers, authorization: 'x' } }],
   ['no encryption', { ...session, url: session.url.replace('https', 'http') }],
   ['another store', { ...session, url: `https://r2.cloudflarestorage.com.example/${key}?x` }],
   ['another user', { ...session, url: session.url.replace(USER, ID) }],

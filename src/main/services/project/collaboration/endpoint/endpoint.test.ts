@@ -42,8 +42,8 @@ const route = { webSocketUrl: 'wss://rooms.example/api/collaboration?route=t', e
 
 it.each([
   ['a good answer', Response.json(route), '2030-01-01T00:00:00.000Z'],
-  ['a key too many', Response.json({ ...route, more: 1 }), 'board_collaboration_route_invalid'],
-  ['a route of yesterday', Response.json({ ...route, expiresAt: '2020-01-01' }), 'board_collaboration_route_invalid'],
+  ['an unknown key', Response.json({ ...route, more: 1 }), 'board_collaboration_route_invalid'],
+  ['an expired route', Response.json({ ...route, expiresAt: '2020-01-01' }), 'board_collaboration_route_invalid'],
   [
     'two tokens',
     Response.json({ ...route, webSocketUrl: `${route.webSocketUrl}&route=u` }),
