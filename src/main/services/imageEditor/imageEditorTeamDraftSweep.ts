@@ -34,7 +34,7 @@ interface TeamAccessLedger {
 const FILE_NAME = 'team-access.json';
 const DAY = 24 * 60 * 60 * 1000;
 export const TEAM_DRAFT_GRACE_MS = 30 * DAY;
-/** The same time for which the trash keeps a board. */
+/** The trash keeps boards for the same time. */
 export const TEAM_DRAFT_GAP_MS = 7 * DAY;
 export const TEAM_DRAFT_SWEEP_EVERY_MS = DAY / 4;
 const BOARDS_PER_SWEEP = 20;
