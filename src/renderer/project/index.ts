@@ -33,7 +33,7 @@ import { withTeamProjects } from './teams/withTeamProjects.ts';
 
 const serverTurn = createKeyedQueue();
 const inServerTurn = <Result>(task: () => Promise<Result>) => serverTurn.run('server', task);
-/** Rises when a change of the projects begins and again when it ends. */
+/** Increases when a change of the projects starts and when it ends, so that older lists can be recognized. */
 let changeCount = 0;
 
 export const projectMirror = createProjectMirror({

@@ -1,4 +1,6 @@
-/** Begins and ends the account's projects in this window, and looks for news from other computers. */
+/**
+ * Starts and stops syncing the account's projects in this window, and refreshes them when other computers change them.
+ */
 import type { AccountCleanup } from '../../shared/channels/auth.ts';
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { captureAccountScope, currentAccount, onMainEvent, subscribeAccount } from '../bridge/index.ts';
@@ -12,12 +14,12 @@ import { noteCanvases } from './state/canvasLists.ts';
 import { projectsStorage, readBestLocalTabSession } from './state/projectsPayload.ts';
 import { type TabSession, tabSessions } from './state/tabSession.ts';
 
-/** Coming back to the window asks for the list again, but not with every glance at another one. */
+/** Returning to the window reloads the list, but not more often than this. */
 const LOOK_AGAIN_AFTER_MS = 30_000;
 
 const PLACE_KEY = 'tarvexbrd.place';
 
-/** A program that is started again shows what it showed last. A reloaded page has its own address still. */
+/** Reopens the last page after a restart. A reloaded window still has its own address. */
 function returnToPlace(): () => void {
   const last = recall(PLACE_KEY);
   if (!location.hash && typeof last === 'string' && last) location.replace(last);
@@ -26,7 +28,7 @@ function returnToPlace(): () => void {
   return () => removeEventListener('hashchange', note);
 }
 
-/** Returns the function that ends it. */
+/** Returns the function that stops it. */
 export function beginProjects(): () => void {
   const leavePlace = returnToPlace();
   const stored = projectsStorage.loadFromStorage();
@@ -40,7 +42,7 @@ export function beginProjects(): () => void {
   function readProjects(): void {
     asked = performance.now();
     projectSync.syncSupabaseProjects().catch((error) => console.warn('[project-sync] failed:', messageOf(error)));
-    // It gives up on a server that stays away.
+    // The mirror stops retrying after a while, so start it again.
     projectMirror.schedule();
   }
   const lookAgain = () => {
@@ -60,16 +62,16 @@ export function beginProjects(): () => void {
     followInvites({ onMissed: look }),
     onMainEvent('board-share:invites-changed', (_event, { reason }) => {
       if (reason === 'changed') void invitations.read();
-      // The people of a team may be others now.
+      // The members of a team may have changed.
       else if (reason === 'team_catalog_changed' || reason === 'resubscribe_required') look();
-      // Every changed row causes one of these notices, and none of them is about an invitation.
+      // Every changed row sends one of these notices, and none of them concerns invitations.
       else readProjects();
     }),
     onMainEvent('board-collaboration:canvases', (_event, { boardId, canvases }) => noteCanvases(boardId, canvases)),
     onMainEvent('project:board-reference-sync-replayed', (_event, receipt) => {
       if (receipt.accountUserId === currentAccount().userId) projects.applyProjectReceipts([receipt]);
     }),
-    // Somebody whose sign-in had run out is back.
+    // The user has signed in again after the session expired.
     subscribeAccount(() => currentAccount().signedIn && saveAndLook()),
   ];
   return () => {
@@ -81,7 +83,7 @@ export function beginProjects(): () => void {
   };
 }
 
-/** For a quick next start. Nothing is lost without it, so it never holds a window. */
+/** Saves the list, so that the next start is faster. Nothing is lost without it, so a failure doesn't block closing. */
 async function keepList(): Promise<void> {
   const { status, ...state } = projects.store.getState();
   if (status !== 'ready') return;
@@ -90,7 +92,7 @@ async function keepList(): Promise<void> {
   if (!written.ok) console.warn('[Storage] the projects were not kept for the next start:', written.code);
 }
 
-/** Work that the server has not taken yet stays on this computer until the same person signs in again. */
+/** Keeps unsynced edits on this computer until the same user signs in again. */
 export async function leaveAccount({ reason }: AccountCleanup): Promise<void> {
   const userId = captureAccountScope().userId ?? '';
   await Promise.all(openBoards.all().map((session) => session.saveLocally()));
@@ -98,16 +100,16 @@ export async function leaveAccount({ reason }: AccountCleanup): Promise<void> {
   projects.forget();
   if (reason === 'account-deleted') await dropUnsavedBodies(userId);
   else if (reason !== 'user-changed') await lookForWorkLeftHere(userId);
-  // The server has the others.
+  // All other copies can be read from the server again.
   await localBodies.removeSynced();
 }
 
 async function lookForWorkLeftHere(userId: string): Promise<void> {
-  const copies = await localBodies.list(userId).catch(() => []); // What cannot be read cannot be told of.
+  const copies = await localBodies.list(userId).catch(() => []); // Unreadable copies can't be reported.
   if (copies.some(({ unsaved }) => unsaved)) await tellOfWorkLeftHere();
 }
 
-/** Nobody will come back for the work of a deleted account. */
+/** Nobody can sign in to a deleted account, so its unsynced edits are deleted. */
 async function dropUnsavedBodies(userId: string): Promise<void> {
   const copies = await localBodies.list(userId);
   await Promise.all(copies.map(localBodies.remove));

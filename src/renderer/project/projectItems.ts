@@ -1,4 +1,4 @@
-/** Which projects a list shows, and in which order. */
+/** Selects and sorts the projects of a list. */
 import { isBoardReadOnly, isTeamProjectAccess, SHARED_PROJECT_ID } from '../../shared/board/access/boardAccessMode.ts';
 import type { BoardRecord, ProjectRecord } from '../../shared/board/records.ts';
 
@@ -23,14 +23,14 @@ export function listProjects(
   const compareNames = new Intl.Collator(language, { numeric: true }).compare;
   const byName = (a: ProjectItem, b: ProjectItem) => compareNames(a.board.name, b.board.name);
   if (order === 'name') return items.sort(byName);
-  // Times are read once and not with every comparison: there may be thousands.
+  // Parse the times once, not in every comparison: there may be thousands of projects.
   const times = new Map(items.map((item) => [item, timeFor(item.board, order)]));
   return items.sort((a, b) => (times.get(b) ?? 0) - (times.get(a) ?? 0) || byName(a, b));
 }
 
 export type BoardKind = 'own' | 'shared' | 'team' | 'collab' | 'local';
 
-/** "collab": a team's board, reached from outside the team. */
+/** "collab" is a board of a team to which the account does not belong. */
 export function kindOf({ board, folder }: ProjectItem): BoardKind {
   if (board.isOnlyHere === true) return 'local';
   if (isTeamProjectAccess(folder)) return folder.accessRole === 'external_editor' ? 'collab' : 'team';

@@ -4,8 +4,8 @@ import { projects } from './index.ts';
 import { normalizeProjects } from './state/projectsState.ts';
 
 /**
- * For windows that show a document of a project and need to know its rights. The main window alone saves the list and
- * its tabs.
+ * Reads the projects for windows that show a single document and need its access rights. Only the main window saves the
+ * list and the tabs.
  */
 export async function readProjectsOnce(): Promise<void> {
   const scope = captureAccountScope();
@@ -20,7 +20,7 @@ export async function readProjectsOnce(): Promise<void> {
     ),
   );
   if (!isAccountScopeCurrent(scope)) return;
-  // The list with the teams repeats the others.
+  // The list that includes the teams repeats the entries of the other list.
   const byId = new Map(lists.flatMap(normalizeProjects).map((project) => [project.id, project]));
   projects.store.setState({ projects: [...byId.values()], status: 'ready' });
 }

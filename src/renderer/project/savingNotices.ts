@@ -1,4 +1,4 @@
-/** Tells of work that only this computer holds, where no board is shown that would say so. */
+/** Notifies the user of unsynced edits in boards that are not on the screen. */
 
 import { captureAccountScope, isAccountScopeCurrent } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
@@ -9,7 +9,10 @@ import type { BoardConflict } from './session/openBoards.ts';
 
 const LEFT_HERE_MS = 15_000;
 
-/** The revision that each board stood on when it was told of: every run of the mirror meets the same conflict again. */
+/**
+ * The revision of each board at its last notice. Without it, every run of the mirror would report the same conflict
+ * again.
+ */
 const told = new Map<string, number | null>();
 
 export async function tellOfConflict({ boardId, canvasId, name, status, revision, isOpen }: BoardConflict) {
@@ -31,12 +34,12 @@ export async function tellOfConflict({ boardId, canvasId, name, status, revision
   });
 }
 
-/** The board asks by itself now. */
+/** Call it when the board is on the screen, because it shows the conflict itself. */
 export function dismissConflictNotice(canvasId: string): void {
   dismissToast(keyOf(canvasId));
 }
 
-/** The window is about to load its page anew for whoever signs in next. */
+/** Shows the notice after the reload that follows signing out. */
 export async function tellOfWorkLeftHere(): Promise<void> {
   await i18n.loadNamespaces('project');
   showAfterReload({ type: 'warning', message: i18n.t('project:board.leftHere'), duration: LEFT_HERE_MS });

@@ -15,14 +15,14 @@ import { findBoard, type ProjectsState } from './state/projectsState.ts';
 import { lostTeamBoards, planTabClose, withTab } from './state/tabPlans.ts';
 import type { OpenTab } from './state/tabSession.ts';
 
-/** For a board that has left the screen: one that no list names has no tab that could close it. */
+/** Closes a board that has left the screen and has no tab, because nothing else would close it. */
 export function leaveBoard(boardId: string): void {
   const { openTabs } = projects.store.getState();
   if (openTabs.some((tab) => tab.boardId === boardId)) return;
   openBoards.close(boardId).catch((error) => console.warn('[boards] a board without a tab stays open:', codeOf(error)));
 }
 
-/** The board that is shown now gets a tab, and its row the time. */
+/** Adds a tab for the board that is shown and updates the time of its last opening. */
 export function showBoardTab(boardId: string): void {
   const state = projects.store.getState();
   const place = findBoard(state.projects, boardId);
@@ -36,7 +36,7 @@ export function showBoardTab(boardId: string): void {
     },
     { scheduleSupabaseMirror: false },
   );
-  // The server refuses the time for rows of other people and of teams.
+  // The server rejects this update for rows that belong to other users or teams.
   if (resolveBoardAuthority(place).ownership !== 'owned') return;
   projectActions
     .noteOpened(boardId)
@@ -62,7 +62,7 @@ export async function closeBoardTab(boardId: string): Promise<void> {
   else openPage('home');
 }
 
-/** Keeps the top bar in step with the open boards and with the page that is shown. */
+/** Updates the tabs in the top bar when the open boards or the current page change. */
 export function followTabs(): () => void {
   const show = (state: Pick<ProjectsState, 'openTabs' | 'projects'>) =>
     showTopBarTabs(state.openTabs.flatMap((tab) => tabOf(tab, state.projects)));
@@ -90,7 +90,10 @@ async function leaveLost({ id, name }: BoardRecord): Promise<void> {
   if (placeOf(location.hash).params.id === id) openPage('home');
 }
 
-/** A shared board stays visible in its last version, and says so. Its pages and slides would look as if nothing had happened. */
+/**
+ * Leaves the pages and slides of a lost project. Its board stays visible and shows a notice, but the other pages would
+ * look unchanged.
+ */
 function leaveLostDocuments(before: Pick<ProjectsState, 'projects'>, now: Pick<ProjectsState, 'projects'>): void {
   const { route, params } = placeOf(location.hash);
   const place = route === 'board' ? null : findBoard(before.projects, params.id);

@@ -12,9 +12,9 @@ import { followTabs } from './tabs.ts';
 
 onAccountCleanup(leaveAccount);
 
-/** The projects of the account that this window belongs to: read, kept in step, in the tabs and in the search. */
+/** Loads the account's projects into this window, keeps them up to date, and adds them to the tabs and the search. */
 export function useAccountProjects(): void {
-  // Before the first list is asked for, which fills the table that the migration looks at.
+  // Start the migration first, because the first list overwrites the storage that it reads.
   useLocalProjectMigration();
   useEffect(() => {
     const ends = [followTabs(), addSearchSource(projectSource), beginProjects()];
@@ -28,7 +28,7 @@ function projectSource(): SearchSource {
   return {
     heading: i18n.t('common:boardList.projects'),
     async search(query) {
-      // The names of folders that the program made itself.
+      // These texts contain the names of folders that the program creates.
       await i18n.loadNamespaces('tools');
       return projects.store
         .getState()

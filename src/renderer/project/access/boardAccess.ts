@@ -1,4 +1,4 @@
-/** Who may come into one of the account's own boards, as the server has it now. */
+/** Reads from the server who has access to one of the account's own boards. */
 
 import { isBoundedId } from '../../../shared/board/content/recordRules.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
@@ -22,7 +22,7 @@ export type ScopeChangeProof =
 
 const MOST_READS = 3;
 
-/** Follows a board that was moved or saved while it was asked about. */
+/** Retries with the new folder and revision if the board was moved or saved in the meantime. */
 export async function readBoardAccess(
   invoke: InvokeMain,
   { userId: expectedUserId, boardId, ...scope }: BoardScope,
@@ -42,7 +42,7 @@ export async function readBoardAccess(
   throw codedError('scope_changed');
 }
 
-/** Whether an answer shows that the board is elsewhere, or newer, than the page had it. */
+/** Returns the current folder and revision if the answer proves that the board was moved or saved. */
 export function checkScopeChangeReceipt({
   boardId,
   expectedProjectId,

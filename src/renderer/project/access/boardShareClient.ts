@@ -1,6 +1,6 @@
 /**
- * Calls about sharing a board that must not go wrong: what is sent is tested first, and an answer counts only when it is
- * the answer to that request. A client is an object with one method for each call, so that others can stand in.
+ * Validated calls for sharing a board: requests are checked before they are sent, and an answer is accepted only if it
+ * belongs to the request. Tests can replace the client.
  */
 import { z } from 'zod';
 import { isBoundedId } from '../../../shared/board/content/recordRules.ts';
@@ -127,7 +127,7 @@ export async function sendBoardShareRevoke(input: ShareRevocation, client: Board
     expectedUserId: accountUserId,
     boardId,
     memberUserId,
-    // An invitation has no state of its own that could have moved on.
+    // Invitations have no state version.
     expectedStateVersion:
       memberKind === 'invite'
         ? null
@@ -151,7 +151,7 @@ const leaveSnapshot = z.looseObject({
   sourceInviteId: uuid,
 });
 
-/** What the account is about to leave; the leaving itself names it again. */
+/** Returns the membership that the account is about to leave. The request to leave must repeat its values. */
 export async function fetchBoardSelfLeaveSnapshot(
   input: { accountUserId: string; boardId: string; sessionIncarnation: number },
   client: BoardShareClient = boardShareClient,

@@ -1,4 +1,7 @@
-/** Whether a row's body may be written whole. Every doubt keeps the hold: a shared document may own the body by now. */
+/**
+ * Decides whether a board may be saved through its row. If in doubt, saving stays blocked, because the content may
+ * already be in a shared document.
+ */
 
 import { readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
@@ -24,8 +27,8 @@ export function decideBoardShareBlocked(board: LooseRecord): SharingGate {
 }
 
 /**
- * Whether a board that is open as a shared document may be saved through its row again: the server itself calls the row
- * private, and the board was opened by whoever is signed in now.
+ * Returns true if a board that is open as a shared document may be saved through its row again: the server reports the
+ * row as private, and the account has not changed since the board was opened.
  */
 export function canReleaseCollaborationHold({
   userId,
@@ -47,7 +50,7 @@ function holdOf(status: unknown, mode: unknown, board: LooseRecord): string | nu
   return isServerBoard(board) ? SERVER_BOARD_UNSTAMPED : null;
 }
 
-/** Only a row that the server holds has a revision. */
+/** Only rows from the server have a revision. */
 function isServerBoard(board: LooseRecord): boolean {
   return normalizeBoardRevision(board.revision) !== null;
 }

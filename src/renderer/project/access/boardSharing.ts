@@ -1,6 +1,6 @@
 /**
- * Opens one of the account's boards to others and closes it again. The body moves with it: into a document that several
- * people edit, and back into the row. Work that breaks off anywhere goes on where it was when it is asked for again.
+ * Starts and stops sharing one of the account's boards. This moves the content from the row into a document that
+ * several people can edit, or back. After a failure, the next request continues where the last one stopped.
  */
 import { createStore } from 'zustand/vanilla';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
@@ -30,12 +30,12 @@ export type SharingWork = { wish: 'shared' | 'private' } & (
   | { status: 'failed'; code: string }
 );
 
-/** What cannot be saved in this time comes along after the change. */
+/** Edits that are not saved within this time are transferred after the change. */
 const SAVING_TIMEOUT_MS = 5_000;
 const LOOK_AGAIN_MS = 1_000;
 const MOST_LOOKS = 120;
 const MOST_ATTEMPTS = 3;
-/** Somebody else changed the row in between. */
+/** The row was changed by somebody else in the meantime. */
 const MOVED_ON: readonly unknown[] = ['conflict', 'board_revision_conflict', 'board_sharing_state_conflict'];
 const DONE: readonly BoardSharingModeReceipt['status'][] = ['updated', 'unchanged', 'private', 'shared', 'preparing'];
 
@@ -52,8 +52,8 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
   }
 
   /**
-   * Returns false if it failed; `works` says why. Only equal requests share one run: whoever stops sharing must not get the
-   * success of a run that shares. `isResumed` continues a preparation and never begins one.
+   * Returns false if it failed; `works` contains the reason. Only identical requests share a run, so that a request to
+   * stop sharing never gets the result of one that shares. `isResumed` continues a preparation and never starts one.
    */
   function change(boardId: string, wish: SharingWork['wish'], { isResumed = false } = {}): Promise<boolean> {
     const run = async () => {
@@ -83,10 +83,10 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
 
   async function move(boardId: string, wish: SharingWork['wish'], isResumed: boolean): Promise<void> {
     const access = await readAccess(boardId);
-    // The list was old: meanwhile, sharing was stopped here or on another computer.
+    // The list was outdated: sharing has been stopped since.
     if (isResumed && access.sharingMode !== 'preparing') return;
     const isSolo = isUnsharedCollaborationBodyMode(access.sharingMode);
-    // Nobody else can open it, wherever its body is.
+    // Nobody else has access, so the board counts as private.
     if (access.sharingMode === wish || (isSolo && wish === 'private')) return;
     if (isSolo) await settleSoloBoard(boardId, invoke);
     if (wish === 'private' || access.sharingMode !== 'preparing') {
@@ -120,7 +120,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     return changed;
   }
 
-  /** The body goes as the server has it. What is edited here meanwhile comes along when the window joins. */
+  /** Sends the content that the server has. Edits that are made here meanwhile are merged when the window connects. */
   async function prepare({ boardId, sharingStateVersion: expectedSharingStateVersion }: BoardAccess): Promise<void> {
     const accountUserId = requireUserId();
     const fetched = await fetchServerBoard(boardId, { invoke }, captureAccountScope());
@@ -171,14 +171,14 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     works,
     share: (boardId: string) => change(boardId, 'shared'),
     unshare: (boardId: string) => change(boardId, 'private'),
-    /** After a failure the board stays, or becomes again, what it was before. */
+    /** Dismisses a failure. If sharing could not be started, the board becomes private again. */
     async giveUp(boardId: string): Promise<void> {
       if (works.getState()[boardId]?.wish === 'shared') await change(boardId, 'private');
       else show(boardId, null);
     },
     readAccess,
 
-    /** A preparation that broke off holds its board's saves, so an open board doesn't wait for its person to notice. */
+    /** Continues interrupted preparations of open boards, because these cannot be saved until the preparation ends. */
     resume(): void {
       for (const { boardId } of openBoards.all()) {
         const board = findBoard(projects.store.getState().projects, boardId)?.board;
@@ -189,7 +189,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
       }
     },
 
-    /** Somebody else's board. The own edits stay on it. */
+    /** Leaves a board of another user. Edits that the account made stay on the board. */
     async leave(boardId: string): Promise<void> {
       const expectedUserId = requireUserId();
       await saveOpenBoard(boardId);
@@ -199,7 +199,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
         boardId,
         sessionIncarnation,
       }).catch((error) => {
-        // The account has left already: an earlier answer was lost, or the owner removed it.
+        // The account is no longer a member: the answer to an earlier request was lost, or the owner removed it.
         if (codeOf(error) === 'board_share_self_leave_snapshot_missing') return null;
         throw error;
       });
@@ -217,7 +217,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
       void sync();
     },
 
-    /** Somebody else's folder. Returns the boards that the account came into through it. */
+    /** Leaves a shared folder of another user. Returns the boards to which the folder gave access. */
     async leaveFolder(membership: FolderMembership): Promise<string[]> {
       const expectedUserId = requireUserId();
       const boardIds = projects.store

@@ -5,15 +5,15 @@ import type { ProjectItem } from '../projectItems.ts';
 import { findBoard, type PlacedBoard } from '../state/projectsState.ts';
 import { isHomeProject } from './homeProject.ts';
 
-/** What the account may do with a project as a whole, in lists and menus. */
+/** The rights of the account for a whole project, in lists and menus. */
 export interface ProjectRights {
-  /** Also to move and to copy it. */
+  /** Includes moving and copying. */
   rename: boolean;
   star: boolean;
   trash: boolean;
 }
 
-/** Every member renames, moves and copies the projects of a team. Only its owner and admins delete them. */
+/** All members of a team can rename, move and copy its projects. Only its owner and admins can delete them. */
 export function projectRightsOf({ board, folder }: ProjectItem): ProjectRights {
   if (board.isOnlyHere === true) return { rename: false, star: false, trash: false };
   const { ownership, role } = resolveBoardAuthority({ board, project: folder });
@@ -27,13 +27,14 @@ export function projectRightsOf({ board, folder }: ProjectItem): ProjectRights {
 }
 
 /**
- * Whether the account may create, rename and delete the boards and documents of a project. Everybody with edit access
- * may, not only the owner. Both lists are stored on the server only, so a project that is only on this computer has none.
+ * Returns true if the account may create, rename and delete the boards and documents of a project. Everybody with edit
+ * access may, not only the owner. Both lists are stored on the server, so a project that exists only on this computer
+ * has none.
  */
 export function canEditProjectItems(place: PlacedBoard | null): boolean {
   if (!place || place.board.isOnlyHere === true) return false;
   const { role } = resolveBoardAuthority(place);
-  // The team's own boards are all marked as read-only, because only the collaboration server writes their bodies.
+  // All boards of the team are marked as read-only, because only the collaboration server writes their content.
   if (role === 'external_editor' && place.board.readOnly === true) return false;
   return role !== null && role !== 'viewer';
 }

@@ -1,6 +1,6 @@
 /**
- * The hidden project of an account, for documents that belong to no other project. No list of projects has it, so this
- * computer remembers its id.
+ * The hidden project of an account, for documents that belong to no other project. Project lists don't contain it, so
+ * its id is stored on this computer.
  */
 import { currentExpectedUserId } from '../../bridge/index.ts';
 
@@ -12,7 +12,7 @@ export function rememberHomeProject(boardId: string): void {
   try {
     localStorage.setItem(keyOf(userId), boardId);
   } catch {
-    // The storage is full: its documents then open as read-only after a restart.
+    // If the storage is full, its documents open as read-only after a restart.
   }
 }
 

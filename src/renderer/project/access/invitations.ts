@@ -1,4 +1,4 @@
-/** The invitations that wait for the account's answer. */
+/** The pending invitations of the account. */
 import { createStore } from 'zustand/vanilla';
 import type { TeamMembership } from '../../../shared/channels/teamOrganization.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -18,12 +18,12 @@ export interface Invitation {
   id: string;
   /** A project, a folder with all that is in it, a team, one project of a team, or the ownership of a team. */
   kind: 'project' | 'folder' | 'team' | 'teamProject' | 'ownership';
-  /** What is shared is called so by its owner. */
+  /** The name that the owner gave to the shared item. */
   name: string;
   boardId: string | null;
   organizationId: string | null;
   owner: { name: string; email: string; picture: string | null };
-  /** Null for an ownership, which stays offered until the owner takes it back. */
+  /** Null for an ownership transfer, which is valid until the owner cancels it. */
   expiresAt: string | null;
 }
 
@@ -41,7 +41,7 @@ const ANSWERS: Readonly<Record<string, InvitationAnswer>> = {
   expired: 'expired',
 };
 
-/** Somebody took the invitation back, or it was answered in another window. */
+/** The invitation was withdrawn, or answered in another window. */
 const GONE: readonly string[] = ['team_invite_not_found', 'team_transfer_not_found', 'team_not_found'];
 
 const NOTHING_YET: Inbox = { status: 'loading', invitations: [] };
@@ -100,7 +100,7 @@ export function createInvitations({
       inbox.setState({ status: 'ready', invitations });
     } catch (error) {
       console.warn('[invitations] the inbox could not be read:', messageOf(error));
-      // What was read before is still the best that is known.
+      // Keep showing the last known invitations.
       if (isNewest() && inbox.getState().status !== 'ready') inbox.setState({ status: 'failed' });
     }
   }
@@ -134,7 +134,7 @@ export function createInvitations({
         if (!GONE.includes(codeOf(error) ?? '')) throw error;
         return 'gone';
       });
-      // An answer of the server ends the invitation, whatever it was.
+      // Any answer of the server settles the invitation.
       const invitations = inbox.getState().invitations.filter(({ id }) => id !== inviteId);
       inbox.setState({ invitations });
       return ANSWERS[status] ?? 'gone';

@@ -1,11 +1,14 @@
-/** Keeps this window told of what others do for its account: invitations, boards that come and go, who is in. */
+/**
+ * Subscribes this window to notices from the server: new invitations, shared boards that appear or disappear, and
+ * changed members.
+ */
 import { createRetries } from '../../../shared/async/retries.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { currentAccount, type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
 
 const RETRY_DELAYS_MS = [2_000, 10_000, 30_000, 60_000] as const;
 
-/** Returns the function that ends it. `onMissed` runs whenever notices may have been missed. */
+/** Returns the function that unsubscribes. `onMissed` runs whenever notices may have been missed. */
 export function followInvites({
   onMissed,
   invoke = invokeMain,
@@ -32,7 +35,7 @@ export function followInvites({
     }));
     if (isOver || id !== subscriptionId) return;
     if (!answer.success) return retries.later();
-    // Also the first time: what changed before went unheard.
+    // Also after the first subscription, because earlier changes caused no notice.
     onMissed();
     retries.forget();
   }
@@ -49,7 +52,7 @@ export function followInvites({
     release();
     removeEventListener('online', subscribeNow);
     invoke('board-share:unsubscribe-invites', { expectedUserId, subscriptionId }).catch(() => {
-      // The window or the account is going, and the subscription with it.
+      // The window closes or the account signs out, which ends the subscription anyway.
     });
   };
 }

@@ -1,4 +1,4 @@
-/** For windows that show a single document: the main window follows the list of projects, they follow only their own. */
+/** Detects lost access in windows that show a single document. The main window uses its project list instead. */
 import { createThrottle } from '../../../shared/async/throttle.ts';
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import type { ReadProjectsOptions } from '../../../shared/channels/project.ts';
@@ -10,7 +10,9 @@ import { followInvites } from './inviteNotices.ts';
 /** The server sends a notice for every saved board of a team. */
 const CHECK_INTERVAL_MS = 2_000;
 
-/** The list that names the project. A failed read of it is an error, and not a shorter list. */
+/**
+ * The list that contains the project. If reading it fails, the request is rejected instead of returning a shorter list.
+ */
 const LISTS = {
   owned: {},
   shared: { sharedOnly: true },
@@ -34,10 +36,10 @@ export function followLostAccess(boardId: string, tell: (isLost: boolean) => voi
   };
 }
 
-/** Null if nobody knows, for example offline. */
+/** Returns null if the server did not answer. */
 async function readIsLost(boardId: string): Promise<boolean | null> {
   const place = findBoard(projects.store.getState().projects, boardId);
-  // No list names the hidden home project.
+  // Project lists don't contain the hidden home project.
   if (!place) return null;
   const scope = captureAccountScope();
   const wish = { expectedUserId: scope.userId, forceRemote: true, ...LISTS[resolveBoardAuthority(place).ownership] };

@@ -1,4 +1,4 @@
-/** What the people on a board are called, asked for once for each of them. */
+/** The display names of people on boards, cached so that each is requested only once. */
 import type { Calls } from '../../../shared/channels/index.ts';
 
 type ProfilesAnswer = Calls['board-share:list-profiles']['answer'];
@@ -6,17 +6,17 @@ type ProfilesAnswer = Calls['board-share:list-profiles']['answer'];
 export interface MemberQuestion {
   accountUserId: string;
   board: { boardId: string; userIds: readonly string[] };
-  /** A team's boards name only those who are asked for. */
+  /** Team boards return only the requested profiles. */
   kind: 'team' | 'shared';
   listProfiles: (question: Calls['board-share:list-profiles']['argument']) => Promise<ProfilesAnswer>;
 }
 
 export const UNNAMED = '?';
 
-/** By account and person: one account may see of somebody what another may not. */
+/** The key contains the account, because accounts may see different details of the same person. */
 const labels = new Map<string, string>();
 
-/** In the order of the question. Whoever cannot be named is "?". */
+/** Returns the names in the order of `userIds`, with "?" for unknown people. */
 export async function resolveMemberLabels(question: MemberQuestion): Promise<string[]> {
   const { accountUserId, board, kind, listProfiles } = question;
   const keyOf = (userId: string) => `${accountUserId}:${userId}`;

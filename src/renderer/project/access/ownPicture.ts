@@ -1,6 +1,6 @@
 /**
- * The account's own picture. Only the lists of people on boards have a copy that windows may show, so it is read from any
- * board outside of teams.
+ * The account's own profile picture. Windows can read it only from the list of people on a board, so it is loaded from
+ * any board that doesn't belong to a team.
  */
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
@@ -16,7 +16,7 @@ import { readFellows } from './people.ts';
 const ownPicture = createStore<{ picture: string | null }>(() => ({ picture: null }));
 let isAsked = false;
 
-/** Null for an account without a picture, and until it is known. */
+/** Returns null until the picture is loaded, or if the account has none. */
 export function useOwnPicture({ id, user_metadata: provided }: SessionUser): string | null {
   const hasPicture = Boolean(provided?.avatar_url ?? provided?.picture);
   const boardId = useStore(projects.store, (state) => (hasPicture ? personalBoardOf(state.projects) : null));
@@ -41,7 +41,7 @@ async function readOwnPicture(userId: string, boardId: string): Promise<void> {
     const people = await readFellows(boardId, invokeMain);
     ownPicture.setState({ picture: people.find((person) => person.userId === userId)?.picture ?? null });
   } catch (error) {
-    // The next screen that shows the account asks again.
+    // Allow a new attempt the next time that the account is shown.
     isAsked = false;
     console.warn('[share] the own picture could not be read:', messageOf(error));
   }

@@ -1,4 +1,4 @@
-/** How the owner of somebody else's board is named in lists. */
+/** Names the owner of a shared board in lists. */
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../shared/records/shapes.ts';
 
@@ -9,7 +9,7 @@ export interface OwnerLabel {
 
 const EMAIL = /[^\s<>@]+@[^\s<>@]+\.[^\s<>@]+/;
 
-/** Null where nobody is named: a bare id says nothing to anybody. */
+/** Returns null if there is no name or address, because an id would mean nothing to the user. */
 export function resolveOwnerLabel(board: LooseRecord, project: LooseRecord): OwnerLabel | null {
   const names = [board, project].flatMap(({ sharedOwnerDisplayName, ownerDisplayName }) => [
     sharedOwnerDisplayName,

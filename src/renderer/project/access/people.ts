@@ -1,4 +1,4 @@
-/** The people around a shared project or folder, in one form for both, and what its owner can do about them. */
+/** The people with access to a shared project or folder, in one format for both, and the actions of its owner. */
 import type { CandidateAvailability } from '../../../shared/channels/boardShare.ts';
 import type { ProjectShareMember } from '../../../shared/channels/projectShare.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -12,16 +12,16 @@ export interface SharePerson {
   name: string;
   email: string;
   picture: string | null;
-  /** "invited": asked, and not in yet. */
+  /** "invited" means that the person has not accepted yet. */
   standing: 'owner' | 'member' | 'invited';
-  /** Named with every change of the person; null for the owner. */
+  /** Required for every change of this person; null for the owner. */
   inviteId: string | null;
   stateVersion: number | null;
   expiresAt: string | null;
 }
 
 export interface ShareCandidate {
-  /** Null for an address that nobody looked up. */
+  /** Null for an address that was entered without searching for the account. */
   userId: string | null;
   name: string;
   email: string;
@@ -29,14 +29,14 @@ export interface ShareCandidate {
   availability: CandidateAvailability;
 }
 
-/** Whoever lists, finds, asks and removes people does it through these, whatever it is that is shared. */
+/** The operations of the sharing dialog, the same for everything that can be shared. */
 export interface ShareTarget {
   kind: 'project' | 'folder' | 'team';
   id: string;
-  /** Without the owner, who is the one that asks. */
+  /** Returns everybody except the owner. */
   readPeople(): Promise<SharePerson[]>;
   search(query: string): Promise<ShareCandidate[]>;
-  /** Fails with the status that stands in the way, for example "already_member". */
+  /** Rejects with the server's status as the code, for example "already_member". */
   invite(candidate: ShareCandidate): Promise<void>;
   remove(person: SharePerson): Promise<void>;
 }
@@ -132,7 +132,7 @@ export function folderPeople(projectId: string, invoke: InvokeMain): ShareTarget
   };
 }
 
-/** For somebody who was invited: everybody else on the board, without a way to change anything. */
+/** Lists the other people on a board for an invited user, who can't change anything. */
 export async function readFellows(boardId: string, invoke: InvokeMain): Promise<SharePerson[]> {
   const wish = { expectedUserId: requireUserId(), boardId };
   const { status, profiles } = confirmed(await invoke('board-share:list-profiles', wish));
@@ -156,7 +156,7 @@ function folderPersonOf(member: ProjectShareMember): SharePerson {
   return { ...card, standing, inviteId, stateVersion, expiresAt: null };
 }
 
-/** After a lost answer the same request is sent again, so that nobody is asked twice. */
+/** Reuses the request id after a lost answer, so that nobody is invited twice. */
 function createInviteRequests() {
   const unanswered = new Map<string, { requestId: string; expiresAt: string }>();
   return {
@@ -176,7 +176,9 @@ function createInviteRequests() {
   };
 }
 
-/** Whoever has left already is gone, too. A conflict means that the list on the screen is old. */
+/**
+ * People who have already left count as removed. Throws on a conflict, which means that the displayed list is outdated.
+ */
 function requireRemoved(status: string): void {
   if (status === 'conflict') throw codedError('conflict');
 }

@@ -1,14 +1,16 @@
-/** What is sent to turn a private board into a document that several people edit. */
+/** Builds the request that converts a private board into a shared document. */
 
 import { BOARD_SNAPSHOT_SCHEMA_VERSION } from '../../../shared/board/content/boardSnapshotSchema.ts';
 import { BOARD_BODY_FIELDS, isBoardBodyLoaded } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord } from '../../../shared/records/looseValues.ts';
 
-/** A preparation that the server still works on is asked for again, not begun anew. */
+/** The server is still working on these preparations, so they are continued instead of started again. */
 const CONTINUED_PHASES: readonly unknown[] = ['requested', 'document_bootstrap'];
 
-/** As the record holds it. A record that lacks a part of the body would take that part from everybody. */
+/**
+ * Returns the content as stored. Throws if a field is missing, because sharing would delete that part for everybody.
+ */
 export function buildSharePreparationBody(board: LooseRecord | null | undefined): LooseRecord {
   if (!isRecord(board) || !isBoardBodyLoaded(board)) {
     throw refusal('board_share_prepare_board_body_unavailable', 'document_validation');

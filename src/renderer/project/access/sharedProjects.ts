@@ -11,7 +11,7 @@ export interface SharedProjectsClient {
   commitSharedProjects: (projects: ProjectRecord[]) => boolean;
 }
 
-/** Reads anew what others share with the account. False when nothing was committed. */
+/** Reloads the projects that others share with the account. Returns false if the result was discarded. */
 export async function refreshSharedProjects(
   accountUserId: string | null,
   client: SharedProjectsClient,

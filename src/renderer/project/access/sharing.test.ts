@@ -33,7 +33,7 @@ describe('preparing a board for sharing', () => {
     return { send, receipt: sendBoardSharePreparation({ ...input, ...more }, { startBoardSharePreparation: send }) };
   };
 
-  it('believes the answer to this request only', async () => {
+  it('accepts only an answer that belongs to the request', async () => {
     await expect(prepare(receipt).receipt).resolves.toEqual(receipt);
     const wrong = [{ boardId: 'x' }, { boardRevision: 2 }, { expectedBoardRevision: 4 }, { phase: 'complete' }];
     for (const more of wrong) {
@@ -44,7 +44,7 @@ describe('preparing a board for sharing', () => {
     );
   });
 
-  it('sends nothing that could not be right', async () => {
+  it('rejects invalid input without sending it', async () => {
     const foreign = prepare(receipt, { canvasId: 'cv1_other' });
     await expect(foreign.receipt).rejects.toThrow('board_share_canvas_id_invalid');
     const broken = prepare(receipt, { operationId: 'x' });
@@ -53,7 +53,7 @@ describe('preparing a board for sharing', () => {
   });
 });
 
-it('a board goes to the others only with its whole body', () => {
+it('shares a board only if its content is complete', () => {
   const body = Object.fromEntries(BOARD_BODY_FIELDS.map((field) => [field, {}]));
   expect(buildSharePreparationBody({ id: 'b', ...body })).toEqual({ schemaVersion: 1, ...body });
   const { planning: _, ...partly } = body;
@@ -61,7 +61,7 @@ it('a board goes to the others only with its whole body', () => {
   expect(() => buildSharePreparationBody({ ...body, bodyLoaded: false })).toThrow('body_unavailable');
 });
 
-it('a preparation that the server works on is resumed, any other begins anew', () => {
+it('continues a preparation that the server is working on, and otherwise starts a new one', () => {
   const resolve = (phase: string) => resolveSharePreparationOperationId({ phase, operationId: 'old' }, () => 'new');
   expect(['requested', 'document_bootstrap', 'failed', 'complete'].map(resolve)).toEqual(['old', 'old', 'new', 'new']);
 });
@@ -78,7 +78,7 @@ it.each([
   expect(checked).toMatchObject(proof);
 });
 
-it('takes back an invitation without a state version, and believes only the named member', async () => {
+it('revokes an invitation without a state version, and accepts only an answer for that member', async () => {
   const revoke = answering({
     success: true,
     status: 'invite_revoked',
@@ -102,7 +102,7 @@ it('takes back an invitation without a state version, and believes only the name
   );
 });
 
-it('reads what is left only with the sign-in that it belongs to', async () => {
+it('reads the membership only for the current sign-in session', async () => {
   const snapshot = answering({ success: true, boardId: 'b' });
   const read = (sessionIncarnation: number) =>
     fetchBoardSelfLeaveSnapshot(
@@ -170,13 +170,13 @@ describe('a project that is shared and made private', () => {
     return { sharing, wishes };
   }
 
-  it('ends as the last request says', async () => {
+  it('ends in the state of the last request', async () => {
     const { sharing, wishes } = await setUp('private');
     await Promise.all([sharing.share('b'), sharing.share('b'), sharing.unshare('b')]);
     expect(wishes).toEqual(['shared', 'private']);
   });
 
-  it('is not shared again because of an old list', async () => {
+  it('does not share again because of an outdated list', async () => {
     const { sharing, wishes } = await setUp('preparing');
     const ended = new Promise<void>((resolve) => {
       sharing.works.subscribe(({ b }) => b?.status !== 'working' && resolve());

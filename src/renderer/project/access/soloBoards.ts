@@ -1,6 +1,6 @@
 /**
- * Moves the account's own boards from their rows into shared documents, where the server offers that. Nobody else can open
- * them, but several computers of the account can then edit them at once.
+ * Moves the account's own boards from their rows into shared documents if the server supports it. Nobody else gets
+ * access, but several computers of the account can then edit a board at the same time.
  */
 import { pause } from '../../../shared/async/pause.ts';
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
@@ -31,7 +31,7 @@ export function createSoloBoards({
   async function isEligible(userId: string): Promise<boolean> {
     if (lastAnswer?.userId === userId && Date.now() - lastAnswer.at < ASK_AGAIN_MS) return lastAnswer.eligible;
     const answer = await invoke('board-share:solo-eligibility', { expectedUserId: userId });
-    // A server that can't be reached has not said no.
+    // The server could not be reached, so use its last known answer.
     if (!answer.success || !answer.answered) return recallSoloEligibility(userId) === true;
     lastAnswer = { userId, eligible: answer.eligible, at: Date.now() };
     rememberSoloEligibility(userId, answer);
@@ -50,7 +50,7 @@ export function createSoloBoards({
     const expectedUserId = requireUserId();
     if (!isInOwnRow(session) || !(await isEligible(expectedUserId))) return;
     await session.saveNow();
-    // In the queue of the row: a save at the same time would be refused, or be missing in the document.
+    // Queue this with the writes of the row: a save at the same time would be rejected, or be missing in the document.
     const answer = await changing(() =>
       rows.enqueue(boardId, async () => {
         const boardRevision = rows.revisionOf(boardId);
@@ -68,13 +68,13 @@ export function createSoloBoards({
       rows.noteRevision(boardId, answer.boardRevision);
       await openBoards.followSharing();
     } else if (answer && 'outcome' in answer && answer.outcome === 'unknown') {
-      // The server may have moved the board all the same; the list says so.
+      // The server may have moved the board anyway. The list shows whether it did.
       await sync();
     }
   }
 
   return {
-    /** Call it when a board has opened, and when the list has been read. Failures only mean that a board stays in its row. */
+    /** Call it when a board was opened and when the list was read. If it fails, the board simply stays in its row. */
     migrateOpenBoards(): void {
       for (const session of openBoards.all()) {
         if (!isInOwnRow(session)) continue;
@@ -86,7 +86,10 @@ export function createSoloBoards({
   };
 }
 
-/** Others must find the newest edits. If the server can't say that it has them, it refuses the sharing itself. */
+/**
+ * Waits until the server has stored the latest edits, so that others see them. If this fails, the server rejects the
+ * sharing itself.
+ */
 export async function settleSoloBoard(boardId: string, invoke: InvokeMain): Promise<void> {
   for (let request = 1; request <= MOST_SETTLE_REQUESTS; request += 1) {
     const answer = await invoke('board-share:solo-settle', { expectedUserId: requireUserId(), boardId });

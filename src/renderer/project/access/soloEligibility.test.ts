@@ -2,7 +2,7 @@
 import { expect, it, vi } from 'vitest';
 import { recallSoloEligibility, rememberSoloEligibility } from './soloEligibility.ts';
 
-it('remembers the answers for the accounts that asked last', () => {
+it('caches the answers for the most recent accounts', () => {
   vi.useFakeTimers();
   for (let account = 0; account < 10; account += 1) {
     vi.setSystemTime(account);

@@ -1,4 +1,4 @@
-/** Whether the server moves an account's boards into shared documents, for the times when it cannot be asked. */
+/** Caches whether the server stores an account's boards in shared documents, for when it cannot be reached. */
 import { isRecord } from '../../../shared/records/looseValues.ts';
 
 const STORAGE_KEY = 'tarvexbrd.soloEligibility';
@@ -13,11 +13,11 @@ export function rememberSoloEligibility(userId: unknown, { eligible }: { eligibl
     const newest = Object.entries(remembered).sort(([, a], [, b]) => b.at - a.at);
     localStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(newest.slice(0, MOST_ACCOUNTS))));
   } catch {
-    // The server is asked again anyway.
+    // Without the cache, the server is asked again.
   }
 }
 
-/** Null while nobody has ever been told. */
+/** Returns null if the server has never answered for this account. */
 export function recallSoloEligibility(userId: string): boolean | null {
   try {
     return readAll()[userId]?.eligible ?? null;

@@ -1,6 +1,6 @@
 /**
- * Who is on the boards of a list now. It is asked when cards appear and when the window comes back to the front, never by
- * the clock; a read that fails leaves the cards without it.
+ * Shows who is currently on the boards of a list. The data is loaded when cards appear and when the window gets the
+ * focus, never by a timer. If loading fails, the cards show nobody.
  */
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
@@ -11,9 +11,9 @@ import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../br
 import { createBoardProfiles } from '../live/boardProfiles.ts';
 
 export interface Visitors {
-  /** The account itself is not among them. */
+  /** The number of people, without the account itself. */
   count: number;
-  /** Three at most. Who could not be named is missing. */
+  /** At most three. People without a known name are missing. */
   people: readonly (PersonProfile & { userId: string })[];
 }
 

@@ -1,4 +1,4 @@
-/** What every change of the projects needs, and how a refused one is told. */
+/** Shared dependencies and helpers of all changes to projects. */
 
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -17,19 +17,19 @@ export interface ActionParts {
   kept: LocalBodies;
   invoke: InvokeMain;
   sync: () => Promise<SyncResult>;
-  /** A list that was asked for before this ends is too old to be shown. */
+  /** Wraps a change. Lists that were requested before it ends are outdated and not shown. */
   changing: <Result>(change: () => Promise<Result>) => Promise<Result>;
 }
 
 export const NOT_SAVED_ONLINE = 'project_not_saved_online';
 
-/** The answer of a change that the server has confirmed; everything else is thrown with its code. */
+/** Returns the answer if the server confirmed the change. Otherwise throws an error with the server's code. */
 export function confirmed<Answer extends { success: boolean }>(
   answer: Answer | ProjectRefusal | null | undefined,
 ): Extract<Answer, { success: true }> {
   const { success, source, code, error } = recordOf(answer);
   if (success !== true) throw codedError(String(code || error || 'project_change_failed'));
-  // Only this computer's copy was changed, and the next list takes that back.
+  // Only the copy on this computer was changed, and the next list from the server would revert it.
   if (source === 'sqlite-fallback') throw codedError(NOT_SAVED_ONLINE);
   return answer as Extract<Answer, { success: true }>;
 }

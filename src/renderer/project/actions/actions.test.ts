@@ -35,7 +35,7 @@ async function setUp() {
 }
 
 describe('a change of a row', () => {
-  it('moves the revision on under the body that is open', async () => {
+  it('updates the revision of the open content', async () => {
     const { parts, answers, rows, boardNow } = await setUp();
     const base = rows.trackRevision('b', 4);
     answers['project:update-board-metadata'] = ({ expectedRevision }: { expectedRevision: number }) => ({
@@ -46,7 +46,7 @@ describe('a change of a row', () => {
     expect([boardNow()?.board.starred, boardNow()?.board.revision, base.revision]).toEqual([true, 5, 5]);
   });
 
-  it('is made over a newer row, whose body the window does not know', async () => {
+  it('succeeds although another computer has written the row', async () => {
     const { parts, answers, rows, boardNow } = await setUp();
     const base = rows.trackRevision('b', 4);
     answers['project:update-board-metadata'] = ({ expectedRevision }: { expectedRevision: number }) =>
@@ -60,21 +60,21 @@ describe('a change of a row', () => {
   it.each([
     [{ success: false, error: 'offline' }, 'offline'],
     [{ success: true, source: 'sqlite-fallback', revision: 5 }, 'project_not_saved_online'],
-  ])('is taken back after %o', async (answer, code) => {
+  ])('is reverted after %o', async (answer, code) => {
     const { parts, answers, boardNow } = await setUp();
     answers['project:update-board-metadata'] = () => answer;
     await expect(createRowChanges(parts).renameProject('b', 'New')).rejects.toThrow(code);
     expect(boardNow()?.board.name).toBe('B');
   });
 
-  it('carries the project into another folder', async () => {
+  it('moves the project into another folder', async () => {
     const { parts, answers, boardNow } = await setUp();
     answers['project:update-board-metadata'] = () => ({ success: true, revision: 5 });
     await createRowChanges(parts).moveProject('b', 'q');
     expect(boardNow()).toMatchObject({ project: { id: 'q' }, board: { projectId: 'q', revision: 5 } });
   });
 
-  it('refuses to move a project whose open board cannot be saved now', async () => {
+  it('refuses to move a project whose open board cannot be saved', async () => {
     const { parts, boardNow } = await setUp();
     vi.useFakeTimers();
     const saving = { getState: () => ({ status: 'waiting' }) };
@@ -93,7 +93,7 @@ it.each([
   ['renameBoard', 'project:rename-board-canvas', 4],
   ['orderBoards', 'project:reorder-board-canvases', 4],
   ['trashBoard', 'project:trash-board-canvas', 5],
-] as const)("%s never takes another computer's save for its own step", async (action, channel, standsOn) => {
+] as const)('%s does not count a save by another computer as its own revision', async (action, channel, standsOn) => {
   const { parts, answers, rows } = await setUp();
   const base = rows.trackRevision('b', 4);
   answers[channel] = () => ({ success: true, revision: 5, canvases: [] });
@@ -101,7 +101,7 @@ it.each([
   expect([base.revision, rows.revisionOf('b')]).toEqual([standsOn, 5]);
 });
 
-it('the work of a project is saved anew when the server has lost its folder, too', async () => {
+it('saves the content of a project again if the server has lost its folder as well', async () => {
   const { parts, answers, server, sync, kept, projects } = await setUp();
   const copy = { userId: 'u', boardId: 'b', canvasId: 'b', name: 'B', projectId: 'p', revision: 4, keptAt: 1 };
   await kept.save({ ...copy, lifecycleVersion: 0, ancestors: [], unsaved: false }, textBoard('mine'));
@@ -117,7 +117,7 @@ it('the work of a project is saved anew when the server has lost its folder, too
   expect(findBoard(projects.store.getState().projects, id)?.project).toMatchObject({ name: '__default__' });
 });
 
-it('a creation whose answer was lost is found out', async () => {
+it('detects that a creation succeeded although the answer was lost', async () => {
   const { parts, answers, projects } = await setUp();
   answers['board:create'] = () => {
     throw new Error('lost');

@@ -1,4 +1,7 @@
-/** The boards of one project. Their list is the server's; only the deletion of one counts with the row's revision. */
+/**
+ * Actions for the boards of one project. The server owns their list. Only deleting a board changes the revision of the
+ * row.
+ */
 
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { BoardCanvasListResult, BoardCopyResult } from '../../../shared/channels/project.ts';
@@ -14,21 +17,23 @@ const SERVER_LIMIT = 'board_canvas_limit';
 export interface BoardCopy {
   boardId: string;
   canvasId: string;
-  /** The project that gets the copy; it may be the same one. */
+  /** The project that receives the copy. It may be the same one. */
   targetBoardId: string;
   name: string;
-  /** Put behind the name where it is taken. */
+  /** Appended to the name if that is taken. */
   copySuffix: string;
   newCanvasId: string;
 }
 
-/** Create it once for all attempts: the server answers a repeated request with the board that it has already made. */
+/**
+ * Use the same id for all attempts: the server answers a repeated request with the board that it has already created.
+ */
 export function createCanvasId(): string {
   return `cv_${crypto.randomUUID()}`;
 }
 
 export function createCanvases({ projects, openBoards, rows, kept, invoke }: ActionParts) {
-  /** Returns the board that was made, if one was. */
+  /** Returns the id of the new board, or null if none was created. */
   function change(
     boardId: string,
     ask: (
@@ -45,7 +50,8 @@ export function createCanvases({ projects, openBoards, rows, kept, invoke }: Act
         if ('revision' in answer) rows.noteRevision(boardId, answer.revision);
         throw answer.error === SERVER_LIMIT ? createBoardCanvasFullError() : codedError(answer.error);
       }
-      // Any other step is somebody else's, who may have saved a body that the open one must not pass for.
+      // With any other revision, somebody else has saved as well. The open content must not count as based on that
+      // version.
       if (raisesRevision && answer.revision === revision + 1) rows.advanceRevision(boardId, revision, answer.revision);
       else rows.noteRevision(boardId, answer.revision);
       noteCanvases(boardId, answer.canvases);
@@ -54,7 +60,7 @@ export function createCanvases({ projects, openBoards, rows, kept, invoke }: Act
   }
 
   return {
-    /** The first picture of each board that has one; a help for the eye, so none is no failure. */
+    /** Returns the first image of each board. The images are optional, so a failure returns none. */
     async readBoardPictures(boardId: string): Promise<Map<string, string>> {
       const expectedUserId = requireUserId();
       const answer = await invoke('project:read-board-canvas-thumbnails', { expectedUserId, boardId }).catch(
@@ -67,7 +73,7 @@ export function createCanvases({ projects, openBoards, rows, kept, invoke }: Act
       change(boardId, (_, expectedUserId) =>
         invoke('project:create-board-canvas', { expectedUserId, boardId, name, canvasId }),
       ),
-    /** The server copies what it has, so it is sent everything first. `isWhole` is false when edits stayed behind. */
+    /** The server copies its own version, so all edits are sent first. `isWhole` is false if some could not be sent. */
     async copyBoard({
       boardId,
       targetBoardId,
@@ -95,7 +101,7 @@ export function createCanvases({ projects, openBoards, rows, kept, invoke }: Act
       change(boardId, (_, expectedUserId) =>
         invoke('project:reorder-board-canvases', { expectedUserId, boardId, canvasIds }),
       ),
-    /** Its last edits go along: the board is saved and closed first. */
+    /** Closes the board first, so that its last edits are saved before it goes to the trash. */
     async trashBoard(boardId: string, canvasId: string): Promise<void> {
       const userId = requireUserId();
       if (openBoards.get(boardId)?.canvasId === canvasId) await openBoards.close(boardId);

@@ -1,4 +1,4 @@
-/** Folders of projects. Every account has a general one, made when it is first needed. */
+/** Actions for project folders. Every account has a general folder, which is created when it is first needed. */
 import { isProjectReadOnly } from '../../../shared/board/access/boardAccessMode.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -8,7 +8,9 @@ import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
 
 export const DEFAULT_FOLDER_NAME = '__default__';
 
-/** Create it once for all attempts: the server answers a repeated request with the folder that it has already made. */
+/**
+ * Use the same id for all attempts: the server answers a repeated request with the folder that it has already created.
+ */
 export function createFolderId(): string {
   return `proj_${crypto.randomUUID()}`;
 }
@@ -17,7 +19,7 @@ export type FolderActions = ReturnType<typeof createFolders>;
 
 export function createFolders({ projects, invoke, sync, changing }: ActionParts) {
   const { store } = projects;
-  /** Nothing can be created in a folder that only this computer remembers. */
+  /** Excludes folders that exist only on this computer, because the server could not create anything in them. */
   const ownFolders = () =>
     store.getState().projects.filter((project) => !isProjectReadOnly(project) && project.isOnlyHere !== true);
 
@@ -34,7 +36,7 @@ export function createFolders({ projects, invoke, sync, changing }: ActionParts)
   return {
     createFolder,
 
-    /** The wished folder while it is there, else the general one. */
+    /** Returns the requested folder if it exists, otherwise the general one. */
     async ensureFolder(folderId?: string | null): Promise<string> {
       const folderOf = () => ownFolders().find(({ id }) => id === folderId) ?? defaultFolderOf(ownFolders());
       const known = folderOf();
@@ -42,7 +44,7 @@ export function createFolders({ projects, invoke, sync, changing }: ActionParts)
       try {
         return await createFolder(DEFAULT_FOLDER_NAME);
       } catch (error) {
-        // Another computer of the account may have made it a moment ago.
+        // Another computer of the account may have just created it.
         await sync();
         const found = folderOf();
         if (found) return found.id;
@@ -59,7 +61,7 @@ export function createFolders({ projects, invoke, sync, changing }: ActionParts)
       patchFolder(projectId, { name: name.trim(), updatedAt });
     },
 
-    /** Its projects go to the general folder. */
+    /** Moves its projects to the general folder. */
     async deleteFolder(projectId: string): Promise<void> {
       const folder = ownFolders().find(({ id }) => id === projectId);
       if (folder?.isDefault) throw codedError('default_project_delete_refused');

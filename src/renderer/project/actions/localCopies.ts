@@ -1,4 +1,4 @@
-/** What this computer keeps of projects that the server may not have any more. */
+/** Deletes local copies of projects that may no longer exist on the server. */
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
@@ -18,11 +18,11 @@ export function createLocalCopies({ projects, openBoards, kept, invoke }: Action
   }
 
   return {
-    /** For projects that are deleted for good. */
+    /** Call it for projects that were deleted permanently. */
     dropKept,
     /**
-     * Only what the server does not hold is this computer's alone to remove: a whole project, or one board of it. Edits
-     * in its other boards stay.
+     * Deletes the local copy of a project, or of one of its boards, but only if the server doesn't have it any more.
+     * Unsynced edits of other boards are kept.
      */
     async removeLocalCopy(
       boardId: string,
@@ -33,7 +33,7 @@ export function createLocalCopies({ projects, openBoards, kept, invoke }: Action
       const { ownership } = resolveBoardAuthority(place ?? {});
       const answer = await readServerBoard(invoke, boardId, { scope, canvasId, ownership });
       if (answer.kind === 'unreachable') return { removed: false, reason: 'server_unreachable' };
-      // Where only this board is deleted, the server answers with another one of the project.
+      // If only this board is deleted, the server returns another board of the project.
       const isLive = answer.kind === 'board' && (!canvasId || openBoardCanvasId(answer.board) === canvasId);
       if (isLive) return { removed: false, reason: 'board_live_on_server' };
       openBoards.drop(boardId);

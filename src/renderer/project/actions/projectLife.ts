@@ -1,4 +1,4 @@
-/** How a project comes into being, is copied, goes to the trash and comes back. */
+/** Creates, copies, deletes and restores projects. */
 
 import { isTeamBoardAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
@@ -18,15 +18,15 @@ import type { FolderActions } from './folders.ts';
 import type { LocalCopyActions } from './localCopies.ts';
 
 export interface NewProject {
-  /** Pass the same id for every attempt, or a second one after a lost answer could create a second project. */
+  /** Pass the same id for every attempt. Otherwise, a retry after a lost answer could create a second project. */
   id?: string;
   name: string;
-  /** The general folder unless told otherwise. */
+  /** The default is the general folder. */
   folderId?: string | null;
   content?: BoardContent;
-  /** Keeps the work of a save that lost against another version. */
+  /** True for a copy that preserves edits after a conflict. */
   recoveryCopy?: boolean;
-  /** Also opens it as a tab, unless somebody has gone to another board meanwhile. */
+  /** Also opens it in a tab, unless the user has switched to another board meanwhile. */
   open?: boolean;
 }
 
@@ -64,7 +64,10 @@ export function createProjectLife(
     });
   }
 
-  /** An answer can get lost after the server has acted: then the row is there, and creating it again is refused. */
+  /**
+   * If the answer was lost, the row may exist already and a second request would be rejected. So check whether it
+   * exists.
+   */
   async function createRow(board: BoardRecord, projectId: string, recoveryCopy = false): Promise<number> {
     const sourceBoardId = store.getState().currentBoardId ?? board.id;
     const { nodes } = toBoardContent(board);
@@ -85,8 +88,8 @@ export function createProjectLife(
     createProject,
 
     /**
-     * The server copies what it has, so it is sent everything first. `isWhole` is false when edits stayed behind. Pass the
-     * same `requestId` for every attempt: the server makes one copy for each.
+     * The server copies its own version, so all edits are sent first. `isWhole` is false if some could not be sent.
+     * Pass the same `requestId` for every attempt: the server makes one copy for each id.
      */
     async copyProject(boardId: string, title: string, requestId: string): Promise<{ isWhole: boolean }> {
       const expectedUserId = requireUserId();
@@ -127,7 +130,7 @@ export function createProjectLife(
       await sync();
     },
 
-    /** Returns how many the server would not delete. */
+    /** Returns the number of items that were not deleted. */
     async emptyTrash(items: readonly TrashItem[]): Promise<number> {
       const { receipt } = confirmed(await invoke('personal-board-trash:empty', { ...trashScope(), items: [...items] }));
       await dropKept(receipt.purgedBoardIds);
@@ -151,7 +154,7 @@ function newRow({ id = createBoardId(), name, content }: NewProject, projectId: 
   };
 }
 
-/** A row that was just made is nobody else's yet, and the server would refuse a body that has moved elsewhere. */
+/** Marks a new row as private, so that it can be saved before the next list confirms this. */
 function listedRow(row: BoardRecord): BoardRecord {
   return {
     ...stripBoardBodyFields(row),

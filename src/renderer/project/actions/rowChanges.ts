@@ -1,4 +1,4 @@
-/** Changes of a board row beside its body: name, star, last opening, folder. */
+/** Changes the fields of a board row apart from its content: name, star, last opening and folder. */
 
 import { pause } from '../../../shared/async/pause.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
@@ -27,8 +27,8 @@ export function createRowChanges({ projects, openBoards, rows, invoke, changing 
   }
 
   /**
-   * A name or a star needs no particular body under it, so a row that was written elsewhere is simply written again. The
-   * bodies in this window keep the revision that they stand on, and find out by themselves.
+   * Updates the row, and retries once if its revision is outdated: a name or a star doesn't depend on the content. Open
+   * boards keep their base revision, so they still detect content that others have saved.
    */
   function write(boardId: string, change: Change): Promise<Changed> {
     const expectedUserId = requireUserId();
@@ -50,7 +50,7 @@ export function createRowChanges({ projects, openBoards, rows, invoke, changing 
     });
   }
 
-  /** Shown at once, and taken back when the server refuses. */
+  /** Shows the change at once, and reverts it if the server rejects it. */
   async function changeRow(boardId: string, patch: RowPatch): Promise<void> {
     const { board, project } = placeOf(boardId);
     const before = Object.fromEntries(Object.keys(patch).map((field) => [field, board[field] ?? null]));
@@ -69,12 +69,12 @@ export function createRowChanges({ projects, openBoards, rows, invoke, changing 
     starProject: (boardId: string, starred: boolean) => changeRow(boardId, { starred }),
     noteOpened: (boardId: string) => changeRow(boardId, { lastOpenedAt: new Date().toISOString() }),
 
-    /** The body first: a move counts only at the revision that holds it. */
+    /** Saves the content first, because the server only moves a row at its latest revision. */
     async moveProject(boardId: string, toProjectId: string): Promise<void> {
       const { project } = placeOf(boardId);
       if (project.id === toProjectId) return;
       const session = openBoards.get(boardId);
-      // Without a connection, a shared board waits for its save as long as the connection is down.
+      // While offline, saving a shared board never ends, so limit the wait.
       await Promise.race([session?.saveNow(), pause(SAVING_TIMEOUT_MS)]);
       if (session && session.saving.getState().status !== 'saved') throw codedError('board_move_body_not_saved');
       await changing(async () => {

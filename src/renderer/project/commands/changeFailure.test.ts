@@ -14,6 +14,6 @@ it.each<[unknown, ChangeFailure]>([
   [codedError('app_update_required'), 'updateNeeded'],
   [codedError('board_canvas_response_invalid'), 'unknown'],
   ['something else', 'unknown'],
-])('names the reason of %s', (error, failure) => {
+])('returns the reason of %s', (error, failure) => {
   expect(changeFailureOf(error)).toBe(failure);
 });

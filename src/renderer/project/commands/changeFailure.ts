@@ -1,4 +1,4 @@
-/** The words for a change of projects and boards that did not come about. */
+/** Explains to the user why a change of projects or boards failed. */
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
@@ -14,7 +14,7 @@ export type ChangeFailure =
   | 'offline'
   | 'unknown';
 
-/** The first match counts. */
+/** The first matching pattern decides. */
 const FAILURES: readonly [RegExp, ChangeFailure][] = [
   [/^(app_update_required|upgrade_required)$/, 'updateNeeded'],
   [/_(stale|tombstoned|missing|not_found|taken|catalog_changed)$|^board_scope_mismatch$/, 'changedMeanwhile'],
@@ -28,7 +28,7 @@ const FAILURES: readonly [RegExp, ChangeFailure][] = [
   ],
 ];
 
-/** Codes come first: the message of a coded error may be an English sentence of the server. */
+/** Checks the code first, because the message may be an English sentence from the server. */
 export function changeFailureOf(error: unknown): ChangeFailure {
   const reasons = [codeOf(error) ?? '', messageOf(error)];
   for (const reason of reasons) {
@@ -38,10 +38,10 @@ export function changeFailureOf(error: unknown): ChangeFailure {
   return 'unknown';
 }
 
-/** The same request would fail again. */
+/** Retrying would fail again. */
 const FINAL: readonly ChangeFailure[] = ['notAllowed', 'updateNeeded'];
 
-/** With `retry`, the user can repeat the change. Without it, a name that was typed would be lost. */
+/** Pass `retry` so that the user can repeat the change. Otherwise, a name that was typed would be lost. */
 export async function tellChangeFailure(
   title: string,
   error: unknown,

@@ -1,4 +1,4 @@
-/** What people do with projects from lists and menus, with the words that tell how it went. */
+/** The actions of project lists and menus, including their messages to the user. */
 
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
@@ -16,7 +16,7 @@ export function openProject(boardId: string): void {
   openPage('project', { id: boardId });
 }
 
-/** A double click creates one project. */
+/** Prevents a double click from creating two projects. */
 const creations = createSingleFlight<boolean>();
 
 export async function createProject(folderId: string | null): Promise<void> {
@@ -34,7 +34,7 @@ export async function createProject(folderId: string | null): Promise<void> {
   );
 }
 
-/** The server calls it like the project, which soon may have another name. */
+/** The server names the first board after the project, which is usually renamed soon. */
 async function nameFirstBoard(boardId: string): Promise<void> {
   try {
     await i18n.loadNamespaces('project');
@@ -83,7 +83,7 @@ export async function copyProject(boardId: string, name: string): Promise<void> 
   dismissToast(toast);
 }
 
-/** Nothing is asked first: it can be taken back here, and from the trash. */
+/** Deletes without asking, because the user can undo it here or restore the project from the trash. */
 export async function trashProject(boardId: string): Promise<void> {
   const organizationId = findBoard(projects.store.getState().projects, boardId)?.project.organizationId;
   await change(async () => {
@@ -102,7 +102,7 @@ async function takeBack(boardId: string, organizationId: string | null = null): 
   });
 }
 
-/** False when it failed, which the person has been told then. */
+/** Returns false if the change failed, after showing the reason. */
 export function change(task: () => Promise<unknown>): Promise<boolean> {
   return tellFailure(i18n.t('common:boardList.changeFailed'), task);
 }
@@ -113,7 +113,7 @@ async function tellFailure(title: string, task: () => Promise<unknown>): Promise
     return true;
   } catch (error) {
     const code = codeOf(error) ?? '';
-    // The account has changed under the wish; whoever is there now did not make it.
+    // The account has changed, so the new user must not see the failure.
     if (code === 'project_write_account_changed') return false;
     console.warn('[projects] a change failed:', error);
     await tellChangeFailure(title, error, { retry: () => tellFailure(title, task) });

@@ -18,7 +18,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 
-/** A server that keeps documents by their operation, and the windows that open the board one after the other. */
+/** A server that stores documents by their operation key, and windows that open the board one after the other. */
 function createComputer() {
   const stored = new Map<string, string>();
   const drafts = createDrafts('documents', {
@@ -30,7 +30,7 @@ function createComputer() {
   const operations: string[] = [];
   const outcomes: string[] = [];
   const answers: (Error | Promise<void>)[] = [];
-  /** Of completions. */
+  /** Errors for the next calls that complete an upload. */
   const refusals: string[] = [];
   const invoke = (async (channel: string, input: BoardDocumentImportRequest & BoardDocumentCompletion) => {
     if (channel === 'board-document:complete-source') {
@@ -70,13 +70,13 @@ function createComputer() {
   };
 }
 
-it('goes on in the next window with what an earlier one began, and puts it on the board once', async () => {
+it('continues an upload of an earlier window and adds the document only once', async () => {
   const computer = createComputer();
   const answer = Promise.withResolvers<void>();
   computer.answers.push(answer.promise);
   const first = await computer.open();
   expect(first.documents.bring([FILE, new File([''], 'pasted.pdf')], { x: 0, y: 0 })).toBe(1);
-  // The list reaches the disk a moment later.
+  // The list is written asynchronously.
   await new Promise(setImmediate);
   first.close();
   answer.resolve();
@@ -89,8 +89,8 @@ it('goes on in the next window with what an earlier one began, and puts it on th
 
 it.each([
   ['waits without a connection', 'account_write_lease_acquire_uncertain', 'waiting'],
-  ['stops at a full storage', 'board_document_upload_storage_full', 'failed'],
-])('%s, and tries again when asked', async (_case, code, state) => {
+  ['fails if the storage is full', 'board_document_upload_storage_full', 'failed'],
+])('%s, and retries on request', async (_case, code, state) => {
   const computer = createComputer();
   computer.answers.push(new Error(code));
   const { documents, states, shown, close } = await computer.open();
@@ -101,7 +101,7 @@ it.each([
   close();
 });
 
-it('takes back what somebody gave up while it was on its way', async () => {
+it('deletes the stored document if the upload was canceled while it was running', async () => {
   const computer = createComputer();
   const answer = Promise.withResolvers<void>();
   computer.answers.push(answer.promise);
@@ -113,7 +113,7 @@ it('takes back what somebody gave up while it was on its way', async () => {
   expect([shown(), (await computer.open()).states()]).toEqual([[], []]);
 });
 
-it('does not try again what somebody gave up before it failed', async () => {
+it('does not retry an upload that was canceled before it failed', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const computer = createComputer();
@@ -126,8 +126,8 @@ it('does not try again what somebody gave up before it failed', async () => {
 });
 
 it.each([
-  ['takes back later what was given up without a connection', 'account_write_lease_acquire_uncertain', ['aborted']],
-  ['does not take back twice', 'board_document_desktop_completion_conflict', []],
+  ['deletes a canceled document when the connection is back', 'account_write_lease_acquire_uncertain', ['aborted']],
+  ['does not delete a canceled document twice', 'board_document_desktop_completion_conflict', []],
 ])('%s', async (_case, refusal, outcomes) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -1,6 +1,6 @@
 /**
- * The documents that are on their way to one open board. Each is stored under the key that it got when it was dropped, so
- * that a window that goes on after a crash or a lost answer puts it on the board once.
+ * Uploads documents that were dropped on an open board. Each upload keeps the key that it got when the file was
+ * dropped, so that continuing after a crash or a lost answer adds the document only once.
  */
 import { createStore } from 'zustand/vanilla';
 import {
@@ -35,11 +35,11 @@ const GAP = 24;
 const FIRST_TIMEOUT_MS = 5_000;
 const LONGEST_TIMEOUT_MS = 60_000;
 
-/** Somebody has to do something before another try can go better. */
+/** The user has to solve the problem first, so retrying is useless. */
 const FINAL_REFUSALS =
   /storage_full|quota_exceeded|signature_invalid|file_invalid|input_invalid|type_invalid|operation_conflict|board_not_found|local_file_access_denied|ENOENT|EACCES/;
 
-/** The main process no longer knows the upload, or has asked the server already. */
+/** The main process no longer knows the upload, or has already sent its outcome to the server. */
 const SETTLED = /completion_(unknown|conflict)|account_changed/;
 
 export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions) {
@@ -48,7 +48,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
   const arriving = createStore<readonly ArrivingDocument[]>(() => []);
   const timers = new Map<string, { patience: number; timer?: ReturnType<typeof setTimeout> }>();
   const underway = new Map<string, WaitingDocument>();
-  /** Dropped in this window: their pages can be drawn without the server. */
+  /** Files that were dropped in this window. Their pages can be rendered without downloading them. */
   const files = new Map<string, File>();
   let isClosed = false;
 
@@ -89,13 +89,13 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     try {
       const request = { boardId: board.boardId, sourceFileNodeId: nodeId, filePath, operationKey, revision: 0 };
       const stored = await invoke('board-document:import-source', request);
-      // The next window that opens the board asks again, and is told that the document is there.
+      // The next window that opens the board repeats the request and gets the stored document.
       if (isClosed) return;
-      // The program's own files are not called as the user knows them.
+      // The main process may store the document under another file name, so keep the user's.
       await settle(document, { ...stored, fileName: document.fileName });
     } catch (error) {
       console.warn('[board] a document could not be stored:', codeOf(error) ?? messageOf(error));
-      // Another try would send what was given up, and take back what stands on the board.
+      // The user has canceled the upload, so don't retry it.
       if (!isClosed && isWanted(nodeId)) fail(document, error);
     }
   }
@@ -113,15 +113,17 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     }
     show(nodeId, null);
     underway.delete(nodeId);
-    // Before the board is safe here, a crash would take the document with it.
+    // Save the board first. If we forgot the upload earlier, a crash would lose the document.
     await saveLocally();
     waiting.forget(nodeId);
-    // Not earlier: the main process then forgets the file, which the next window would need after a crash.
+    // Not earlier: the main process then forgets the file, and the next window would need it after a crash.
     void complete(completion);
     await drawFirstPage(nodeId, stored);
   }
 
-  /** Without a connection, the server can't take back what was given up, and it would fill the user's storage. */
+  /**
+   * Tells the server the outcome. Retries for canceled uploads, because they would otherwise fill the user's storage.
+   */
   async function complete(completion: BoardDocumentCompletion, patience = FIRST_TIMEOUT_MS): Promise<void> {
     try {
       await invoke('board-document:complete-source', completion);
@@ -140,7 +142,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     return board.edit([{ type: 'nodes.add', nodes: [inItsFrame(buildDocumentFileNode(stored, { x, y }), nodes)] }]).ok;
   }
 
-  /** Others see the page, too, also where no program could draw it. */
+  /** Adds an image of the first page to the node, so that other users see it without rendering the document. */
   async function drawFirstPage(id: string, { assetId, kind, fileName }: BoardDocumentUpload): Promise<void> {
     const { firstPageOf, hasPages, openPages } = await import('../../board/files/documentPages.ts');
     if (!hasPages(kind)) return;
@@ -215,7 +217,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
 
   return {
     documents,
-    /** What earlier windows left. A node that stands on the board already has arrived. */
+    /** Continues the uploads of earlier windows. If the board already has the node, the upload is complete. */
     async followUp(): Promise<void> {
       const documents = await waiting.all();
       if (isClosed) return;

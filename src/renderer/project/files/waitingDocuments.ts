@@ -1,6 +1,6 @@
 /**
- * Remembers which files were dropped on a board and are not there yet, so that the next window continues with them, also
- * after a crash. The files themselves stay where the user has them.
+ * Remembers unfinished document uploads of a board, so that the next window continues them, also after a crash. Only
+ * the paths are stored, not the files.
  */
 import { z } from 'zod';
 import { listOf } from '../../../shared/records/looseValues.ts';
@@ -16,7 +16,7 @@ export interface WaitingDocuments {
 
 const waitingDocument = z.strictObject({
   nodeId: z.string(),
-  /** Names the upload on the server: the same again goes on with it. */
+  /** Identifies the upload on the server. Repeating it continues the same upload. */
   operationKey: z.string(),
   filePath: z.string(),
   fileName: z.string(),
@@ -27,7 +27,7 @@ const waitingDocument = z.strictObject({
 
 export function createWaitingDocuments(canvasId: string, drafts = createDrafts('waiting-documents')): WaitingDocuments {
   const draft = drafts.of(canvasId);
-  /** Changes follow each other, so that none is based on an outdated list. */
+  /** Runs the changes one after the other, so that none is based on an outdated list. */
   let documents: Promise<readonly WaitingDocument[]> = draft
     .read()
     .then((stored) => listOf(stored).flatMap((entry) => waitingDocument.safeParse(entry).data ?? []));

@@ -13,8 +13,8 @@ type NewStack = Extract<LayerStackOperation, { operation: 'create' }>;
 const reads = createSingleFlight<Stack | null>();
 
 /**
- * Sends an operation that answers a stack. Null if there is none, or if the account has changed meanwhile. Failures have
- * the code of the server.
+ * Sends a request that returns a stack. Returns null if there is none, or if the account has changed meanwhile. Rejects
+ * with the server's error code.
  */
 export async function requestLayerStack(
   boardId: string,
@@ -34,7 +34,7 @@ export async function requestLayerStack(
   return adoptLayerStack({ userId, boardId }, result);
 }
 
-/** The default stack of a picture, which all its copies share. */
+/** Returns the default stack of an image, which all copies of the image share. */
 export async function openDefaultLayerStack(boardId: string, sourceAssetId: string): Promise<Stack | null> {
   const { userId } = captureAccountScope();
   if (!userId || !sourceAssetId) return null;
@@ -56,7 +56,7 @@ export async function loadLayerStack(
   );
 }
 
-/** Another computer may have created the default stack of the picture a moment ago; then this answers that stack. */
+/** Creates the default stack. If another computer has just created it, returns that one. */
 export async function createOrOpenDefaultLayerStack(
   boardId: string,
   stack: Omit<NewStack, 'operation'>,

@@ -15,7 +15,7 @@ it('puts photos into the frame of their day, beside those that are in it', () =>
     edits.flatMap((edit) => (edit.type === 'nodes.add' ? edit.nodes : []));
   const [frame, first] = nodesOf(photoDropEdits([], [photo(1)])) as [BoardNode, BoardNode];
   expect(first).toMatchObject({ parentId: frame.id, position: { x: 40, y: 40 } });
-  // Somebody has moved the frame, and the photo with it.
+  // The user has moved the frame with the photo.
   const moved = { ...frame, position: { x: 5000, y: -300 } };
   expect(nodesOf(photoDropEdits([moved, first], [photo(1), photo(2)]))).toMatchObject([
     { id: `photo-${photo(2).id}`, parentId: frame.id, position: { x: 384, y: 40 } },
@@ -23,9 +23,9 @@ it('puts photos into the frame of their day, beside those that are in it', () =>
 });
 
 it.each([
-  ['the camera wrote, not an editor', '2026:11:20 08:00:00\0 2026:11:15 23:30:00\0', '20261115'],
-  ['of the last change, without a date of the camera', 'GPS 2026:11:01\0', '20261218'],
-])('takes the day that %s', async (_case, content, date) => {
+  ['the camera recorded, not an editor', '2026:11:20 08:00:00\0 2026:11:15 23:30:00\0', '20261115'],
+  ['the file was changed if the camera recorded none', 'GPS 2026:11:01\0', '20261218'],
+])('uses the day that %s', async (_case, content, date) => {
   const file = new File([content], 'hall.jpg', { lastModified: Date.parse('2026-12-17T16:00Z') });
   expect(await photoDateOf(file)).toBe(date);
 });

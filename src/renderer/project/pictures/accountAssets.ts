@@ -1,6 +1,6 @@
 /**
- * The account's stored pictures for lists and boards. Small copies are kept on this computer, so that a picture of many
- * megabytes is fetched and made smaller only once.
+ * Loads the account's stored images for lists and boards. Reduced copies are cached on this computer, so that a large
+ * image is downloaded and scaled only once.
  */
 import { createPermits } from '../../../shared/async/permits.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -8,9 +8,9 @@ import type { BoardAssets, PictureSize } from '../../board/assets/boardAssets.ts
 import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
 import { createPromiseCache, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
-/** Whose pictures are read. */
+/** The account or board whose images are read. */
 interface AssetScope {
-  /** For pictures on a board that belongs to somebody else. */
+  /** Required for images on a board of another user. */
   sharedBoardId?: string | null;
 }
 
@@ -18,7 +18,7 @@ export interface AccountAssetsOptions extends AssetScope {
   invoke?: InvokeMain;
 }
 
-/** What is there already; new pictures go another way. */
+/** Access to images that are already stored. `boardPictures` uploads new ones. */
 export type StoredAssets = Pick<BoardAssets, 'loadAsset' | 'isArriving' | 'discardPreview'> &
   Required<Pick<BoardAssets, 'readFile' | 'convertPresentation' | 'mediaAddress'>>;
 
@@ -47,7 +47,7 @@ export function createAccountAssets({
     if ('width' in loaded) {
       const { mimeType, width, height } = loaded;
       const bytes = Uint8Array.fromBase64(dataUrl.slice(dataUrl.indexOf(',') + 1));
-      // Only a help for the next time.
+      // If caching fails, the image is only scaled again the next time.
       invoke('asset:thumbnail-write', { ...wish, bytes, mimeType, width, height }).catch(() => {});
     }
     return dataUrl;
@@ -73,7 +73,8 @@ export function createAccountAssets({
     },
     discardPreview(assetId) {
       addresses.delete(keyOf(assetId, PREVIEW_SIDE));
-      invoke('asset:thumbnail-discard', previewOf(assetId)).catch(() => {}); // The next failure asks again.
+      // If this fails, the next loading error discards it again.
+      invoke('asset:thumbnail-discard', previewOf(assetId)).catch(() => {});
     },
   };
 }

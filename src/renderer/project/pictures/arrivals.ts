@@ -1,4 +1,4 @@
-/** Pictures that somebody is just bringing: nothing but this window holds them until they stand on this computer. */
+/** Counts images that are being added. Until they are saved on this computer, closing the window would lose them. */
 export function createArrivals(onChange: () => void) {
   let arriving = 0;
   const waiting: (() => void)[] = [];
@@ -16,7 +16,7 @@ export function createArrivals(onChange: () => void) {
         if (!arriving) for (const tell of waiting.splice(0)) tell();
       }
     },
-    /** False when some are still on their way after this time. */
+    /** Waits until all images are saved. Returns false after the timeout. */
     async arrived(patienceMs: number): Promise<boolean> {
       if (arriving) {
         await new Promise<void>((resolve) => {

@@ -19,7 +19,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-/** A main process with an outbox, and the windows that open the board one after the other. */
+/** A main process with an upload queue, and windows that open the board one after the other. */
 function createComputer() {
   const records = new Map<string, LocalFirstRecord>();
   const elsewhere: Partial<LocalFirstRecord>[] = [];
@@ -99,7 +99,7 @@ const pictureNode = {
   data: { assetId: 'asset' },
 };
 
-it('lets go of an upload only when the server has the picture and the board with it', async () => {
+it('removes an upload from the queue only when the server has both the image and the board', async () => {
   const computer = createComputer();
   const { assets, saving, show } = await computer.open();
   saving.setState({ status: 'saving' });
@@ -112,7 +112,7 @@ it('lets go of an upload only when the server has the picture and the board with
   expect(computer.calls.slice(-2)).toEqual(['promotion-intent', 'ack']);
 });
 
-it('learns of a success that came while the board was closed', async () => {
+it('detects uploads that succeeded while the board was closed', async () => {
   const computer = createComputer();
   const { assets, close } = await computer.open();
   await assets.saveImage(IMAGE, NODE);
@@ -123,7 +123,7 @@ it('learns of a success that came while the board was closed', async () => {
   expect(uploads?.store.getState().size).toBe(0);
 });
 
-it('keeps the upload of a deleted picture as long as the deletion can be undone, and no longer', async () => {
+it('keeps the upload of a deleted image until the deletion can no longer be undone', async () => {
   const computer = createComputer();
   const { assets, board, show, close } = await computer.open();
   await assets.saveImage(IMAGE, NODE);
@@ -139,7 +139,7 @@ it('keeps the upload of a deleted picture as long as the deletion can be undone,
   expect(next.board.store.getState().content.nodes).toEqual([]);
 });
 
-it('goes on with the upload of a deleted picture, of which another board may show a copy', async () => {
+it('continues the upload of a deleted image, because another board may have a copy', async () => {
   const computer = createComputer();
   const { assets, board, show, close } = await computer.open();
   await assets.saveImage(IMAGE, NODE);
@@ -151,7 +151,7 @@ it('goes on with the upload of a deleted picture, of which another board may sho
   expect(computer.records.size).toBe(1);
 });
 
-it('takes the upload of a deleted picture to its end where it would not go on by itself', async () => {
+it('completes the upload of a deleted image if it would not continue by itself', async () => {
   const { placed, open } = createComputer();
   placed.note(['unfinished']);
   const record = { operationId: 'unfinished', transferId: 'transfer', nodeId: NODE.id, state: 'uploading' };
@@ -164,8 +164,8 @@ it('takes the upload of a deleted picture to its end where it would not go on by
 });
 
 it.each([
-  ['puts back a picture whose board was lost with the window', [], [{ id: NODE.id, data: { assetId: 'asset' } }]],
-  ['leaves out a picture that never came to the disk', ['asset_local_first_local_file_unavailable'], []],
+  ['restores an image whose node was lost with the window', [], [{ id: NODE.id, data: { assetId: 'asset' } }]],
+  ['does not restore an image that was never saved on this computer', ['asset_local_first_local_file_unavailable'], []],
 ])('%s', async (_case, refusals, nodes) => {
   const computer = createComputer();
   const { assets, close } = await computer.open();
@@ -174,7 +174,7 @@ it.each([
   computer.refusals.push(...refusals);
   const { board } = await computer.open();
   expect(board.store.getState().content.nodes).toMatchObject(nodes);
-  // Its size on the board says nothing about its pixels.
+  // The size on the board is not the size in pixels.
   expect(board.store.getState().content.nodes[0]?.data.width).toBeUndefined();
   expect(computer.records.size).toBe(nodes.length);
 });
@@ -182,7 +182,7 @@ it.each([
 it.each([
   ['asset_local_first_remote_uncertain', 'waiting'],
   ['asset_local_first_remote_failed', 'failed'],
-])('shows %s as %s, and tries again when asked', async (errorCode, state) => {
+])('shows %s as %s, and retries on request', async (errorCode, state) => {
   const computer = createComputer();
   const { assets, uploads, show } = await computer.open();
   await assets.saveImage(IMAGE, NODE);
@@ -196,7 +196,7 @@ it.each([
   await vi.waitFor(() => expect(computer.records.size).toBe(0));
 });
 
-it('waits for a place in a full outbox, unless nothing in it moves', async () => {
+it('waits while the upload queue is full, unless no upload makes progress', async () => {
   const computer = createComputer();
   const { assets } = await computer.open();
   await assets.saveImage(IMAGE, NODE);
@@ -207,7 +207,7 @@ it('waits for a place in a full outbox, unless nothing in it moves', async () =>
   await expect(assets.saveImage(IMAGE, NODE)).rejects.toThrow('asset_local_first_backpressure');
 });
 
-it('tells how far the pictures are, and keeps the window open for those that are not even here', async () => {
+it('reports the upload progress, and delays closing the window for images that are not saved locally', async () => {
   const { assets, show, board, progress, arrived, ...computer } = await openOne();
   const { promise: dialog, resolve: choose } = Promise.withResolvers<void>();
   const states = [progress.getState().state];
@@ -224,7 +224,7 @@ it('tells how far the pictures are, and keeps the window open for those that are
   expect(states).toEqual(['none', 'arriving', 'none', 'uploading', 'waiting', 'none']);
 });
 
-it('knows of a copied picture that its own board has not uploaded yet', async () => {
+it('shows the progress of a copied image that its own board is still uploading', async () => {
   const computer = createComputer();
   const waiting = { boardId: 'other', operationId: 'o', transferId: 't', assetId: 'asset', state: 'failed' } as const;
   computer.elsewhere.push({ ...waiting, errorCode: 'asset_local_first_remote_failed' });
@@ -239,7 +239,7 @@ it('knows of a copied picture that its own board has not uploaded yet', async ()
   close();
 });
 
-it('lets go of a stored picture that the outbox knows no more', async () => {
+it('forgets a stored image that is no longer in the upload queue', async () => {
   const computer = createComputer();
   const { assets, show, placed } = await openOne(computer);
   await assets.saveImage(IMAGE, NODE);

@@ -1,6 +1,6 @@
 /**
- * The pictures that came to one open board, until the account's store has them and the server has the board with them.
- * Whatever was dropped is followed up the next time the board is opened, also after a crash.
+ * Uploads the images that were added to an open board, until the server has both the image and the board with its node.
+ * Unfinished uploads continue the next time the board is opened, also after a crash.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
@@ -30,25 +30,25 @@ export interface BoardPicturesOptions {
   place: { userId: string; canvasId: string };
   board: OpenBoard;
   saving: StoreApi<SavingState>;
-  /** Keeps the board on this computer now; true when it is safe there. */
+  /** Saves the board on this computer. Returns true if that succeeded. */
   saveLocally: () => Promise<boolean>;
-  /** Reads what is stored; on a board of somebody else also theirs. */
+  /** Loads stored images; on a shared board also those of its owner. */
   stored?: typeof accountAssets;
   placed?: PlacedPictures;
-  /** Of a board whose pictures do not belong to the account. */
+  /** For boards whose images belong to a team instead of the account. */
   uploads?: PictureUploadClient | null;
   invoke?: InvokeMain;
   onEvent?: OnMainEvent;
   wait?: (ms: number) => Promise<void>;
 }
 
-/** What of the board's pictures this computer alone has; "arriving" is not even safe here. */
+/** The upload state of all images on the board. "arriving" means that an image is not even saved on this computer. */
 export type PictureProgress = 'none' | 'arriving' | PictureUploadState;
 
 interface Upload {
   transferId: string;
   nodeId: string;
-  /** Known once the picture stands on this computer. */
+  /** Empty until the image is saved on this computer. */
   operationId: string;
   assetId: string;
   state: PictureUploadState | 'stored';
@@ -57,10 +57,10 @@ interface Upload {
 
 const BACKPRESSURE = ['asset_local_first_backpressure', 'asset_local_first_outbox_backpressure'];
 const FILE_MISSING = 'asset_local_first_local_file_unavailable';
-/** The outbox has let go of it: the server has had the picture for long. */
+/** The upload queue no longer has this upload, because the server has had the image for a long time. */
 const FORGOTTEN = 'asset_local_first_operation_not_found';
 const FULL_WAIT_MS = 1_000;
-/** Each reads its file to see whether it is whole. */
+/** Each check reads the whole file, so limit how many run at once. */
 const TAKEN_UP_AT_ONCE = 4;
 const LOOK_ELSEWHERE_MS = 5_000;
 const STATES_BY_WEIGHT = ['uploading', 'waiting', 'failed'] as const;
@@ -80,7 +80,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   let isClosed = false;
   let isFinishing = false;
 
-  /** One picture may be on its way twice; what is going well is shown. */
+  /** Publishes one state for each image. If the same image is uploaded twice, the better state counts. */
   function show(): void {
     const shown = new Map<string, PictureUploadState>();
     const own = [...uploads.values()].filter(({ operationId }) => operationId);
@@ -95,7 +95,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     showProgress();
   }
 
-  /** Of what can be seen: a deleted picture is no work that waits. */
+  /** Counts only images that are on the board: the user need not wait for deleted ones. */
   function showProgress(): void {
     const onBoard = store.getState().size ? shownAssets() : new Set();
     const states = new Set([...store.getState()].flatMap(([assetId, state]) => (onBoard.has(assetId) ? state : [])));
@@ -115,7 +115,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
 
   const saveImage: BoardAssets['saveImage'] = async (image, node) => {
     const transferId = `picture_${crypto.randomUUID()}`;
-    // Before the call: a result may come sooner than its answer.
+    // Register the upload before the call, because its result may arrive before the response.
     const upload: Upload = {
       transferId,
       nodeId: node.id,
@@ -136,7 +136,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     }
   };
 
-  /** The outbox holds so many at a time. With a network places become free; without one, waiting would be endless. */
+  /** Retries while the upload queue is full. Gives up if no upload makes progress, for example offline. */
   async function startWhenFree<Answer>(start: () => Promise<Answer>): Promise<Answer> {
     while (!isClosed) {
       try {
@@ -164,26 +164,26 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   function takeSuccess(upload: Upload, assetId: string): void {
     upload.state = 'stored';
     show();
-    // The same picture twice at once: the second was refused while the first was on its way.
+    // The same image was added twice. The second upload was rejected while the first was running, so retry it now.
     for (const twin of uploads.values()) {
       if (twin.assetId === assetId && twin.state === 'failed') void goOn(twin, calls.retry);
     }
     void finish();
   }
 
-  /** What this window was told while the board was closed is in the answer alone. */
+  /** Uploads that finished while the board was closed send no event, so check the response. */
   function takeAnswer(upload: Upload, { terminal }: UploadAnswer): void {
     if (terminal && upload.state === 'uploading') takeSuccess(upload, upload.assetId);
   }
 
-  /** Lets the outbox go of what the server has, picture and board. */
+  /** Removes uploads from the queue when the server has both the image and the board. */
   async function finish(): Promise<void> {
     if (isFinishing) return;
     isFinishing = true;
     const tried = new Set<Upload>();
     for (let next = nextFinished(tried); next; next = nextFinished(tried)) {
       tried.add(next);
-      // With the next save, or when the board is opened again, it is told once more.
+      // If it fails, it is repeated after the next save, or when the board is opened again.
       await calls
         .acknowledgeLocalFirstUpload(next)
         .catch((error) => {
@@ -202,7 +202,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     );
   }
 
-  /** By its node, or by a copy of it. */
+  /** Returns true if the board has the node, or another one with the same image. */
   function isShown({ nodeId, assetId }: Pick<Upload, 'nodeId' | 'assetId'>): boolean {
     const { nodes } = board.store.getState().content;
     return nodes.some(({ id, data }) => id === nodeId || data.assetId === assetId);
@@ -223,7 +223,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     } catch (error) {
       const code = messageOf(error);
       console.warn('[board] a picture could not be uploaded again:', code);
-      // The program went on with it by itself, and has told so or will.
+      // The main process has already continued this upload and reports its result.
       if (code === 'asset_local_first_retry_invalid') {
         const answer = await calls.resume(upload).catch(() => null);
         if (answer) takeAnswer(upload, answer);
@@ -234,7 +234,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     }
   }
 
-  /** What an earlier window left: put back, followed to its end, or let go of. */
+  /** Handles the uploads of earlier windows: continues them, restores lost nodes, and removes deleted images. */
   async function followUp(): Promise<void> {
     const { records, elsewhere } = await calls.list();
     if (isClosed) return;
@@ -256,7 +256,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     await Promise.all(following);
   }
 
-  /** Looks again as long as there is something to see: no result of theirs comes here. */
+  /** Polls while the board shows such images, because their results are only sent to the other board. */
   function takeElsewhere(others: typeof elsewhere): void {
     const onBoard = shownAssets();
     const own = new Set([...uploads.values()].map(({ operationId }) => operationId));
@@ -267,13 +267,13 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   }
 
   async function lookElsewhere(): Promise<void> {
-    const listed = await calls.list().catch(() => null); // The next look may be answered.
+    const listed = await calls.list().catch(() => null); // If it fails, the next poll may succeed.
     if (!isClosed) takeElsewhere(listed?.elsewhere ?? elsewhere);
   }
 
   /**
-   * The picture was deleted, here or elsewhere, in a window whose steps of undo are gone. What is not uploaded yet goes on:
-   * a copy may stand on another board.
+   * Removes the upload of a deleted image; undoing the deletion is no longer possible. Unfinished uploads continue,
+   * because another board may have a copy.
    */
   async function letGo(record: UploadRecord): Promise<void> {
     const { state, errorCode, operationId } = record;
@@ -281,14 +281,17 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     if (!isEnded && !calls.removesUnfinished) return;
     try {
       await calls.remove(record);
-      // Not after a failure: the next window would take the picture for a lost one and put it back.
+      // Not after a failure. Otherwise, the next window would consider the image lost and restore it.
       placed.forget(operationId);
     } catch (error) {
       console.warn('[board] picture not removed:', messageOf(error));
     }
   }
 
-  /** The computer may have died before the picture itself was on its disk, and so before anybody saw it on the board. */
+  /**
+   * Returns false if the image file is missing: the computer crashed before it was written, so nobody has seen the
+   * image.
+   */
   async function isStillHere(record: UploadRecord): Promise<boolean> {
     try {
       await calls.resume(record);
@@ -316,7 +319,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     for (const upload of uploads.values()) if (upload.state === 'waiting') void goOn(upload, calls.retry);
   }
 
-  /** A pasted picture may be one that its own board has not uploaded yet. */
+  /** A pasted image may still be uploading from the board where it was copied. */
   async function lookAtCopies(before: BoardContent['nodes']): Promise<void> {
     const [old, own] = [new Set(before), new Set([...uploads.values()].map(({ assetId }) => assetId))];
     const { nodes } = board.store.getState().content;
@@ -328,7 +331,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     calls.onResult(takeResult),
     saving.subscribe(({ status }) => {
       if (status !== 'saved') return;
-      // So there is a network again.
+      // A successful save means that the connection is back.
       retryWaiting();
       void finish();
     }),
@@ -375,9 +378,9 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     progress,
     isArriving: () => !arrivals.isEmpty(),
     arrived: arrivals.arrived,
-    /** Resolves when everything that earlier windows left is in good hands. */
+    /** Resolves when the uploads of earlier windows have been checked. */
     following,
-    /** The program goes on with what is on its way; the next window takes it up again. */
+    /** The main process continues the running uploads, and the next window follows them again. */
     close(): void {
       isClosed = true;
       clearTimeout(lookingElsewhere);
@@ -391,7 +394,7 @@ function stateOf({ state, errorCode }: Pick<UploadRecord, 'state' | 'errorCode'>
   return state === 'failed' ? failureState(errorCode) : 'uploading';
 }
 
-/** Without a network the program tries again by itself. */
+/** Without a connection, the main process retries by itself. */
 function failureState(code: string | null): 'waiting' | 'failed' {
   return code === 'asset_local_first_remote_uncertain' ? 'waiting' : 'failed';
 }

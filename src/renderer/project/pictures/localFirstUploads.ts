@@ -1,4 +1,4 @@
-/** The calls of one board about its pictures, which stand on this computer before they are in the account's store. */
+/** Uploads the images of one board. The main process saves them on this computer first and sends them from there. */
 import { IMAGE_HEAD_BYTES, imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import type {
   AssetLocalFirstStartResult,
@@ -10,14 +10,14 @@ import type { InvokeMain, OnMainEvent } from '../../bridge/index.ts';
 import { imageSourceOf } from './imageSource.ts';
 import type { PictureUploadClient, UploadName } from './uploadClient.ts';
 
-/** What the outbox takes as the place of a picture. */
+/** The upload queue rejects smaller nodes. */
 const SMALLEST_SIDE = 48;
 
 export function createLocalFirstUploadClient(
   { invoke, onEvent }: { invoke: InvokeMain; onEvent: OnMainEvent },
   place: { userId: string; canvasId: string },
 ): PictureUploadClient {
-  // A project row holds several boards: each looks after its own pictures.
+  // A project has several boards, and each handles its own images.
   const owner = { expectedUserId: place.userId, boardId: place.canvasId };
   const operation = ({ operationId, transferId, boardId = owner.boardId }: UploadName): LocalFirstOperation => ({
     ...owner,
@@ -25,7 +25,7 @@ export function createLocalFirstUploadClient(
     operationId,
     transferId,
   });
-  /** The picture itself comes from the store, as for everybody else. */
+  /** Don't return the image data, because the board loads images from the storage. */
   const takeover = (upload: UploadName) => ({ ...operation(upload), withoutBytes: true });
 
   return {
@@ -48,7 +48,7 @@ export function createLocalFirstUploadClient(
     resume: (upload: UploadName) => invoke('asset:local-first-resume', takeover(upload)),
     retry: (upload: UploadName) => invoke('asset:local-first-retry', takeover(upload)),
     remove: (upload: UploadName) => invoke('asset:local-first-remove', operation(upload)),
-    /** The board is saved with the picture: nothing is left to be done for it. */
+    /** Call it when the server has the board with the image. Removes the upload from the queue. */
     async acknowledgeLocalFirstUpload(upload: UploadName): Promise<void> {
       const { operationId, transferId } = upload;
       await invoke('asset:local-first-promotion-intent', operation(upload));

@@ -1,23 +1,23 @@
 /**
- * Remembers which uploads had their picture on a board that was kept. One that is missing there later was deleted; one
- * that never got there was lost with the window and has to be put back.
+ * Remembers which uploads had their image on a saved board. If such an image is missing later, the user has deleted it.
+ * All other missing images were lost with the window and have to be restored.
  */
 import { listOf } from '../../../shared/records/looseValues.ts';
 import { type Memory, recall, remember } from '../../bridge/remembered.ts';
 
 const KEY = 'tarvexbrd.placed-pictures';
-/** As many as can be on their way at all. */
+/** The maximum number of simultaneous uploads. */
 const MOST = 2_048;
 
 export interface PlacedPictures {
-  /** By the operation of their upload. */
+  /** The operation ids of the uploads. */
   all(): ReadonlySet<string>;
   note(operationIds: readonly string[]): void;
   forget(operationId: string): void;
 }
 
 export function createPlacedPictures(memory?: Memory): PlacedPictures {
-  // What is forgotten comes back: a deleted picture on its board is better than a lost one.
+  // If an entry is lost, a deleted image is restored. That is better than losing an image.
   const read = () => listOf(recall(KEY, memory)).filter((id) => typeof id === 'string');
   const write = (ids: readonly string[]) => remember(KEY, ids.slice(-MOST), memory);
   return {

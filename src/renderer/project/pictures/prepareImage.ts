@@ -2,7 +2,7 @@ import type { ImportImageMode } from '../../../shared/assets/importImage.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { imageSourceOf } from './imageSource.ts';
 
-/** Converts a picture that a page cannot read, or makes it smaller. Null if that is impossible. */
+/** Converts an image that the page cannot read, or makes it smaller. Returns null if that is impossible. */
 export async function prepareImage(
   image: Blob,
   mode: ImportImageMode,

@@ -13,7 +13,7 @@ const board = { boardId: 'copy', sourceBoardId: 'house', nodes };
 beforeEach(() => setCurrentAccount({ userId: 'u', sessionIncarnation: 1 }));
 afterEach(() => vi.restoreAllMocks());
 
-it('names the stored object behind every picture of a new board', async () => {
+it('returns the stored object of every image on a new board', async () => {
   const invoke = vi.fn(async (_channel: string, { sourceAssetIds }: { sourceAssetIds: string[] }) => ({
     assets: sourceAssetIds.map((assetId) => ({ assetId, assetObjectId: `object of ${assetId}` })),
   }));
@@ -27,7 +27,7 @@ it('names the stored object behind every picture of a new board', async () => {
   });
 });
 
-it('never keeps a board from being created', async () => {
+it('does not fail if the server rejects the request', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const invoke = vi.fn().mockRejectedValue(new Error('board_asset_source_missing')) as unknown as InvokeMain;
   expect(await claimPictures(invoke, board)).toBeNull();

@@ -1,6 +1,6 @@
 /**
- * Tells the server which stored pictures a new board shows. Until it knows, it can't say of any picture of the account
- * that nobody uses it.
+ * Tells the server which stored images a new board uses. Otherwise, the server could not decide which images of the
+ * account are unused.
  */
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { ReferenceClaimSet } from '../../../shared/channels/board.ts';
@@ -8,17 +8,17 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { collectNodeAssetReferences, transferReferenceClaims } from '../../board/clipboard/assetImportScope.ts';
 import { currentExpectedUserId, type InvokeMain } from '../../bridge/index.ts';
 
-/** As many as the server takes at once. */
+/** The server accepts no more in one request. */
 const MOST_CLAIMS = 256;
 
 export interface NewBoardPictures {
   boardId: string;
-  /** Where the nodes were until now. */
+  /** The board from which the nodes were copied. */
   sourceBoardId: string;
   nodes: readonly BoardNode[];
 }
 
-/** Null for a board without pictures, and when the server can't confirm them: the board is saved all the same. */
+/** Returns null for a board without images, and if the server can't confirm them. The board is saved anyway. */
 export async function claimPictures(
   invoke: InvokeMain,
   { boardId: targetBoardId, sourceBoardId, nodes }: NewBoardPictures,

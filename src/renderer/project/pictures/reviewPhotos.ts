@@ -1,4 +1,4 @@
-/** Photos on their way into a comment. The server must have them before the comment that shows them. */
+/** Uploads photos for a comment. The server must have them before the comment is sent. */
 import type { ClipboardEvent, DragEvent } from 'react';
 import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -37,7 +37,7 @@ export async function uploadReviewPhoto(
   return { assetId: saved.assetId, file: image };
 }
 
-/** Files that are pasted or dropped belong to the comment; everything else passes. */
+/** Adds pasted and dropped files to the comment. Other content is handled as usual. */
 export function fileDropPasteHandlers(intake: (files: readonly File[]) => void, enabled: boolean) {
   if (!enabled) return {};
   return {

@@ -1,11 +1,11 @@
-/** What `boardPictures` needs of the storage behind a board: that of an account, or that of a team. */
+/** The storage interface that `boardPictures` uses. Accounts and teams implement it differently. */
 import type { AssetLocalFirstResult, LocalFirstRecord } from '../../../shared/channels/assetLocalFirst.ts';
 import type { PictureNodePlace } from '../../board/assets/boardAssets.ts';
 
 export interface UploadName {
   operationId: string;
   transferId: string;
-  /** Of the board that brought the picture, when it is another one. */
+  /** The board to which the image was added, if it is a different one. */
   boardId?: string;
 }
 
@@ -19,13 +19,13 @@ export type UploadElsewhere = UploadName & Pick<LocalFirstRecord, 'assetId' | 's
 export type UploadResult = Pick<AssetLocalFirstResult, 'operationId' | 'transferId' | 'assetId'> &
   ({ status: 'succeeded' } | { status: 'failed'; errorCode: string });
 
-/** `terminal` is there once the picture is stored. */
+/** `terminal` is set if the upload has finished. */
 export interface UploadAnswer {
   terminal?: object;
 }
 
 export interface PictureUploadClient {
-  /** Resolves when the picture is safe on this computer. Its result follows later. */
+  /** Resolves when the image is saved on this computer. `onResult` reports the upload. */
   start(
     transferId: string,
     image: Blob,
@@ -34,13 +34,13 @@ export interface PictureUploadClient {
   list(): Promise<{ records: readonly UploadRecord[]; elsewhere: readonly UploadElsewhere[] }>;
   resume(upload: UploadName): Promise<UploadAnswer>;
   retry(upload: UploadName): Promise<UploadAnswer>;
-  /** For a picture that was deleted from its board. */
+  /** Call it for an image that was deleted from its board. */
   remove(upload: UploadName): Promise<unknown>;
-  /** Unfinished uploads go on only when somebody asks: `remove` takes those of deleted pictures to their end as well. */
+  /** True if unfinished uploads don't continue by themselves. `remove` then completes those of deleted images. */
   removesUnfinished?: true;
-  /** The board is saved with the picture: nothing is left to be done for it. */
+  /** Call it when the server has the board with the image, which completes the upload. */
   acknowledgeLocalFirstUpload(upload: UploadName): Promise<void>;
   onResult(listener: (result: UploadResult) => void): () => void;
-  /** While nobody can load it from the storage. */
+  /** Returns the image while it is not in the storage yet. */
   imageOnItsWay?(assetId: string): Blob | undefined;
 }

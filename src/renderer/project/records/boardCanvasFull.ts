@@ -1,4 +1,7 @@
-/** A project holds 20 boards at most. Reaching that is told by this signal and never as a failure like any other. */
+/**
+ * The error for a project that already has 20 boards. The user gets an explanation instead of a general failure
+ * message.
+ */
 
 import { type CodedError, codedError } from '../../../shared/errors/codedError.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';

@@ -1,4 +1,4 @@
-/** Board rows as the screens hold them: with a body, or as the metadata that lists bring. */
+/** Board rows in the project list, with their content or only with the metadata that the server lists. */
 
 import { cloneBoardList, cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
@@ -16,7 +16,7 @@ import { isRecord, type LooseRecord } from '../../../shared/records/looseValues.
 const UNTITLED = 'Untitled';
 const ASSET_ID = /^[0-9a-f]{64}$/;
 
-/** Characters that are safe in every id rule of the server. */
+/** Uses only characters that all id checks of the server accept. */
 export function createBoardId(): string {
   return `board_${crypto.randomUUID().replaceAll('-', '')}`;
 }
@@ -43,7 +43,7 @@ export function normalizeBoardRecord(input: LooseRecord = {}): BoardRecord {
   });
 }
 
-/** Takes out what no canvas could show: nodes without a kind, edges that lost an end, parents that are gone. */
+/** Removes broken entries: nodes without a type, edges without both ends, and references to missing parents. */
 export function pruneBoardNodes<Board extends BoardRecord>(board: Board): Board {
   if (!isBoardBodyLoaded(board)) return board;
   const nodes = listOf(board.nodes) as BoardNode[];
@@ -59,7 +59,7 @@ export function pruneBoardNodes<Board extends BoardRecord>(board: Board): Board 
   return isWhole ? board : { ...board, nodes: kept, edges: keptEdges, updatedAt: Date.now() };
 }
 
-/** A list brings only metadata; a body that this window holds stays with the row that it belongs to. */
+/** Adds the loaded content of a board to a listed record, which has only metadata. */
 export function restoreCachedBoardBody(
   record: BoardRecord,
   cache: ReadonlyMap<string, BoardRecord>,
@@ -74,7 +74,7 @@ export function restoreCachedBoardBody(
   return { ...cached, ...metadata, lifecycleVersion, bodyLoaded: true };
 }
 
-/** Only a body of the very revision: with a newer one it would be saved over newer work. */
+/** The revisions must be equal. With a newer revision, outdated content could overwrite the server's version. */
 function isBodyOf(cached: BoardRecord, metadata: BoardRecord): boolean {
   if (!isBoardBodyLoaded(cached) || !hasBoardBodyFields(cached)) return false;
   const revision = normalizeBoardRevision(cached.revision);
@@ -106,14 +106,14 @@ export function replaceBoardInProjects(
   return { projects: merged ? next : projects, board: merged, found: merged !== null };
 }
 
-/** News without a body leaves the body alone. */
+/** Keeps the content if the update has only metadata. */
 function mergeBoardRecords(stored: BoardRecord, news: Partial<BoardRecord>): BoardRecord {
   if (hasBoardBodyFields(news) && isBoardBodyLoaded(news)) return { ...stored, ...news, bodyLoaded: true };
   const { bodyLoaded: _, ...metadata } = stripBoardBodyFields(news);
   return { ...stored, ...metadata };
 }
 
-/** The picture of a row in lists: the chosen one, else the first that its board shows. */
+/** Returns the thumbnail for lists: the chosen image, otherwise the first one on the board. */
 export function resolveBoardThumbnailAssetId(board: BoardRecord): string | null {
   const chosen = [board.thumbnailAssetId, board.thumbnail_asset_id, board.thumbnail].find(isAssetId);
   if (chosen) return chosen;
@@ -129,7 +129,7 @@ function listOf(value: unknown): LooseRecord[] {
   return Array.isArray(value) ? value.filter(isRecord) : [];
 }
 
-/** Times come as text or as milliseconds, and stay as they came where they can be read. */
+/** Accepts text or milliseconds and returns the value unchanged, or null if it is invalid. */
 function timeOf(value: unknown): string | number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null;
   return typeof value === 'string' && !Number.isNaN(Date.parse(value)) ? value : null;

@@ -16,13 +16,13 @@ const listed: BoardRecord = { id: 'b', name: 'B', revision: 4, bodyLoaded: false
 const whole: BoardRecord = { ...listed, bodyLoaded: true, nodes: [{ id: 'n', type: 'textNode' }], edges: [] };
 
 describe('board records', () => {
-  it('always have an id, a name and either a whole body or none', () => {
+  it('always have an id, a name and either complete content or none', () => {
     expect(normalizeBoardRecord()).toMatchObject({ name: 'Untitled', unsaved: false, bodyLoaded: true, nodes: [] });
     expect(normalizeBoardRecord()).not.toMatchObject({ id: normalizeBoardRecord().id });
     expect(normalizeBoardRecord({ id: 'b', bodyLoaded: false, nodes: [1] })).not.toHaveProperty('nodes');
   });
 
-  it('get a cached body back only at its own revision', () => {
+  it('get cached content back only if the revision is the same', () => {
     const restore = (record: BoardRecord, options?: object) =>
       restoreCachedBoardBody(record, new Map([['b', { ...whole, lifecycleVersion: 2 }]]), options).bodyLoaded;
     expect(restore({ ...listed, name: 'new', lifecycleVersion: 5 })).toBe(true);
@@ -31,21 +31,21 @@ describe('board records', () => {
     expect(restore(listed, { excludeBoardIds: ['b'] })).toBe(false);
   });
 
-  it('keep their body when only news of the row arrive', () => {
+  it('keep their content when only metadata is updated', () => {
     const projects: ProjectRecord[] = [{ id: 'p', name: '', boards: [whole] }];
     const { board, found } = replaceBoardInProjects(projects, { id: 'b', name: 'New', bodyLoaded: false });
     expect(board).toEqual({ ...whole, name: 'New' });
     expect([found, replaceBoardInProjects(projects, { id: 'x' }).projects]).toEqual([true, projects]);
   });
 
-  it('lose what no canvas could show', () => {
+  it('lose nodes and edges that the canvas could not show', () => {
     const nodes = [{ id: 'n', type: 'textNode' }, { id: 'dead' }];
     const edges = [{ id: 'e', source: 'n', target: 'dead' }];
     expect(pruneBoardNodes({ ...whole, nodes, edges })).toMatchObject({ nodes: [nodes[0]], edges: [] });
     expect(pruneBoardNodes(whole)).toBe(whole);
   });
 
-  it('show the chosen picture, else the first one', () => {
+  it('show the chosen image, otherwise the first one', () => {
     const [chosen, first] = ['a'.repeat(64), 'b'.repeat(64)];
     const nodes = [
       { data: { assetId: 'no id' } },
@@ -59,7 +59,7 @@ describe('board records', () => {
   });
 });
 
-it('a revision behind the one that refused a save never clears the conflict', () => {
+it('a revision older than the one that caused a conflict does not resolve the conflict', () => {
   const rows = createBoardRows();
   rows.latch('b', { code: 'board_save_stale', serverRevision: 14 });
   const adopt = (revision: unknown) => rows.adoptBoardRevision({ ...whole, revision: revision as number });
@@ -69,13 +69,13 @@ it('a revision behind the one that refused a save never clears the conflict', ()
   expect([adopt(14), rows.latchOf('b')]).toEqual([{ adopted: true, revision: 14 }, null]);
 });
 
-describe('what the server says', () => {
+describe('the answer of the server', () => {
   it.each([
     ['a row with its body', whole, { ok: true, board: whole }],
     ['a row without it', listed, { ok: false, reason: 'server_body_missing' }],
     ['a refusal', { success: false, error: 'x' }, { ok: false, reason: 'server_board_unavailable' }],
     ['another row', { ...whole, id: 'x' }, { ok: false, reason: 'server_board_unavailable' }],
-  ])('is understood: %s', async (_case, answer, fetched) => {
+  ])('is recognized: %s', async (_case, answer, fetched) => {
     const invoke = vi.fn(async () => answer);
     expect(await fetchServerBoard('b', { invoke: invoke as never }, { userId: 'u', generation: 1 })).toEqual(fetched);
     expect(invoke).toHaveBeenCalledWith('project:get-board-detail', {
@@ -86,7 +86,7 @@ describe('what the server says', () => {
     });
   });
 
-  it('is not asked for a folder without a name', async () => {
+  it('is not requested for a folder without a name', async () => {
     expect(await requestProjectCatalogEntry({ projectId: 'p' })).toEqual({
       success: false,
       error: 'missing project name',
@@ -101,11 +101,11 @@ it.each([
   [{ collaboration_sharing_metadata_status: 'unavailable' }, 'sharing-metadata-unavailable'],
   [{ revision: 0 }, 'server-board-unstamped'],
   [{}, null],
-])('a row that says %o is held because of %s', (row, reason) => {
+])('a row with %o is blocked because of %s', (row, reason) => {
   expect(decideBoardShareBlocked(row)).toMatchObject({ reason, blocked: reason !== null });
 });
 
-describe('the way of a body into the list', () => {
+describe('saving content to the list', () => {
   const runtime = { boardId: 'b', runtimeAvailable: true };
   const check = (board: object, canvas = runtime) =>
     checkBoardSaveTarget([{ id: 'p', name: '', boards: [{ ...whole, ...board }] }], 'b', canvas);
@@ -115,16 +115,16 @@ describe('the way of a body into the list', () => {
     [{ readOnly: true, bodyLoaded: false }, 'board_read_only'],
     [{ bodyLoaded: false, schemaVersion: 9 }, 'board-body-not-loaded'],
     [{ schemaVersion: 2 }, 'board-schema-from-future'],
-  ])('is closed for %o: %s', (board, reason) => {
+  ])('is refused for %o: %s', (board, reason) => {
     expect(check(board)).toEqual({ ok: false, reason });
   });
 
-  it('is open for the board that the canvas holds', () => {
+  it('works for the board that is open on the canvas', () => {
     expect(check({}).ok).toBe(true);
     expect(check({}, { ...runtime, boardId: 'x' })).toEqual({ ok: false, reason: 'board-runtime-not-available' });
   });
 
-  it('leaves a body of a newer release alone, and says so', () => {
+  it('does not overwrite a board of a newer release, and logs a warning', () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const projects = [{ id: 'p', name: '', boards: [{ ...whole, schemaVersion: 2 }] }];
     expect(mergeBoardBodyIntoProjects(projects, 'b', { nodes: [] })).toEqual(projects);

@@ -1,4 +1,4 @@
-/** Board rows and folders as the server holds them, and the two calls that create them. */
+/** Reads board rows from the server, and creates rows and folders. */
 
 import type { BoardRecord } from '../../../shared/board/records.ts';
 import { hasBoardBodyFields } from '../../../shared/board/rows/boardBodyLoadState.ts';
@@ -22,11 +22,11 @@ export type FetchedBoard =
 
 export interface FetchDependencies {
   invoke?: InvokeMain;
-  /** For boards that are not the account's own. */
+  /** Required for boards of other users and teams. */
   access?: Pick<ReadBoardOptions, 'allowShared' | 'allowTeam'>;
 }
 
-/** Never this computer's copy, whose body can be older than its revision. */
+/** Reads the board from the server, never from the local copy, whose content can be older than its revision. */
 export async function fetchServerBoard(
   boardId: string,
   { invoke = invokeMain, access = {} }: FetchDependencies,

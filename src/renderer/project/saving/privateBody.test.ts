@@ -210,7 +210,7 @@ describe('a conflict', () => {
   it.each([
     ['mine', ['mine'], 0],
     ['theirs', ['theirs'], 1],
-  ] as const)('ends with the choice "%s"', async (choice, held, shownTimes) => {
+  ] as const)('ends when the user chooses "%s"', async (choice, held, shownTimes) => {
     const { row, body, shown, rows } = await conflict();
     await body.resolveConflict(choice);
     expect(labelsOf(row.held.content)).toEqual(held);
@@ -232,11 +232,11 @@ describe('a conflict', () => {
   it.each([
     ['found before an edit', true],
     ['found by a save', false],
-  ])('never overwrites a board of a newer release: %s', async (_, isHeardOf) => {
+  ])('does not overwrite a board of a newer release: %s', async (_, isHeardOf) => {
     const row = createTestRow();
     const onNewerFormat = vi.fn();
     const { body, rows } = await openTestBody(row, createTestLocalBodies(), { onNewerFormat });
-    // All that this program can read of it is unchanged.
+    // The parts that this release can read are unchanged.
     row.writeElsewhere();
     row.held.isNewerFormat = true;
     if (isHeardOf) rows.noteRevision(BOARD_ID, 2);
@@ -281,7 +281,7 @@ describe('a conflict', () => {
   });
 });
 
-/** Whatever happens on the way, the newest edit arrives, and no own step is taken for somebody else's. */
+/** No step may lose the newest edit, or mistake this window's own content for somebody else's. */
 it('never loses the newest edit', async () => {
   type Event = Line | 'edit' | 'undo' | 'rename' | 'crash' | 'wait';
   const events = fc.array(

@@ -190,7 +190,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     return settle(sent);
   }
 
-  /** The server holds this content; what was written since comes with the next gathered save. */
+  /** The server has this content. Returns false, because newer edits are sent with the next save. */
   async function settle(held: BoardContent): Promise<false> {
     retries = 0;
     savedContent = held;

@@ -8,27 +8,27 @@ import { useBoardSession } from './BoardSessionContext.ts';
 import type { BoardSession } from './boardSession.ts';
 
 const LOOK_AGAIN_MS = 60_000;
-/** A board that opens first goes back to where it was left; cards are put where somebody looks. */
+/** A board first restores its last view. Wait for that, because new cards are placed where the user is looking. */
 const VIEW_SETTLES_MS = 600;
 
 export interface WaitingItems<Item extends { id: string }> {
-  /** Items of the board that have no card yet. */
+  /** Returns the items of the board that have no card yet. */
   list: (board: Pick<BoardSession, 'boardId' | 'canvasId'>) => Promise<readonly Item[]>;
-  /** `cardRemoved`: the user deleted the cards before the board was saved with them. */
+  /** `cardRemoved` is true if the user deleted the cards before the board was saved with them. */
   markPlaced: (boardId: string, ids: readonly string[], cardRemoved: boolean) => Promise<unknown>;
-  /** As many as `markPlaced` takes. */
+  /** The maximum number of ids that `markPlaced` accepts. */
   most: number;
   idOf: (node: BoardNode) => string | null;
   place: (canvas: BoardCanvasCore, items: readonly Item[]) => void;
   /** Runs once, before the first items are placed. */
   onOpen?: (canvas: BoardCanvasCore) => void;
-  /** Calls `look` when this window itself has left new items for the board. */
+  /** Calls `look` when this window has created new items for the board. */
   subscribe?: (boardId: string, look: () => void) => () => void;
 }
 
 /**
- * Items that come from outside of the program get their cards when the board opens, or its window comes back. The argument
- * must be a constant.
+ * Creates cards for items from outside the program when the board opens or its window gets the focus. Pass a constant,
+ * because a new object would restart the effect.
  */
 export function useWaitingItems<Item extends { id: string }>(waiting: WaitingItems<Item>): void {
   const canvas = useCanvas();
@@ -59,7 +59,7 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
       if (missing.length === 0) reportSaved();
     }
 
-    /** Only a card on a saved board is sure to stay. */
+    /** Items are marked as placed only after the board was saved with their cards. */
     function reportSaved(): void {
       if (placed.length === 0 || session.saving.getState().status !== 'saved') return;
       const existing = idsOnBoard();
@@ -68,7 +68,7 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
       const reports = [...groups].map(([cardRemoved, ids]) => waiting.markPlaced(boardId, ids, cardRemoved));
       Promise.all(reports).then(
         (answers) => {
-          // Without success, the same items would be listed over and over.
+          // If nothing was marked, the same items would be listed in an endless loop.
           if (!isOver && hasMore && answers.every((answer) => recordOf(answer).success === true)) lookAgain();
         },
         () => {

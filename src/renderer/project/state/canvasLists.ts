@@ -1,4 +1,4 @@
-/** The boards of each project, as the server told last. */
+/** The boards of each project, as last reported by the server. */
 import { createStore } from 'zustand/vanilla';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
 

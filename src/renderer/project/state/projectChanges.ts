@@ -1,4 +1,4 @@
-/** Small changes of the projects list. */
+/** Small pure functions that change the project list. */
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import type { ProjectsState } from './projectsState.ts';
 
@@ -20,7 +20,7 @@ export function stampLastOpened(
   });
 }
 
-/** No row is listed in two folders. Null when there is nothing to add. */
+/** Adds a folder without rows that another folder already lists. Returns null if the folder exists. */
 export function appendProjectIfAbsent(projects: Projects, project: Partial<ProjectRecord> | null): Projects | null {
   if (!project?.id || projects.some(({ id }) => id === project.id)) return null;
   const listed = new Set(projects.flatMap(({ boards }) => boards.map(({ id }) => id)));

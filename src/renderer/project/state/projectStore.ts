@@ -1,4 +1,4 @@
-/** The one place in this window that holds the account's projects. Every change is committed here, tabs first. */
+/** The only store for the account's projects in this window. All changes are committed here. */
 import { createStore } from 'zustand/vanilla';
 import { hasBoardBodyChanged } from '../../../shared/board/content/fingerprint.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
@@ -14,24 +14,24 @@ import type { TabSession, TabSessions } from './tabSession.ts';
 
 export interface ProjectsView extends ProjectsState {
   status: 'loading' | 'ready' | 'failed';
-  /** What is shown is this computer's copy, because the server could not be asked. */
+  /** True if the server could not be reached and the local copy is shown. */
   isOffline: boolean;
 }
 
 export interface CommitOptions {
-  /** False for a change that came from the server itself. */
+  /** Pass false for changes that came from the server. */
   scheduleSupabaseMirror?: boolean;
 }
 
 export interface SaveOptions extends CommitOptions {
-  /** The tabs as they were recorded with this state; otherwise the record stays as it was stored. */
+  /** The tabs that belong to this state. Without it, the stored tabs are kept. */
   tabSession?: TabSession;
 }
 
 export interface ProjectStoreOptions {
   tabSessions: TabSessions;
   storage: ProjectsStorage;
-  /** Brings to the server what only this computer holds. */
+  /** Sends unsynced edits to the server. */
   mirror: { schedule(): void; run(): Promise<{ success: boolean; failed?: unknown; error?: unknown }> };
 }
 
@@ -56,7 +56,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
     if (scheduleSupabaseMirror) mirror.schedule();
   }
 
-  /** Tabs first and at once: a window that is killed comes back with them. */
+  /** Writes the tabs first and synchronously, so that they are restored even if the window is killed. */
   function commitProjectState(change: Partial<ProjectsState>, options: CommitOptions = {}): void {
     const next = { ...stateOf(store.getState()), ...change };
     const session = tabSessions.buildTabSession(next.currentBoardId, next.openTabs, { reason: 'project-state' });
@@ -77,7 +77,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
     return session;
   }
 
-  /** What the screens show changes at once; storage follows when it has time. */
+  /** Updates the screen at once. The storage is written later. */
   function commitProjects(projects: readonly ProjectRecord[]): void {
     store.setState({ projects });
     saveProjectsState(stateOf(store.getState()), { scheduleSupabaseMirror: false });
@@ -89,12 +89,12 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
     commitProjectState,
     commitTabs,
     commitProjects,
-    /** Does nothing for a row that is no longer listed. */
+    /** Does nothing if the row is no longer listed. */
     patchBoard(patch: Partial<BoardRecord> & { id: string }): void {
       const { found, projects } = replaceBoardInProjects(getProjects(), patch);
       if (found) commitProjects(projects);
     },
-    /** Only of the very revision: a newer one has pictures that the server has not counted yet. */
+    /** The server has processed the images of these revisions. Ignores boards that have a newer revision. */
     applyProjectReceipts(receipts: readonly { boardId: string; revision: number }[]): void {
       let projects = getProjects();
       for (const { boardId, revision } of receipts) {
@@ -103,7 +103,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
       }
       if (projects !== getProjects()) commitProjects(projects);
     },
-    /** What the canvas shows stands in the list, too: for the cards, and for tools that work on boards. */
+    /** Copies the canvas content into the list, for thumbnails and for tools that work on boards. */
     takeBody(boardId: string, content: BoardContent): void {
       const projects = getProjects();
       const storedBoard = findBoard(projects, boardId)?.board;
@@ -112,7 +112,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
       const saved = saveBoardGuarded(projects, boardId, runtime, { saveBoardToProjects });
       if (saved.ok) commitProjects(saved.nextProjects);
     },
-    /** The board is closed. Its picture stays. */
+    /** Removes the content of a closed board from the list, but keeps its thumbnail. */
     dropBody(boardId: string): void {
       const projects = getProjects();
       const board = findBoard(projects, boardId)?.board;
@@ -125,7 +125,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
       });
       commitProjects(projects.map((project) => (project.boards.includes(board) ? withoutBody(project) : project)));
     },
-    /** The row lies in another folder now. */
+    /** Moves the row to another folder. */
     moveBoard(boardId: string, projectId: string): void {
       const projects = getProjects();
       const moved = findBoard(projects, boardId);
@@ -139,7 +139,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
         }),
       );
     },
-    /** With its tab. */
+    /** Removes the board and its tab. */
     removeBoard(boardId: string): void {
       const state = store.getState();
       const place = findBoard(state.projects, boardId);

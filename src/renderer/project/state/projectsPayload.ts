@@ -1,6 +1,6 @@
 /**
- * The account's folders, rows and tabs in this page's storage, so that the next start has something to show before the
- * server answers. Bodies are not in it: they are large, and `localBodies` holds them.
+ * Stores the account's folders, rows and tabs in the page's local storage, so that the next start can show them before
+ * the server responds. Board contents are too large for it; `localBodies` stores them.
  */
 
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
@@ -14,7 +14,7 @@ import { normalizeStoredTabSession, type TabSession } from './tabSession.ts';
 
 export interface ProjectsPayload extends ProjectsState {
   userId: string;
-  /** The newest one that was known when this was written. */
+  /** The newest tabs when this was written. */
   tabSession: TabSession | null;
 }
 
@@ -32,7 +32,7 @@ export function createProjectsStorage({
   let waiting: { payload: ProjectsPayload; scope: AccountScope } | null = null;
   const writing = createDebouncedRun(flush, WRITE_TIMES);
 
-  /** Nothing, also when what is stored belongs to somebody else or cannot be read. */
+  /** Returns null if nothing is stored, if it belongs to another account, or if it cannot be read. */
   function loadFromStorage(): ProjectsPayload | null {
     const { userId } = captureAccountScope();
     if (waiting?.payload.userId === userId) return waiting.payload;
@@ -86,9 +86,9 @@ export function createProjectsStorage({
     buildProjectStoragePayload,
     writeProjectLocalPayloadNow,
     discardPendingProjectLocalPayload,
-    /** Writes what waits, if anything does. */
+    /** Writes a pending payload immediately. */
     flush,
-    /** Soon; a newer payload takes the place of one that still waits. */
+    /** Writes the payload after a short delay. A newer payload replaces a pending one. */
     writeDeferred(payload: ProjectsPayload): void {
       waiting = { payload, scope: captureAccountScope() };
       writing.schedule();
@@ -109,7 +109,7 @@ export type ProjectsStorage = ReturnType<typeof createProjectsStorage>;
 
 export const projectsStorage = createProjectsStorage();
 
-/** The payload's own record or its tabs, whichever is newer. */
+/** Returns the stored tab session, or one that is built from the tabs of the payload. */
 export function readBestLocalTabSession(payload: ProjectsPayload | null): TabSession | null {
   return payload?.tabSession ?? normalizeStoredTabSession(payload);
 }

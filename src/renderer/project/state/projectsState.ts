@@ -1,4 +1,4 @@
-/** The folders and board rows of the account as this window holds them, and the boards that are open. */
+/** The account's folders, board rows and open boards in this window. */
 
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import { normalizeServerTimestamp } from '../../../shared/board/rows/serverTime.ts';
@@ -15,7 +15,7 @@ export interface BoardSession {
 }
 
 export interface ProjectsState {
-  /** Folders, each with its rows. */
+  /** Folders with their rows. */
   projects: readonly ProjectRecord[];
   currentProjectId: string | null;
   currentBoardId: string | null;
@@ -31,7 +31,7 @@ export const NO_PROJECTS: ProjectsState = Object.freeze({
   boardSessions: {},
 });
 
-/** A record without a current project begins at the first; one that says "none" stays there. */
+/** Selects the first project if the record has no current project, but keeps an explicit null. */
 export function normalizeProjectsState(record: unknown): ProjectsState | null {
   if (!isRecord(record)) return null;
   const projects = normalizeProjects(record.projects);
@@ -57,7 +57,7 @@ export function normalizeProjects(value: unknown): ProjectRecord[] {
     }));
 }
 
-/** From a list or a map; of two entries for one board the later one stays. */
+/** Accepts an array or an object. If a board has two entries, the later one counts. */
 export function normalizeBoardSessions(value: unknown): Record<string, BoardSession> {
   const entries = typeof value === 'object' && value !== null ? Object.values(value) : [];
   return Object.fromEntries(
@@ -77,7 +77,7 @@ export function normalizeBoardSessions(value: unknown): Record<string, BoardSess
   );
 }
 
-/** A row and the folder that lists it. */
+/** A row with the folder that lists it. */
 export interface PlacedBoard {
   board: BoardRecord;
   project: ProjectRecord;

@@ -1,4 +1,4 @@
-/** What happens to the tabs when a board is closed, deleted, moved or created. Plans only: one commit applies them. */
+/** Plans how the tabs change when a board is closed, deleted, moved or created. The caller commits the plan. */
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import { findBoard } from './projectsState.ts';
@@ -25,7 +25,7 @@ export function planTabClose({ boardId, currentProjectId, currentBoardId, openTa
     nextProjectId: wasActive ? (fallbackTab?.projId ?? null) : currentProjectId,
     nextBoardId: wasActive ? (fallbackTab?.boardId ?? null) : currentBoardId,
     closedProjId: openTabsAtClose.find((tab) => tab.boardId === boardId)?.projId ?? currentProjectId,
-    /** The content on the canvas is that of the current board, whichever tab closes. */
+    /** The canvas always shows the current board, whichever tab is closed. */
     saveTargetBoardId: wasActive ? boardId : currentBoardId,
   };
 }
@@ -56,7 +56,7 @@ export function planBoardDeleteTabs({
   };
 }
 
-/** A moved board keeps its tab, under the folder that it lies in now. */
+/** A moved board keeps its tab, which now belongs to the new folder. */
 export function planBoardMoveTabs({
   projects,
   boardId,
@@ -82,7 +82,7 @@ type Rebased =
   | { ok: true; nextProjects: Projects }
   | { ok: false; reason: 'invalid_board_creation_rebase' | 'target_project_missing'; nextProjects: Projects };
 
-/** Into the list as it is now: it may have changed while the server created the board. */
+/** Adds the board to the current list, which may have changed while the server created the board. */
 export function rebaseCreatedBoard({
   projects,
   targetProjectId,
@@ -102,7 +102,7 @@ export function rebaseCreatedBoard({
   return { ok: true, nextProjects: projects.map((project) => (project === target ? grown : project)) };
 }
 
-/** The new board opens only in front of somebody who still waits for it. */
+/** Opens the new board only if the user has not switched to another one meanwhile. */
 export function planCreatedBoardActivation({
   sourceBoardId,
   currentBoardId,
@@ -126,12 +126,12 @@ export function planCreatedBoardActivation({
   } as const;
 }
 
-/** A new tab goes to the end; one that is open stays where it is. */
+/** Adds a new tab at the end. An existing tab keeps its position. */
 export function withTab(openTabs: readonly OpenTab[], tab: OpenTab): readonly OpenTab[] {
   return openTabs.some(({ boardId }) => boardId === tab.boardId) ? openTabs : [...openTabs, tab];
 }
 
-/** Open boards of teams that a new list no longer names: they were deleted, or the account may not see them any more. */
+/** Returns open team boards that the new list no longer contains: they were deleted, or the account has lost access. */
 export function lostTeamBoards(
   before: Pick<Front, 'openTabs'> & { projects: Projects },
   now: Pick<Front, 'openTabs'> & { projects: Projects },
@@ -143,7 +143,7 @@ export function lostTeamBoards(
   });
 }
 
-/** Whoever takes the place of a tab that goes: the one behind it, or the one before when it was the last. */
+/** Returns the tab that replaces a closed one: the next tab, or the previous one if the last tab was closed. */
 function neighbourOf(tabs: readonly OpenTab[], boardId: string): OpenTab | null {
   const remaining = tabs.filter((tab) => tab.boardId !== boardId);
   const position = Math.max(

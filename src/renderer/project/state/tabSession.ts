@@ -1,6 +1,6 @@
 /**
- * Which boards are open as tabs, and which one is in front. The main process keeps one record a user and takes whatever
- * arrives last, so it is this window that sees to it that the newest one does.
+ * Stores which boards are open as tabs and which one is active. The main process keeps the record that arrives last, so
+ * this window has to make sure that the newest one does.
  */
 
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
@@ -18,14 +18,14 @@ import {
 export type { OpenTab };
 
 export interface TabSession {
-  /** Always those of an open tab, or both null. */
+  /** The board of an open tab; both are null if there are no tabs. */
   currentProjectId: string | null;
   currentBoardId: string | null;
   openTabs: OpenTab[];
   savedAt: number;
-  /** Rises with every change made in this window. */
+  /** Increases with every change in this window. */
   sequence: number;
-  /** Why it was written. */
+  /** The reason for writing it. */
   reason: string | null;
   source: string;
 }
@@ -71,7 +71,7 @@ export function createTabSessions({
     };
   }
 
-  /** What the main process answered, with the number that this window has to stay above. */
+  /** Keeps the next sequence number above that of the stored record. */
   function adoptStored(answer: StoredAnswer): TabSession | null {
     const session = normalizeStoredTabSession('session' in answer ? answer.session : answer);
     if (session) highestSequence = Math.max(highestSequence, session.sequence);
@@ -116,12 +116,12 @@ export function createTabSessions({
     }
   }
 
-  /** A slow write must not end up over a newer one: whatever was passed by on the way is written again behind it. */
+  /** If a newer record was set while writing, writes that one as well, so that the newest always wins. */
   async function sendNewest(): Promise<void> {
     let sent: typeof newest;
     do {
       sent = newest;
-      // The tabs of somebody who has left meanwhile are not those of the next one.
+      // Don't write the tabs of an account that has signed out meanwhile.
       if (sent && sent.userId === currentExpectedUserId()) await writeTabSession(sent.session);
     } while (newest !== sent);
   }
@@ -135,13 +135,13 @@ export function createTabSessions({
     readTabSessionSync,
     writeTabSessionSync,
     writeTabSession,
-    /** Stands in the main process before the page goes on. */
+    /** Saves the record in the main process before returning. */
     commitTabSessionSync(session: TabSession): TabSession {
       note(session);
       writeTabSessionSync(session);
       return session;
     },
-    /** The same record once more, by the road that also renews the sign-in. */
+    /** Saves the same record again asynchronously, which also refreshes the sign-in. */
     persistBackendTabSession(session: TabSession): Promise<void> {
       if (!newest || session.sequence > newest.session.sequence) note(session);
       sending ??= sendNewest().finally(() => {
@@ -156,7 +156,7 @@ export type TabSessions = ReturnType<typeof createTabSessions>;
 
 export const tabSessions = createTabSessions();
 
-/** Null for a record that says nothing about tabs; a list without any is an answer. */
+/** Returns null if the record has no tab list. An empty list is valid. */
 export function normalizeStoredTabSession(record: unknown): TabSession | null {
   if (!isRecord(record)) return null;
   const openTabs = normalizeOpenTabs(record.openTabs);
@@ -171,7 +171,7 @@ export function normalizeStoredTabSession(record: unknown): TabSession | null {
   };
 }
 
-/** One tab a board; what lacks either id is no tab. */
+/** Removes duplicate boards, and entries without both ids. */
 export function normalizeOpenTabs(value: unknown): OpenTab[] {
   const tabs = new Map<string, OpenTab>();
   for (const entry of Array.isArray(value) ? value : []) {
@@ -213,7 +213,7 @@ function refusalOf(answer: StoredAnswer): unknown {
   return error || reason || answer;
 }
 
-/** Milliseconds, or a text that names a time. */
+/** Accepts milliseconds or a date text. */
 function timeOf(value: unknown): number | null {
   if (typeof value === 'string' && Number.isNaN(Number(value))) return numberOf(Date.parse(value));
   return numberOf(value);

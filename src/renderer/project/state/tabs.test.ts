@@ -18,7 +18,7 @@ describe('tab sessions', () => {
   });
   afterEach(() => void vi.unstubAllGlobals());
 
-  it('keep a current board only while it has a tab, and number themselves above everything they met', () => {
+  it('activate only a board with a tab, and get a higher sequence number than all earlier ones', () => {
     const { buildTabSession } = createTabSessions();
     expect(buildTabSession('gone', openTabs)).toMatchObject({
       currentBoardId: 'a',
@@ -30,7 +30,7 @@ describe('tab sessions', () => {
     expect(buildTabSession('a', openTabs).sequence).toBe(501);
   });
 
-  it('are empty for an empty list, and nothing for a record without one', () => {
+  it('are empty for an empty list, and null for a record without a list', () => {
     expect(normalizeStoredTabSession({ openTabs: [] })).toMatchObject({ openTabs: [], currentBoardId: null });
     expect(normalizeStoredTabSession({ sequence: 3 })).toBeNull();
     const stored = { openTabs: [tab('a'), { boardId: 'b' }], saved_at: '1970-01-01T00:00:01.000Z', sequence: 'x' };
@@ -38,8 +38,8 @@ describe('tab sessions', () => {
   });
 
   it.each([
-    ['do not let a slow write end up over a newer one', 'u', 'b'],
-    ['leave those of the next account alone', 'next', 'a'],
+    ['are never overwritten by an older, slower write', 'u', 'b'],
+    ['are not written after another account has signed in', 'next', 'a'],
   ])('%s', async (_, userId, lastWritten) => {
     let stored: unknown = null;
     const slow = Promise.withResolvers<void>();
@@ -65,8 +65,8 @@ describe('tab sessions', () => {
   });
 });
 
-describe('plans', () => {
-  it('put the neighbour in the place of a closed tab', () => {
+describe('tab plans', () => {
+  it('activate the neighboring tab when a tab is closed', () => {
     expect(planTabClose({ ...front('b'), boardId: 'b' })).toMatchObject({ nextBoardId: 'c', saveTargetBoardId: 'b' });
     expect(planTabClose({ ...front('c'), boardId: 'c' })).toMatchObject({ nextBoardId: 'b' });
     expect(planTabClose({ ...front('a'), boardId: 'b' })).toMatchObject({
@@ -76,14 +76,14 @@ describe('plans', () => {
     });
   });
 
-  it('lead from a deleted board to one that is still there', () => {
+  it('switch from a deleted board to one that still exists', () => {
     const plan = (more: object) => planBoardDeleteTabs({ ...front('c'), projId: 'p', boardId: 'c', ...more });
     expect(plan({})).toMatchObject({ nextBoardId: 'b', nextTabs: [tab('a'), tab('b')] });
     expect(plan({ projects: [] })).toMatchObject({ nextBoardId: null, nextTabs: [] });
     expect(plan({ boardId: 'a' })).toMatchObject({ nextBoardId: 'c', isActiveDelete: false });
   });
 
-  it('open a created board only before somebody who still waits for it', () => {
+  it('open a created board only if the user has not switched to another one', () => {
     const create = (sourceBoardId: string, targetProjectId = 'p') =>
       planCreatedBoardActivation({ ...front('a'), targetProjectId, board: board('new'), sourceBoardId });
     expect(create('a')).toMatchObject({ ok: true, nextBoardId: 'new', shouldOpenBoard: true });
@@ -92,7 +92,7 @@ describe('plans', () => {
   });
 });
 
-it('reads a stored state that says "no project" as it says it', () => {
+it('keeps an explicit null as the current project', () => {
   const state = (more: object) => normalizeProjectsState({ projects, ...more });
   expect(state({})?.currentProjectId).toBe('p');
   expect(state({ currentProjectId: null })?.currentProjectId).toBeNull();

@@ -1,6 +1,6 @@
 /**
- * Bodies on this computer whose rows the server no longer lists. Only proof of a deletion removes one. Everything else
- * stays in the list, shown but not saved, until the row comes back or its person decides.
+ * Handles local copies of boards that the server no longer lists. Copies are removed only if the server confirms the
+ * deletion. All others stay in the list, but are not saved until the row is back or the user decides.
  */
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
@@ -17,7 +17,7 @@ export interface BootRecoveryPlan {
   conflicts: { boardId: string }[];
 }
 
-/** What the server says of rows that it does not list; null while it could not be asked. */
+/** Confirms deletions of rows that the server does not list; null if it could not be reached. */
 export interface Tombstones {
   boardIds: readonly string[];
   hiddenBoardIds: readonly string[];
@@ -47,7 +47,7 @@ export function buildBootRecoveryPlan({
   return { decisions, conflicts };
 }
 
-/** The rows that only this computer knows go back into their folders, or into the first one. */
+/** Adds boards that exist only on this computer to their folder, or to the first one. */
 export function applyBootRecoveryAdoptions(
   listed: Projects,
   plan: BootRecoveryPlan,
@@ -74,7 +74,7 @@ export function applyBootRecoveryConflicts(plan: BootRecoveryPlan, rows: BoardRo
   for (const { boardId } of plan.conflicts) rows.latch(boardId, { code: MISSING_BOARD, serverRevision: null });
 }
 
-/** A row that came back can be edited again. Any other conflict of it stays. */
+/** Allows editing rows that are listed again. Other conflicts remain. */
 export function releaseReturnedBoardLatches(plan: BootRecoveryPlan, projects: Projects, rows: BoardRows): string[] {
   const open = new Set(plan.conflicts.map(({ boardId }) => boardId));
   const returned = plan.decisions

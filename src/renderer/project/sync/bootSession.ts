@@ -1,4 +1,4 @@
-/** With which tabs a start begins. The projects always come from the server; the tabs may be this computer's. */
+/** Selects the tabs at startup. The projects always come from the server, but the tabs may come from this computer. */
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { type OpenTab, pickFirstBoardSession, type TabSession } from '../state/tabSession.ts';
@@ -32,13 +32,13 @@ export function chooseBootSession({
   if (!preferredSession) return choice;
   const local = buildRemoteSession(localProjects, preferredSession);
   const [localScore, remoteScore] = [scoreOf(local), scoreOf(session)];
-  // On equal terms the server's list decides: a tab must not lead to a row that has gone.
+  // If both are equal, use the server's list, so that no tab leads to a deleted row.
   return localProjects.length > 0 && localScore > remoteScore
     ? { ...choice, sessionSource: 'local', session: local }
     : { ...choice, sessionSource: 'remote' };
 }
 
-/** The tabs whose rows are listed, each under the folder that lists it now. */
+/** Returns the tabs whose boards are listed, with their current folders. */
 export function buildRemoteSession(projects: Projects, preferred: TabSession | null): ResolvedSession {
   if (!preferred) {
     const { currentProjectId, currentBoardId, openTabs } = pickFirstBoardSession(projects);

@@ -1,4 +1,4 @@
-/** Hands projects that an older version kept in the page to the main process, once on each computer. */
+/** Moves projects that an older version stored in the page to the main process. Runs once on each computer. */
 import { useEffect } from 'react';
 import { hasBoardBodyFields, isBoardBodyLoaded } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import type { ProjectCalls } from '../../../shared/channels/project.ts';
@@ -46,7 +46,7 @@ export async function migrateLocalProjectsToMain({
   const { projects, currentProjectId, currentBoardId } = read() ?? NO_PROJECTS;
   if (!isAccountScopeCurrent(scope)) return ACCOUNT_MISMATCH;
   const answer = await invokeMigration({
-    // A row without its body would arrive as an empty one.
+    // Skip rows without content, because they would be imported as empty boards.
     projects: projects.flatMap((project) => {
       const boards = project.boards.filter((board) => isBoardBodyLoaded(board) && hasBoardBodyFields(board));
       return boards.length > 0 ? [{ ...project, boards }] : [];

@@ -1,4 +1,4 @@
-/** Lists of folders as the server sends them, joined with what this window holds. */
+/** Merges project lists from the server with the data in this window. */
 
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
@@ -11,7 +11,7 @@ import type { OpenTab } from '../state/tabSession.ts';
 
 type Projects = readonly ProjectRecord[];
 
-/** Bodies that are loaded stay with their rows, and what did not change stays the same object, so that lists keep still. */
+/** Keeps loaded contents, and reuses unchanged objects so that lists don't render again. */
 export function adoptListedProjects(held: Projects, listed: Projects): ProjectRecord[] {
   const heldBoards = new Map(held.flatMap(({ boards }) => boards.map((board) => [board.id, board] as const)));
   const bodies = new Map([...heldBoards].filter(([, board]) => isBoardBodyLoaded(board) && hasBoardBodyFields(board)));
@@ -25,7 +25,7 @@ export function adoptListedProjects(held: Projects, listed: Projects): ProjectRe
   });
 }
 
-/** Null when the list contradicts itself: then the one on the screen stays. */
+/** Returns null if the list is inconsistent. The caller then keeps the current one. */
 export function collectTeamProjects(value: unknown): ProjectRecord[] | null {
   if (!Array.isArray(value)) return null;
   const named = value.filter((project) => isRecord(project) && isTeamProjectAccess(project));
@@ -36,7 +36,7 @@ export function collectTeamProjects(value: unknown): ProjectRecord[] | null {
   return isSound ? projects : null;
 }
 
-/** A team board that is open keeps what this window knows of it beyond the list. */
+/** Keeps the loaded content of open team boards. */
 export function mergeTeamProjectsPreservingOpenBoards({
   currentProjects,
   openTabs,

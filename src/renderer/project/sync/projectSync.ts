@@ -1,4 +1,4 @@
-/** Brings the lists of this window in step with the server, without touching what only this computer holds. */
+/** Updates the project lists of this window from the server. Boards that exist only on this computer are kept. */
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { isProjectReadOnly } from '../../../shared/board/access/boardAccessMode.ts';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
@@ -35,7 +35,7 @@ import { adoptListedProjects, collectTeamProjects, mergeTeamProjectsPreservingOp
 
 export interface SyncResult {
   success: boolean;
-  /** Nothing was applied, because another account took over or the list changed meanwhile. */
+  /** True if the result was discarded, because the account or the list changed meanwhile. */
   skipped?: boolean;
   error?: string;
 }
@@ -45,11 +45,11 @@ export interface OwnedProjectSyncOptions {
   tabSessions: TabSessions;
   rows: BoardRows;
   kept: LocalBodies;
-  /** One after the other with the writes of the mirror. */
+  /** Runs the task in the write queue of the mirror. */
   runWithSupabaseMirrorWriteQueue: <Result>(task: () => Promise<Result>) => Promise<Result>;
-  /** Counts the changes that this window made; a list that was asked for before one of them is too old. */
+  /** Counts the changes of this window. A list that was requested before the latest change is outdated. */
   changeCount: () => number;
-  /** Open boards look whether their rows have moved on. */
+  /** Open boards check whether their rows have a newer revision. */
   onListed: () => void;
   markStartup: (name: 'homeOwnedSynced') => void;
   invoke?: InvokeMain;
@@ -62,12 +62,12 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   const { projects, tabSessions, rows, kept, changeCount, invoke = invokeMain } = options;
   const { store } = projects;
   const flight = createSingleFlight<SyncResult>();
-  /** Rises whenever somebody asks for the list. */
+  /** Increases with every request for the list. */
   let wishes = 0;
-  /** Of the start; the first list says which of its tabs still lead somewhere. */
+  /** The tabs of the last session. The first list shows which of their boards still exist. */
   let preferredSession: TabSession | null | undefined;
 
-  /** The screens stop waiting for a list. */
+  /** Ends the loading state of the screens. */
   function applyProjectState(state: Partial<ProjectsState>, { isOffline = false } = {}): void {
     store.setState({ ...state, status: 'ready', isOffline });
   }
@@ -88,7 +88,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     return typeof listed === 'string' ? showLocalCopy(scope, listed) : applyList(scope, asked, listed);
   }
 
-  /** By another account, or by a change in this window that the list knows nothing of. */
+  /** Returns true if the account or the projects have changed since the request. */
   function isOvertaken(scope: AccountScope, asked: number): boolean {
     return !isAccountScopeCurrent(scope) || asked !== changeCount();
   }
@@ -96,7 +96,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   async function applyList(scope: AccountScope, asked: number, listed: readonly ProjectRecord[]): Promise<SyncResult> {
     const { plan, copies } = await planRecovery(scope, listed);
     if (isOvertaken(scope, asked)) return SKIPPED;
-    // Once they have left the trash, nothing would tell these copies from a project that the server has lost.
+    // Remove these copies now. After the trash is emptied, they would look like boards that the server has lost.
     const removed = plan.decisions.filter(({ action }) => action === 'remove').map(({ boardId }) => boardId);
     if (removed.length > 0) void forgetSaved(removed);
     applyBootRecoveryConflicts(plan, rows);
@@ -105,7 +105,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     for (const { id, revision } of recovered.flatMap(({ boards }) => boards)) rows.noteRevision(id, revision);
     const held = store.getState().projects;
     const foreign = held.filter(isProjectReadOnly);
-    // Who only works on boards of others has an empty list of their own, and tabs all the same.
+    // Users who only work on shared boards have no projects of their own, but may have open tabs.
     if (recovered.length + foreign.length === 0) return (await applyRemoteEmpty(scope)) ? { success: true } : SKIPPED;
 
     const next = [...adoptListedProjects(held, recovered), ...foreign];
@@ -117,7 +117,10 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     return { success: true };
   }
 
-  /** At the start the tabs of the last time; later only those go whose rows have gone. Null while all may stay. */
+  /**
+   * Restores the last tabs at startup. Later, it only removes tabs of deleted boards, and returns null if there are
+   * none.
+   */
   function chooseTabs(next: readonly ProjectRecord[], foreign: readonly ProjectRecord[]): ResolvedSession | null {
     const choose = (preferred: TabSession | null) =>
       chooseBootSession({ remoteProjects: next, localProjects: foreign, preferredSession: preferred }).session;
@@ -152,7 +155,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     return answer?.success ? answer : null;
   }
 
-  /** Called when neither the server nor this computer holds anything, and nobody shares anything. */
+  /** Clears the list if neither the server nor this computer has any projects. */
   async function applyRemoteEmpty(scope: AccountScope): Promise<boolean> {
     if (!isAccountScopeCurrent(scope)) return false;
     const asked = changeCount();
@@ -166,7 +169,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     return true;
   }
 
-  /** The server could not be asked: what is shown stays, else the main process may know more. */
+  /** The server could not be reached. Keeps the current list, or loads the local copy of the main process. */
   async function showLocalCopy(scope: AccountScope, error: string): Promise<SyncResult> {
     if (error === 'account-mismatch') return SKIPPED;
     const failure: SyncResult = { success: false, error };
@@ -208,7 +211,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     });
   }
 
-  /** The list names them by their ids only. */
+  /** Loads the names of the owners, because the list contains only their ids. */
   async function nameOwners(shared: readonly ProjectRecord[]): Promise<void> {
     const scope = captureAccountScope();
     const boards = shared.flatMap((project) => project.boards);
@@ -236,7 +239,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     return owned;
   }
 
-  /** Whoever joins knows of a change since this began, and must see it in the list. */
+  /** Reads again if the list was requested or changed meanwhile, so that every caller gets its own changes. */
   async function syncUntilCurrent(scope: AccountScope): Promise<SyncResult> {
     if (!scope.userId) return { success: false, skipped: true };
     for (let read = 1; ; read += 1) {
@@ -249,14 +252,14 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   }
 
   return {
-    /** Several wishes at once are one reading. */
+    /** Simultaneous requests share one read. */
     syncSupabaseProjects(): Promise<SyncResult> {
       const scope = captureAccountScope();
       wishes += 1;
       return flight.run(scope.userId ?? '', () => syncUntilCurrent(scope));
     },
     applyRemoteEmpty,
-    /** What the window shows until the first list is there. */
+    /** Shows the stored projects until the first list arrives. */
     begin(state: ProjectsState | null, session: TabSession | null): void {
       preferredSession = session;
       if (state && state.projects.length > 0) store.setState({ ...state, status: 'ready' });

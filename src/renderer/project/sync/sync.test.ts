@@ -21,7 +21,7 @@ const folder = (id: string, ...boards: string[]): ProjectRecord => ({
 
 type Window = ReturnType<typeof createTestWindow>;
 
-/** A body that this computer still owes the server. */
+/** Saves local content that the server doesn't have yet. */
 const keep = ({ kept }: Window, boardId: string) =>
   kept.save(
     {
@@ -43,9 +43,9 @@ const listed = ({ projects }: Window) =>
 
 describe('the list of projects', () => {
   it.each([
-    ['the bodies on this computer are looked at', 'marks'],
+    ['the local copies are checked', 'marks'],
     ['the tabs of an empty account are written', 'tabs'],
-  ])('does not take away a project that is made while %s', async (_, moment) => {
+  ])('does not remove a project that is created while %s', async (_, moment) => {
     const window = createTestWindow();
     const { server, answers, kept, projects, changes, sync } = window;
     function makeProject() {
@@ -71,7 +71,7 @@ describe('the list of projects', () => {
     expect(projects.store.getState().openTabs).toEqual([{ boardId: 'new', projId: 'p' }]);
   });
 
-  it('becomes empty with the server, but never loses a board that the server has not got', async () => {
+  it('becomes empty with the server, but keeps boards that only this computer has', async () => {
     const window = createTestWindow([folder('p', 'a')]);
     await window.sync.syncSupabaseProjects();
     await keep(window, 'mine');
@@ -89,7 +89,7 @@ describe('the list of projects', () => {
     expect([listed(window), window.projects.store.getState().status]).toEqual([[], 'ready']);
   });
 
-  it('does not bring back a deleted project when it has left the trash', async () => {
+  it('does not restore a deleted project after the trash was emptied', async () => {
     const window = createTestWindow([folder('p', 'a')]);
     await keep(window, 'old');
     await keep(window, 'edited');
@@ -107,7 +107,7 @@ describe('the list of projects', () => {
     expect(listed(window)).toEqual(['a', 'edited']);
   });
 
-  it('leaves the tabs of somebody who only works on boards of others', async () => {
+  it('keeps the tabs of a user who only works on shared boards', async () => {
     const window = createTestWindow();
     const shared = { ...folder('s', 'theirs'), accessMode: SHARED_BOARD_ACCESS_MODE };
     const read = window.answers['project:get-all'];
@@ -119,7 +119,7 @@ describe('the list of projects', () => {
     expect([listed(window), window.projects.store.getState().openTabs]).toEqual([['theirs'], openTabs]);
   });
 
-  it('keeps what is in doubt, and lets a board that came back be edited again', async () => {
+  it('keeps boards whose deletion is not confirmed, and allows editing them when they are listed again', async () => {
     const window = createTestWindow([folder('p', 'a')]);
     await keep(window, 'mine');
     window.answers['project:list-deleted-board-ids'] = () => ({ success: false, error: 'project_remote_read_failed' });
@@ -130,7 +130,7 @@ describe('the list of projects', () => {
     expect(window.rows.latchOf('mine')).toBeNull();
   });
 
-  it('stays when the server cannot be asked, also over a restart', async () => {
+  it('is kept while the server cannot be reached, also after a restart', async () => {
     const window = createTestWindow([folder('p', 'a')]);
     await window.sync.syncSupabaseProjects();
     window.answers['project:get-all'] = () => ({ success: false, error: 'project_remote_read_failed' });
@@ -141,7 +141,7 @@ describe('the list of projects', () => {
     expect([...window.stored.values()].join()).toContain('"id":"a"');
   });
 
-  it('is stored with the tabs of its last change, whatever the clock said before', async () => {
+  it('is stored with the latest tabs, even if the clock was set back', async () => {
     vi.useFakeTimers({ now: Date.parse('2030-01-01') });
     const window = createTestWindow([folder('p', 'a', 'b')]);
     await window.sync.syncSupabaseProjects();
@@ -154,7 +154,7 @@ describe('the list of projects', () => {
     });
   });
 
-  it('is asked for again when this window changed something meanwhile', async () => {
+  it('is read again if this window changed something meanwhile', async () => {
     const window = createTestWindow([folder('p', 'old')]);
     const read = window.answers['project:get-all'];
     window.answers['project:get-all'] = (wish: never) => {
@@ -169,7 +169,7 @@ describe('the list of projects', () => {
     expect(listed(window)).toEqual(['new']);
   });
 
-  it('shows nothing of an account that has left', async () => {
+  it('does not show the projects of an account that has signed out', async () => {
     const window = createTestWindow([folder('p', 'a')]);
     const reading = window.sync.syncSupabaseProjects();
     setCurrentAccount({ userId: 'other', sessionIncarnation: 2 });
@@ -178,7 +178,7 @@ describe('the list of projects', () => {
   });
 });
 
-it('begins with the tabs whose boards are listed, and with those of lists that are still to come', () => {
+it('restores the tabs of listed boards, and those of lists that are not loaded yet', () => {
   const tabs = ['a', 'gone', 'team'].map((boardId) => ({ boardId, projId: 'old' }));
   const preferredSession = { openTabs: tabs, currentBoardId: 'gone' } as never;
   const remoteProjects = [folder('p', 'a')];
@@ -194,7 +194,7 @@ it('begins with the tabs whose boards are listed, and with those of lists that a
   });
 });
 
-it('refuses a team list that names a board twice', () => {
+it('rejects a team list that contains a board twice', () => {
   const team = (id: string, board: string) => ({ ...folder(id, board), scopeType: 'team' });
   expect(collectTeamProjects([team('t', 'a'), folder('p', 'a')])).toHaveLength(1);
   expect(collectTeamProjects([team('t', 'a'), team('u', 'a')])).toBeNull();

@@ -1,4 +1,6 @@
-/** People from outside a team who edit one of its projects. The owner and admins of the team decide about them. */
+/**
+ * Manages people from outside a team who edit one of its projects. Only the owner and admins of the team can do this.
+ */
 import type { TeamExternalAccess } from '../../../shared/channels/teamExternalEditors.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { emailAddress } from '../../../shared/teams/teamValues.ts';
@@ -33,16 +35,16 @@ export function guestsOf(boardId: string, invoke: InvokeMain): ShareTarget {
   };
 }
 
-/** By the team, or by the guest. */
+/** Can be called by the team or by the guest. */
 export async function endGuestAccess(accessId: string, invoke: InvokeMain): Promise<void> {
   const wish = { ...accountOfCommand(), accessId, requestId: crypto.randomUUID() };
   const answer = await invoke('board-share:team-external-revoke', wish);
-  // Somebody else was quicker.
+  // The access has already ended.
   if (!answer.success && answer.error === 'team_external_access_not_found') return;
   confirmed(answer);
 }
 
-/** People are invited by address, whether they have an account yet or not. Empty while the text is not an address. */
+/** Returns a candidate if the query is a valid address, because people without an account can be invited, too. */
 export function addressCandidates(query: string): ShareCandidate[] {
   const { data: email } = emailAddress.regex(/\.[^\s@.]{2,}$/).safeParse(query);
   return email ? [{ userId: null, name: email, email, picture: null, availability: 'available' }] : [];

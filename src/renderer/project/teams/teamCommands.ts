@@ -1,4 +1,6 @@
-/** What every command of a team needs: the account that sends it, and an id that is repeated after a lost answer. */
+/**
+ * Shared parts of all team commands: the account that sends them, and request ids that are reused after a lost answer.
+ */
 import { captureAccountScope } from '../../bridge/index.ts';
 import { requireUserId } from '../actions/actionParts.ts';
 
@@ -7,8 +9,8 @@ export function accountOfCommand() {
 }
 
 /**
- * The server runs a command once for each request id. After a lost answer nobody knows whether it ran, so the same
- * command is sent again with the same id. Without this, a second try could create a second team.
+ * The server runs a command once for each request id. After a lost answer, the same command is sent again with the same
+ * id. Otherwise, a retry could create a second team.
  */
 export function createRequestIds(createId: () => string = () => crypto.randomUUID()) {
   const unanswered = new Map<string, string>();

@@ -38,7 +38,7 @@ export function createTeamMembership({
   onChanged,
 }: {
   invoke?: InvokeMain;
-  /** Projects come and go with the membership. */
+  /** Gaining or losing a membership changes the project list. */
   onChanged: () => void;
 }) {
   const store = createStore<TeamsState>(() => ({ status: 'loading', membership: NO_TEAMS, busyKey: null }));
@@ -69,7 +69,7 @@ export function createTeamMembership({
     }
   }
 
-  /** False when another change is still running: then this one is ignored. Rejected when the server refuses it. */
+  /** Returns false without running if another change is in progress. Rejects if the server refuses the change. */
   async function runMembershipAction(
     key: string,
     operation: () => Promise<TeamAnswer<{ membership: TeamMembership }>>,
@@ -98,7 +98,7 @@ export function createTeamMembership({
     store,
     read,
 
-    /** Returns the id of the new team, or null when another change is still running. */
+    /** Returns the id of the new team, or null if another change is in progress. */
     async create(name: string): Promise<string | null> {
       let organizationId: string | null = null;
       await runMembershipAction('create', () =>
@@ -132,7 +132,7 @@ export function createTeamMembership({
       runMembershipAction(`role:${targetUserId}`, () =>
         invoke('team-organization:change-role', { ...accountOfCommand(), organizationId, targetUserId, role }),
       ),
-    /** A member, the account itself, or an invitation by its id. */
+    /** Removes a member, the account itself, or an invitation by its id. */
     remove: (organizationId: string, targetUserId: string) =>
       runMembershipAction(`remove:${targetUserId}`, () =>
         invoke('team-organization:revoke-member', { ...accountOfCommand(), organizationId, targetUserId }),
@@ -158,7 +158,7 @@ export function createTeamMembership({
         invoke('team-organization:accept-owner-transfer', { ...accountOfCommand(), organizationId, requestId }),
       ),
 
-    /** The entries before the given one. */
+    /** Returns the entries before the given one. */
     async readOlderUsage(usageOrganizationId: string, usageBeforeId: string): Promise<TeamUsagePage> {
       const wish = { ...accountOfCommand(), usageOrganizationId, usageBeforeId };
       const { membership } = confirmed(await invoke('team-organization:read-membership', wish));
@@ -168,7 +168,7 @@ export function createTeamMembership({
   };
 }
 
-/** The owner and admins decide about people, delete folders and use the trash. */
+/** Returns true for the owner and admins, who manage members, delete folders and use the trash. */
 export function canManageTeam({ role }: Pick<TeamOrganization, 'role'>): boolean {
   return role !== 'editor';
 }

@@ -1,6 +1,6 @@
 /**
- * Folders and projects of teams. The server holds them alone: nothing is kept on this computer, and every change is an
- * API command that names the folder and the revision it is based on.
+ * Folders and projects of teams. They are stored only on the server, and every change is an API command that contains
+ * the folder and its revision.
  */
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
@@ -28,7 +28,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
   }
 
   return {
-    /** In the same team as the given folder. */
+    /** Creates the folder in the same team as the given one. */
     async createFolder(beside: TeamFolder, name: string): Promise<string> {
       const space = spaceOf(beside);
       const answer = await changing(() =>
@@ -55,7 +55,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
       await sync();
     },
 
-    /** Its projects go to the team's general folder. */
+    /** Moves its projects to the team's general folder. */
     async deleteFolder(folder: ProjectRecord): Promise<void> {
       const command = { ...spaceOf(folder), folderId: folder.id };
       const answer = await changing(() =>
@@ -147,7 +147,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
       await sync();
     },
 
-    /** Returns how many the server would not delete. */
+    /** Returns the number of items that were not deleted. */
     async emptyTrash(organizationId: string, items: readonly TrashItem[]): Promise<number> {
       const wish = { ...accountOfCommand(), organizationId, items: [...items] };
       const { receipt } = confirmed(await invoke('team-board-trash:empty', wish));
@@ -156,7 +156,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
   };
 }
 
-/** The team and its workspace, which every command names. */
+/** Returns the ids of the team and its workspace, which every command requires. */
 function spaceOf({ organizationId, realProjectId }: TeamFolder): { organizationId: string; projectId: string } {
   const project = teamProjectId.safeParse(realProjectId);
   if (!isOrganizationId(organizationId) || !project.success) throw codedError('team_organization_folder_input_invalid');

@@ -28,7 +28,7 @@ function open(answers: unknown[] = []) {
   return { teams: createTeamMembership({ invoke, onChanged }), calls, onChanged };
 }
 
-it('creates one team when the answer of the first try was lost', async () => {
+it('creates only one team if the answer to the first attempt is lost', async () => {
   const { teams, calls } = open([new Error('fetch failed')]);
   await expect(teams.create('Studio')).rejects.toThrow('fetch failed');
   expect(await teams.create('Studio')).toBe('org_1');
@@ -38,7 +38,7 @@ it('creates one team when the answer of the first try was lost', async () => {
   expect(third).not.toBe(first);
 });
 
-it('accepts an invitation to one project again with the same request after a lost answer', async () => {
+it('accepts an invitation to one project again with the same request id after a lost answer', async () => {
   const { teams } = open();
   const requestIds: string[] = [];
   const invoke = (async (_channel: string, { requestId }: { requestId: string }) => {
@@ -68,8 +68,8 @@ it('runs one change at a time', async () => {
 
 const refusal = { success: false, error: 'team_transfer_not_found' };
 it.each([
-  ['reads the team again after a failed step of a transfer', 'acceptOwnerTransfer', 2],
-  ['reads nothing after a failed removal', 'remove', 1],
+  ['reloads the team after a failed step of an ownership transfer', 'acceptOwnerTransfer', 2],
+  ['does not reload after a failed removal', 'remove', 1],
 ] as const)('%s', async (_name, change, count) => {
   const { teams, calls, onChanged } = open([refusal]);
   await expect(teams[change]('org_1', 'x')).rejects.toThrow(refusal.error);
@@ -84,12 +84,12 @@ const ofTeam = (accessRole: string) => ({ scopeType: 'team', accessMode: 'team-c
 const asGuest = { ...ofTeam('external_editor'), accessMode: 'team-external-collaboration' };
 it.each([
   ['an own project', {}, all],
-  ['one that is on this computer alone', { isOnlyHere: true }, none],
-  ['one that somebody shares', { shareRole: 'reviewer' }, none],
-  ['one of a team, as its admin', ofTeam('admin'), all],
-  ['one of a team, as an editor', ofTeam('editor'), { ...all, trash: false }],
-  ['one of a team, as a guest', asGuest, { ...none, star: true }],
-])('knows what may be done with %s', (_name, access, rights) => {
+  ['a project that exists only on this computer', { isOnlyHere: true }, none],
+  ['a project that is shared with the account', { shareRole: 'reviewer' }, none],
+  ['a project of a team, as its admin', ofTeam('admin'), all],
+  ['a project of a team, as an editor', ofTeam('editor'), { ...all, trash: false }],
+  ['a project of a team, as a guest', asGuest, { ...none, star: true }],
+])('returns the rights for %s', (_name, access, rights) => {
   const board = { id: 'b', name: 'B', ...access };
   const folder = { id: 'f', name: 'F', ...('scopeType' in access && access), boards: [board] };
   expect(projectRightsOf({ board, folder })).toEqual(rights);

@@ -1,4 +1,6 @@
-/** Screens change team projects with the same calls as their own; this sends each call to where the project is stored. */
+/**
+ * Routes changes of projects to the account's own storage or to the team, so that screens use the same calls for both.
+ */
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import type { TrashedBoard, TrashItem } from '../../../shared/channels/personalBoardTrash.ts';
@@ -25,7 +27,7 @@ export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team:
     isTeamProjectAccess(findBoard(store.getState().projects, boardId)?.project);
 
   return {
-    /** In the space of the account, or in the team of the folder `beside`. */
+    /** Creates the folder in the account's own space, or in the team of the folder `beside`. */
     createFolder: (name: string, { beside, id }: NewFolderOptions = {}): Promise<string> =>
       isTeamProjectAccess(beside) && beside ? team.createFolder(beside, name.trim()) : own.createFolder(name, id),
     async renameFolder(folderId: string, name: string): Promise<void> {
@@ -39,7 +41,7 @@ export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team:
 
     createProject(wish: NewProject): Promise<string> {
       const folder = teamFolder(wish.folderId);
-      // Content that was rescued from a conflict belongs to the account and goes to its general folder.
+      // Content that was preserved after a conflict goes to the account's general folder.
       const isInTeam = folder?.organizationId && !wish.content;
       return isInTeam ? team.createProject(folder, wish.name.trim()) : own.createProject(wish);
     },
@@ -52,12 +54,12 @@ export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team:
 
     trashProject: (boardId: string): Promise<void> =>
       isTeamProject(boardId) ? team.trashProject(boardId) : own.trashProject(boardId),
-    /** Of the account, or of the team. */
+    /** Lists the trash of the account or of a team. */
     listTrash: (organizationId: string | null = null): Promise<TrashedBoard[]> =>
       organizationId ? team.listTrash(organizationId) : own.listTrash(),
     restoreProject: (board: Pick<TrashedBoard, 'boardId' | 'lifecycleVersion'>): Promise<void> =>
       teamBoardId.safeParse(board.boardId).success ? team.restoreProject(board) : own.restoreProject(board),
-    /** Returns how many the server would not delete. */
+    /** Returns the number of items that were not deleted. */
     emptyTrash: (items: readonly TrashItem[], organizationId: string | null = null): Promise<number> =>
       organizationId ? team.emptyTrash(organizationId, items) : own.emptyTrash(items),
   };

@@ -5,7 +5,7 @@ import { createFirstProtocol } from './firstProtocol.ts';
 
 const PLACE = { expectedUserId: 'user', boardId: 'board', authorityKind: 'team_member' } as const;
 
-/** A main process with one image in its journal, whose upload the server gave up after a day. */
+/** A main process with one image in its journal, whose upload has expired on the server. */
 function createMain(uploadId: string | null) {
   const first = { operationId: 'first', finalizeRequestId: 'request', uploadId, assetId: 'asset' };
   const journal = new Map<string, TeamUploadReplay>([['first', first]]);
@@ -29,8 +29,8 @@ function createMain(uploadId: string | null) {
 
 it.each([
   ['was uploaded', 'upload'],
-  ['was begun, with a lost answer', null],
-])('sends an image again that %s before the server gave it up', async (_, uploadId) => {
+  ['was started without a response', null],
+])('sends an image again that %s before it expired on the server', async (_, uploadId) => {
   const { invoke, journal } = createMain(uploadId);
   const protocol = createFirstProtocol(invoke, PLACE);
   await protocol.list();
@@ -39,7 +39,7 @@ it.each([
   expect(journal.has('first')).toBe(false);
 });
 
-it('forgets an image that the server gave up once it was deleted from its board', async () => {
+it('forgets an expired upload if its image was deleted from the board', async () => {
   const { invoke, journal } = createMain('upload');
   const protocol = createFirstProtocol(invoke, PLACE);
   await protocol.list();

@@ -1,4 +1,7 @@
-/** The page keeps each image in a journal of the main process, uploads it and records every step there. */
+/**
+ * The first upload protocol: the page stores each image in a journal of the main process, uploads it and records every
+ * step.
+ */
 
 import type { TeamPendingImage, TeamUploadReplay } from '../../../../shared/channels/teamAssets.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -12,7 +15,7 @@ type Pending = Pick<TeamPendingImage, 'nodeId' | 'mimeType' | 'geometry' | 'byte
 const GONE = /team_asset_upload_(expired|unavailable)|This Team asset upload is no longer available/i;
 
 export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...place }: TeamPlace): TeamUploadProtocol {
-  /** By the id under which the page knows the upload. The operation behind it changes when it is sent again. */
+  /** The key is the first operation id of the upload. Resending an image changes its operation, but not this key. */
   const images = new Map<string, Pending>();
   const ended = new Map<string, 'finalized' | 'abandoned'>();
 
@@ -72,11 +75,11 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
     }
   }
 
-  /** The server takes no more steps of an operation that it gave up, so the image gets a new one. */
+  /** The server rejects further steps of an abandoned operation, so the image gets a new one. */
   async function renew(operationId: string): Promise<void> {
     const prior = find(operationId);
     const next = { ...prior, replay: newReplay() };
-    // In this order, a crash in between leaves the image in the journal twice, but never loses it.
+    // Save the new entry first: a crash in between then duplicates the image in the journal, but never loses it.
     await checkpoint(next);
     images.set(operationId, next);
     await forget(prior, 'abandoned').catch((error: unknown) =>
@@ -97,7 +100,7 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
       const assetId = await checkpoint(image);
       images.set(operationId, image);
       const sending = send(operationId);
-      sending.catch(() => {}); // Whoever waits for it is told.
+      sending.catch(() => {}); // `sending` reports the error to the caller.
       return { upload: { operationId, nodeId, assetId, mimeType, geometry, isUploaded: false }, sending };
     },
     async list() {

@@ -1,4 +1,4 @@
-/** The two ways in which images come to a team's storage. Each remembers unfinished uploads across a crash. */
+/** The interface of the two upload protocols for team storage. Both continue unfinished uploads after a crash. */
 import type { TeamAssetAuthorityKind, TeamImageExtension } from '../../../../shared/teamAssets/uploadV2Messages.ts';
 import type { TeamImageGeometry } from '../../../../shared/teamAssets/uploadV2Values.ts';
 import { isFlagOn } from '../../../bridge/index.ts';
@@ -28,9 +28,11 @@ export interface TeamUploadProtocol {
     node: { nodeId: string; geometry: TeamImageGeometry },
   ): Promise<{ upload: TeamUpload; sending: Promise<unknown> }>;
   list(): Promise<TeamUpload[]>;
-  /** Continues where the upload stopped. With `resend`, the default, an abandoned one is sent again if that is allowed. */
+  /**
+   * Continues where the upload stopped. Sends an abandoned upload again if that is allowed, unless `resend` is false.
+   */
   advance(operationId: string, options?: { resend?: boolean }): Promise<TeamUploadStage>;
-  /** Forgets an upload that has come to its end. */
+  /** Removes a finished or abandoned upload. */
   end(operationId: string): Promise<void>;
 }
 
@@ -40,7 +42,7 @@ export interface TeamPlace {
   authorityKind: TeamAssetAuthorityKind;
 }
 
-/** The main process has refused a wrongly spelled switch at its start, so that here it is on or off. */
+/** Returns the protocol that the feature flags select. The main process has already validated the flags. */
 export function teamAssetImportProtocol(authorityKind: TeamAssetAuthorityKind): 'v1' | 'v2' {
   const needed = [
     'TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED',

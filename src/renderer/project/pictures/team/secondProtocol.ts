@@ -1,4 +1,4 @@
-/** The main process keeps the image and takes all steps; the page asks how far it is. */
+/** The second upload protocol: the main process stores the image and uploads it, and the page polls the status. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type {
   TeamAssetUploadV2RecoveryRecord,
@@ -19,9 +19,9 @@ export function createSecondProtocol(
   { authorityKind: expectedAuthorityKind, ...place }: TeamPlace,
   wait: (ms: number) => Promise<void>,
 ): TeamUploadProtocol {
-  /** By the id under which the page knows the upload. The operation behind it changes when it is sent anew. */
+  /** The key is the first operation id of the upload. Resending an image changes its operation, but not this key. */
   const operations = new Map<string, Operation>();
-  /** By the operation that is sent anew. It takes one successor, so a repeated attempt must name the same. */
+  /** The next operation id of each abandoned operation. The server accepts only one, so retries must reuse it. */
   const successorIds = new Map<string, string>();
 
   async function readRecords(): Promise<readonly TeamAssetUploadV2RecoveryRecord[]> {
@@ -50,7 +50,7 @@ export function createSecondProtocol(
   async function sendAgain(operationId: string): Promise<TeamUploadStage> {
     const prior = find(operationId);
     const { nodeId, operationId: priorOperationId } = prior;
-    // First, because the main process refuses to send an image anew whose outcome nobody has acknowledged.
+    // The main process only resends an image after the abandoned upload was acknowledged.
     await acknowledge(prior);
     const successorId = successorIds.get(priorOperationId) ?? crypto.randomUUID();
     successorIds.set(priorOperationId, successorId);
@@ -92,8 +92,8 @@ export function createSecondProtocol(
         .finally(() => {
           isSettled = true;
         });
-      sending.catch(() => {}); // Whoever waits for it is told.
-      // The image is stored before it is sent, and a slow connection must not keep it from the board.
+      sending.catch(() => {}); // `sending` reports the error to the caller.
+      // Return when the image is stored locally: waiting for the upload would delay its node on a slow connection.
       for (;;) {
         const record = (await readRecords()).find((one) => one.operationId === operationId);
         if (record) {

@@ -16,7 +16,7 @@ interface Operation {
   successorId?: string;
 }
 
-/** A main process that holds one image which the server gave up after a day. Its store has the rules of the real one. */
+/** A main process with one image whose upload has expired on the server. It enforces the same rules as the real one. */
 function createMain() {
   const first: Operation = { operationId: 'first', state: 'terminal_pending_renderer_ack' };
   const operations = new Map([['first', first]]);
@@ -58,7 +58,7 @@ function createMain() {
   };
 }
 
-it('sends an image again that the server gave up, also after a failed attempt', async () => {
+it('resends an image after its upload has expired, also if the first attempt fails', async () => {
   const main = createMain();
   const client = createTeamUploadClient(main.invoke, PLACE);
   await client.list();
@@ -69,7 +69,7 @@ it('sends an image again that the server gave up, also after a failed attempt', 
   expect(main.states()).toEqual(['renderer_acked', 'verified_pending_snapshot']);
 });
 
-it('forgets an image that was deleted from its board instead of sending it again', async () => {
+it('forgets a deleted image instead of resending it', async () => {
   const main = createMain();
   const client = createTeamUploadClient(main.invoke, PLACE);
   await client.list();

@@ -1,4 +1,4 @@
-/** Pictures of a team board. They belong to the team, which takes PNG, JPEG and WebP. */
+/** Uploads the images of a team board. They belong to the team, whose storage accepts PNG, JPEG and WebP. */
 
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import { pause } from '../../../../shared/async/pause.ts';
@@ -12,10 +12,13 @@ import { type TeamImage, type TeamPlace, type TeamUploadProtocol, teamAssetImpor
 import { createSecondProtocol } from './secondProtocol.ts';
 
 const POLL_MS = 1_000;
-/** The server saves a board some seconds after an edit. A later save or the next window asks again. */
+/**
+ * The server needs some seconds to save a board after an edit. If it takes longer, a later save or the next window asks
+ * again.
+ */
 const MOST_POLLS = 20;
 
-/** Trying again would end in the same way. */
+/** Retrying would fail again. */
 const PERMANENT = /_(invalid|corrupt|disabled|drift|missing|mismatch|collision|rejected|account_changed|denied)$/;
 
 export function createTeamUploadClient(
@@ -28,12 +31,12 @@ export function createTeamUploadClient(
     ? createSecondProtocol(invoke, place, wait)
     : createFirstProtocol(invoke, place);
   const listeners = new Set<(result: UploadResult) => void>();
-  /** A status that is asked for while the same image is still being sent fails. */
+  /** Status requests fail while the same image is being sent, so wait for these promises first. */
   const sending = new Map<string, Promise<unknown>>();
   const onTheirWay = new Map<string, Blob>();
 
   async function goOn({ operationId }: UploadName): Promise<UploadAnswer> {
-    await sending.get(operationId)?.catch(() => {}); // The next step finds out how far it came.
+    await sending.get(operationId)?.catch(() => {}); // The next request returns the actual state.
     try {
       if ((await protocol.advance(operationId)) === 'abandoned') throw codedError('team_asset_upload_rejected');
       return { terminal: {} };
@@ -74,7 +77,7 @@ export function createTeamUploadClient(
     resume: goOn,
     retry: goOn,
     removesUnfinished: true,
-    /** An image without a place on the saved board is abandoned by the server after a day, and forgotten then. */
+    /** The server abandons an upload after a day if no saved board shows the image. Only then can it be removed. */
     async remove({ operationId }) {
       const stage = await protocol.advance(operationId, { resend: false });
       if (stage === 'uploaded') throw codedError('team_asset_upload_not_final');
@@ -94,7 +97,7 @@ export function createTeamUploadClient(
   };
 }
 
-/** Everything else is a matter of the connection, and is tried again. */
+/** All other errors are treated as connection problems, so the upload is retried. */
 function failureOf(error: unknown): Error {
   const code = codeOf(error) ?? messageOf(error);
   return codedError(PERMANENT.test(code) ? code : 'asset_local_first_remote_uncertain', { cause: error });
@@ -102,7 +105,7 @@ function failureOf(error: unknown): Error {
 
 async function teamImageOf(invoke: InvokeMain, image: Blob): Promise<TeamImage> {
   const bytes = new Uint8Array(await image.arrayBuffer());
-  // Many files carry the name of another format.
+  // Many files have the extension of another format.
   const mimeType = sniffImageKind(bytes);
   if (isTeamImageMimeType(mimeType)) return { bytes, mimeType, fileExt: EXT_BY_MIME[mimeType] };
   const converted = await invoke('asset:prepare-import-image', { bytes, mode: 'convert' });
