@@ -14,7 +14,7 @@ onAccountCleanup(leaveAccount);
 
 /** Loads the account's projects into this window, keeps them up to date, and adds them to the tabs and the search. */
 export function useAccountProjects(): void {
-  // Start the migration first, because the first list overwrites the storage that it reads.
+  // Start the migration first: it only runs while the main process knows no projects, and the first list adds them.
   useLocalProjectMigration();
   useEffect(() => {
     const ends = [followTabs(), addSearchSource(projectSource), beginProjects()];

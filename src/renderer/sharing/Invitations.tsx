@@ -14,7 +14,7 @@ import styles from './Invitations.module.css';
 import { teamRefusalText } from './teams/teamChanges.ts';
 import { openTeamDialog } from './teams/teamDialogState.ts';
 
-/** The account's invitations, behind a bell that says how many there are. */
+/** A bell button with the number of pending invitations, which opens their list. */
 export function Invitations() {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);

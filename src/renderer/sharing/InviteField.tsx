@@ -8,12 +8,12 @@ import styles from './InviteField.module.css';
 export interface InviteFieldProps {
   target: Pick<ShareTarget, 'kind' | 'search'>;
   hint?: string | undefined;
-  /** True once the person has been asked. */
+  /** Returns true if the person was invited. */
   invite: (candidate: ShareCandidate) => Promise<boolean>;
 }
 
 const TYPING_PAUSE_MS = 250;
-/** What the server takes; two Korean syllables say as much as three letters. */
+/** The queries that the server accepts. Two Korean syllables are as specific as three letters. */
 const ENOUGH = {
   project: /^.{2,120}$/,
   folder: /^([가-힣]{2}|[^_%\\]{3,120})$/,
@@ -26,7 +26,7 @@ type Search = { query: string } & (
   | { status: 'failed'; code: string | null }
 );
 
-/** Finds people while one types. The arrows choose, Enter invites. */
+/** Searches people while typing. The arrow keys select a result, and Enter invites. */
 export function InviteField({ target, hint, invite }: InviteFieldProps) {
   const { t } = useTranslation('share');
   const [text, setText] = useState('');
@@ -128,7 +128,7 @@ function Candidate({ id, candidate, isChosen, isBusy, onChoose, onInvite }: Cand
   const { t } = useTranslation('share');
   const { email, name, picture, availability } = candidate;
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and takes the keys
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the text field has the focus and handles the keys
     <div
       id={id}
       role="option"
@@ -152,7 +152,10 @@ function Candidate({ id, candidate, isChosen, isBusy, onChoose, onInvite }: Cand
   );
 }
 
-/** Null while there is nothing to search for. What was found stays until the next answer, so that the list keeps still. */
+/**
+ * Returns null without a query. Keeps the previous results until the next ones arrive, so that the list doesn't
+ * flicker.
+ */
 function useSearch(target: Pick<ShareTarget, 'search'>, query: string): Search | null {
   const [search, setSearch] = useState<Search | null>(null);
   useEffect(() => {

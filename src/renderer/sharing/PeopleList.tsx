@@ -8,13 +8,13 @@ import type { PeopleState } from './usePeople.ts';
 
 export interface PeopleListProps {
   title?: string;
-  /** Shown when the list has nobody. */
+  /** Shown if the list is empty. */
   empty?: ReactNode;
   people: PeopleState;
-  /** The account itself, shown first where its own row is not in the list. */
+  /** The account's own entry. Pass it if the list does not contain the account; it is shown first. */
   self?: { name: string; email: string; picture: string | null } | undefined;
   selfId?: string | undefined;
-  /** Left out for whoever may not decide it. */
+  /** Omit it if the account may not remove anybody. */
   onRemove?: (person: SharePerson) => void;
   busy?: string | null;
 }

@@ -1,4 +1,6 @@
-/** Who works on a project or in a folder, who is asked to, and whether anybody else may at all. */
+/**
+ * The dialog for sharing a project or folder. It lists members and pending invitations, and starts or stops sharing.
+ */
 import { useCallback, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -33,7 +35,7 @@ import { TeamProject } from './teams/TeamProject.tsx';
 import { useFolderMembership } from './useFolderMembership.ts';
 import { type PeopleState, usePeople } from './usePeople.ts';
 
-/** Stands once in the main window, so that it stays while the board below it is opened anew. */
+/** Render it once in the main window, so that it stays open when sharing reloads the board below it. */
 export function ShareDialog({ user }: { user: SessionUser }) {
   const shown = useShareDialog((state) => state.shown);
   return shown && <ShownDialog shown={shown} user={user} />;

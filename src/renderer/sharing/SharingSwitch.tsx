@@ -8,11 +8,11 @@ export interface SharingSwitchProps {
   isShared: boolean;
   work: SharingWork | undefined;
   onChange: (isShared: boolean) => void;
-  /** After a failure: as it was before. */
+  /** Cancels after a failure and restores the previous state. */
   onGiveUp: () => void;
 }
 
-/** Whether others can come in, and what that means. While it changes, how far that is. */
+/** Shows whether the project is shared and changes that. Shows the progress while it is changing. */
 export function SharingSwitch({ isShared, work, onChange, onGiveUp }: SharingSwitchProps) {
   const { t } = useTranslation(['share', 'common']);
   if (work?.status === 'working') {
@@ -63,7 +63,7 @@ export function SharingSwitch({ isShared, work, onChange, onGiveUp }: SharingSwi
   );
 }
 
-/** Waiting helps, the connection is fine. */
+/** The server is still preparing the board. Retrying later will succeed. */
 const NOT_READY: readonly string[] = [
   'asset_references_not_ready',
   'document_not_ready',

@@ -8,7 +8,7 @@ import type { BoardKind } from '../project/projectItems.ts';
 import { Avatar } from '../ui/index.ts';
 import styles from './VisitorMarks.module.css';
 
-/** Who else is in a project now, on its card. */
+/** Shows on a project card who else is currently in the project. */
 export function VisitorMarks({ board, kind }: { board: BoardRecord; kind: BoardKind }) {
   const { t } = useTranslation();
   const canHaveOthers = kind === 'own' ? isShared(board) : kind !== 'local';

@@ -1,4 +1,4 @@
-/** What people do about sharing, with the words that tell how it went. */
+/** The actions of the sharing dialog, including their messages to the user. */
 import type { BoardRecord } from '../../shared/board/records.ts';
 import type { FolderMembership } from '../../shared/channels/projectShare.ts';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
@@ -22,7 +22,7 @@ export function invitePerson(target: ShareTarget, candidate: ShareCandidate): Pr
   });
 }
 
-/** An invitation is taken back at once; whoever is in is worth a question. */
+/** Withdraws an invitation at once, but asks before removing a member. */
 export async function removePerson(target: ShareTarget, person: SharePerson): Promise<void> {
   const { name, standing } = person;
   const isAgreed =
@@ -63,7 +63,7 @@ export async function leaveProject(
   if (isGone) await putAway([id], i18n.t('share:leave.done', { name }));
 }
 
-/** With the project by which it is known: its own name is not shown to its members. */
+/** `name` is a project in the folder, because members can't see the folder's own name. */
 export async function leaveFolder(membership: FolderMembership, name: string): Promise<void> {
   const isAgreed = await confirm({
     title: i18n.t('share:leaveFolder.question', { name }),

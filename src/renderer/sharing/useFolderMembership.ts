@@ -5,7 +5,10 @@ import { messageOf } from '../../shared/errors/codedError.ts';
 import { textOf } from '../../shared/records/looseValues.ts';
 import { invokeMain } from '../bridge/index.ts';
 
-/** In the folder in which somebody else keeps this project. Null for whoever was invited to the project alone. */
+/**
+ * Returns the account's membership in the owner's folder that contains this project, or null if only the project is
+ * shared.
+ */
 export function useFolderMembership(board: BoardRecord, expectedUserId: string): FolderMembership | null {
   const projectId = textOf(board.ownerProjectId);
   const [membership, setMembership] = useState<FolderMembership | null>(null);

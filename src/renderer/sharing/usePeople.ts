@@ -10,7 +10,7 @@ export interface PeopleState {
   retry: () => void;
 }
 
-/** Follows who comes and goes while it is shown. A later reading that fails leaves what is known. */
+/** Loads the people and updates the list when they change. If a later update fails, the last list stays. */
 export function usePeople(read: () => Promise<SharePerson[]>): PeopleState {
   const [state, setState] = useState<Omit<PeopleState, 'reload' | 'retry'>>({ status: 'loading', people: [] });
   const latest = useRef(0);

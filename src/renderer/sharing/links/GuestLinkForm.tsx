@@ -55,7 +55,7 @@ export function GuestLinkForm({ boardId, canvases, link, prepare, onDone }: Gues
     );
   }
 
-  // In a long dialog, its buttons would be below the edge.
+  // Scroll the form into view: in a long dialog, its buttons would be hidden.
   const form = useRef<HTMLFormElement>(null);
   useLayoutEffect(() => {
     if (form.current) scrollIntoDialogView(form.current);

@@ -85,7 +85,7 @@ interface SwitchRowProps {
   onChanged: () => Promise<void>;
 }
 
-/** The single view link that older programs switch on. It has no settings, and ends only when somebody revokes it. */
+/** A view link that older versions of the program created. It has no settings and is valid until it is revoked. */
 function SwitchRow({ boardId, canvas: { canvasId, name: board, url }, onChanged }: SwitchRowProps) {
   const { t } = useTranslation('share');
   if (!url) return null;
@@ -122,7 +122,7 @@ function confirmRevoking(name: string): Promise<boolean> {
 interface LinkRowProps {
   boardId: string;
   link: PublicBoardLink;
-  /** Null in a project with one board, which needs no name. */
+  /** Null if the project has only one board, so that its name is not shown. */
   canvas: PublicBoardLinkCanvas | null;
   guests: GuestsOnLink | undefined;
   onEdit: () => void;

@@ -15,7 +15,7 @@ interface InviteLinkDialogProps {
   signOut: () => Promise<unknown>;
 }
 
-/** The invitation behind the link that opened the program. */
+/** Shows the invitation of the invite link that opened the program. */
 export function InviteLinkDialog({ user, signOut }: InviteLinkDialogProps) {
   const token = useOpenedLink();
   return token && <OpenedInvite key={token} token={token} user={user} signOut={signOut} />;
@@ -82,7 +82,7 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
         </>
       }
     >
-      {/* The dialog opens by itself. With the focus on the cross, its tip would cover the text. */}
+      {/* Keep the initial focus off the close button, because its tooltip would cover the text. */}
       <span tabIndex={-1} data-autofocus />
       {reading ? <Explanation reading={reading} user={user} /> : <SkeletonRows count={1} />}
       {refusal && (

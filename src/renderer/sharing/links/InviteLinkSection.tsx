@@ -14,7 +14,7 @@ interface InviteLinkSectionProps {
   prepare?: () => Promise<boolean>;
 }
 
-/** Invites people who have no account yet, with a link that is mailed to them and can be copied. */
+/** Creates invite links for people without an account. Each link is sent by email and can be copied. */
 export function InviteLinkSection({ target: given, role, prepare }: InviteLinkSectionProps) {
   const { t } = useTranslation(['share', 'common']);
   const key = JSON.stringify(given);

@@ -11,7 +11,7 @@ const FACTS = [
   ['memberEnd', CircleX],
 ] as const;
 
-/** Explains what people see who are invited to a project, and how that differs from a guest link. */
+/** Explains the difference between an invitation to a project and a guest link. */
 export function PublicLinkInfo() {
   const { t } = useTranslation(['tools', 'common']);
   const [isOpen, setOpen] = useState(false);

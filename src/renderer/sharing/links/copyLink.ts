@@ -1,7 +1,7 @@
 import { i18n } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 
-/** `copied` is what the user reads afterwards. */
+/** `copied` is the message that is shown after copying. */
 export async function copyLink(link: string, copied: string): Promise<void> {
   const isCopied = await navigator.clipboard.writeText(link).then(
     () => true,

@@ -18,7 +18,7 @@ export type GuestsOnLink = GuestLinkPresence['links'][number];
 
 export interface GuestLinks {
   state: PublicBoardLinkState | 'loading' | 'failed';
-  /** By link. Links without guests are missing, as are all while nobody knows. */
+  /** The key is the link id. Links without guests are missing. Empty if the guests could not be loaded. */
   guests: ReadonlyMap<string, GuestsOnLink>;
   reload: () => Promise<void>;
 }
@@ -40,7 +40,7 @@ export function useGuestLinks(boardId: string): GuestLinks {
   useRetry(state === 'failed', reload);
   useEffect(() => {
     void reload();
-    // Guests come and go while the window is in the background.
+    // Update the guests, because they may have changed while the window was in the background.
     const refresh = () => void reload();
     addEventListener('focus', refresh);
     return () => removeEventListener('focus', refresh);

@@ -1,4 +1,7 @@
-/** The invite link that opened the program. The main process keeps its token until the invitation is closed, also while somebody signs up. */
+/**
+ * The invite link that opened the program. The main process keeps its token until the invitation is closed, even during
+ * sign-up.
+ */
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';

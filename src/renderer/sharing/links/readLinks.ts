@@ -22,7 +22,7 @@ export function isSuccess<Answer extends { success: boolean }>(
   return answer.success;
 }
 
-/** The server knows a new project only a moment after it was created here, and refuses its links until then. */
+/** Retries while loading fails. The server rejects the links of a new project for a few seconds after its creation. */
 export function useRetry(hasFailed: boolean, reload: () => Promise<void>): void {
   useEffect(() => {
     if (!hasFailed) return;

@@ -11,19 +11,19 @@ import styles from './CommentComposer.module.css';
 export interface CommentComposerProps {
   userId: string;
   assets: BoardAssets;
-  /** Words that were not sent come back under the same name. */
+  /** The key of the draft. Text that was not sent is restored when a composer with the same name opens. */
   name: string;
   label: string;
   autoFocus?: boolean;
   field?: RefObject<HTMLTextAreaElement | null>;
-  /** False leaves the words where they are. */
+  /** Returns false if sending failed. The text then stays in the field. */
   onSend: (comment: NewReviewComment) => Promise<boolean>;
 }
 
 interface ChosenPhoto {
   key: string;
   address: string;
-  /** Null until the server has it. */
+  /** Null until the upload is complete. */
   assetId: string | null;
 }
 
@@ -41,7 +41,7 @@ export function CommentComposer({
   onSend,
 }: CommentComposerProps) {
   const { t } = useTranslation('tools');
-  // The next account must not find them.
+  // The key contains the account, so that the next user doesn't see the draft.
   const key = `${userId} ${name}`;
   const [words, setWords] = useState(heldWords.get(key) ?? '');
   const [photos, setPhotos] = useState<readonly ChosenPhoto[]>([]);
@@ -108,7 +108,7 @@ export function CommentComposer({
     >
       <textarea
         ref={field}
-        // biome-ignore lint/a11y/noAutofocus: whoever has just pinned a comment goes on to write it
+        // biome-ignore lint/a11y/noAutofocus: the user has just placed a comment and wants to write it
         autoFocus={autoFocus}
         rows={1}
         value={words}

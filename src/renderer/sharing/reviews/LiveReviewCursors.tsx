@@ -1,4 +1,4 @@
-/** Where the others point who look through the same review. */
+/** Shows the pointers of other people who have the same review open. */
 import { type CSSProperties, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useCanvasState, useViewport } from '../../board/canvas/CanvasContext.ts';
@@ -15,7 +15,7 @@ interface LiveReviewLayerProps {
   people: BoardPeople;
 }
 
-/** Joined when the review is first opened, and left with the board. */
+/** Connects when the review is first opened, and disconnects when the board is closed. */
 export function LiveReviewLayer({ userId, boardId, people }: LiveReviewLayerProps) {
   const isPanelOpen = useIsPanelOpen('reviews');
   const isAtThread = useStore(reviewDesk, ({ threadId, draft }) => threadId !== null || draft !== null);
@@ -49,7 +49,7 @@ function JoinedReview({ live, people, isReviewing }: JoinedReviewProps) {
     if (!isReviewing) live.point(null);
   }, [live, isReviewing]);
 
-  // A project's boards have one review: whoever points at another board of it is not here.
+  // All boards of a project share one review, so hide the pointers of people on other boards.
   const shown = isReviewing ? participants.filter(({ sessionId }) => cursors[sessionId]) : [];
   const sessions = shown.map(({ sessionId }) => sessionId).join(' ');
   useEffect(() => {
@@ -79,7 +79,7 @@ interface ReviewCursor extends LiveCursor {
   name: string | undefined;
 }
 
-/** As large in the window at every zoom. */
+/** The pointers keep their size on the screen at every zoom level. */
 function LiveReviewCursors({ cursors, zoom }: { cursors: readonly ReviewCursor[]; zoom: number }) {
   const isMoving = useCanvasState((state) => state.isMoving);
   return cursors.map(({ actorSessionId, colour, name, x, y }) => (

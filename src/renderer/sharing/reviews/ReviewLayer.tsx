@@ -1,4 +1,4 @@
-/** The review on the board itself: pins, the thread that is read beside its pin, and the one that is begun. */
+/** The comments on the board: pins, the open thread beside its pin, and the draft of a new thread. */
 import { Check } from 'lucide-react';
 import { memo, type ReactNode, useEffect, useMemo, useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -17,7 +17,7 @@ import { ThreadCard } from './ThreadCard.tsx';
 
 interface ReviewLayerProps {
   review: BoardReview;
-  /** Threads at a place, not at a thing, belong here. */
+  /** True if this board shows the threads that are pinned to a position instead of a node. */
   takesPlaces: boolean;
 }
 
@@ -93,7 +93,7 @@ export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
   );
 }
 
-/** Of pins at one thing, in window pixels. */
+/** The vertical distance between pins at the same node, in window pixels. */
 const PIN_STEP = 32;
 
 interface PinButtonProps {
@@ -106,7 +106,7 @@ interface PinButtonProps {
   isOpen: boolean;
 }
 
-/** Rendered anew when the zoom changes, not while the board is pushed. */
+/** Memoized, so that it renders again when the zoom changes, but not while the board is panned. */
 const PinButton = memo(function PinButton({ review, thread, left, top, isAtThing, isUnread, isOpen }: PinButtonProps) {
   const { t } = useTranslation('tools');
   const [first] = thread.comments;
@@ -137,7 +137,7 @@ const PinButton = memo(function PinButton({ review, thread, left, top, isAtThing
 function Beside({ spot, children }: { spot: Spot | null; children: ReactNode }) {
   const { viewport } = useCanvas();
   const isPhone = useIsPhone();
-  // A panel that opens narrows the board without moving it.
+  // Opening a panel changes the width of the board without changing its viewport.
   const size = useSyncExternalStore(viewport.subscribe, viewport.size);
   const { x, y } = cardPlace(spot, useViewport(), size);
   return (

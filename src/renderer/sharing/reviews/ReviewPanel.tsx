@@ -1,4 +1,4 @@
-/** Beside a board: everything that was said about it. */
+/** The panel beside a board that lists all comment threads. */
 import { MessageCirclePlus, MessagesSquare } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';

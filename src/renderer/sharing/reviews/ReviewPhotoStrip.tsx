@@ -7,7 +7,7 @@ import styles from './ReviewPhotoStrip.module.css';
 
 type LoadsAssets = Pick<BoardAssets, 'loadAsset'>;
 
-/** The photos of a comment, each a press away from its full size. */
+/** The photos of a comment. Clicking one opens it in full size. */
 export function ReviewPhotoStrip({ assetIds, assets }: { assetIds: readonly string[]; assets: LoadsAssets }) {
   const { t } = useTranslation('tools');
   const [shown, setShown] = useState<string | null>(null);
@@ -49,7 +49,7 @@ function ReviewPhotoViewer({ assets, assetId, onClose }: ReviewPhotoViewerProps)
     >
       <button
         type="button"
-        // biome-ignore lint/a11y/noAutofocus: the keys belong to what covers the page
+        // biome-ignore lint/a11y/noAutofocus: the photo covers the page, so it has to receive the key events
         autoFocus
         aria-label={t('project.review.closePhoto')}
         onClick={(event) => {

@@ -6,7 +6,7 @@ import { Tip } from '../../ui/index.ts';
 import type { BoardReview } from './boardReview.ts';
 import styles from './ReviewsButton.module.css';
 
-/** How much is open on the board, and whether any of it is new. */
+/** Opens the review panel. Shows the number of open threads, and whether there are unread ones. */
 export function ReviewsButton({ review }: { review: BoardReview }) {
   const { t } = useTranslation('tools');
   const { threads, unread } = useStore(review.store);

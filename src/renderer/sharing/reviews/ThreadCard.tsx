@@ -18,11 +18,11 @@ interface ThreadCardProps {
   review: BoardReview;
   assets: BoardAssets;
   thread: BoardReviewThread;
-  /** It has no pin on this board. */
+  /** True if the thread has no pin on this board. */
   isElsewhere: boolean;
 }
 
-/** Not drawn anew while the board below it is pushed. */
+/** Memoized, so that it doesn't render again while the board is panned. */
 export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isElsewhere }: ThreadCardProps) {
   const { t } = useTranslation('tools');
   const { canWrite, canModerate } = useStore(review.store);
@@ -154,7 +154,7 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
   );
 });
 
-/** Answers stand below what they answer. */
+/** Sorts the comments so that replies follow the comment that they answer. */
 function inReadingOrder(comments: readonly BoardReviewComment[]): BoardReviewComment[] {
   const answers = Map.groupBy(comments, ({ parentCommentId }) => parentCommentId);
   const known = new Set(comments.map(({ id }) => id));

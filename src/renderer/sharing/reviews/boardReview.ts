@@ -1,4 +1,4 @@
-/** The review of one open board: reads it, follows what others do, and sends what is written here. */
+/** The comment threads of one open board: loads them, follows the changes of others, and sends new comments. */
 import { createStore } from 'zustand/vanilla';
 import { createRetries } from '../../../shared/async/retries.ts';
 import type {
@@ -13,17 +13,20 @@ import { createBoardProfiles } from '../../project/live/boardProfiles.ts';
 import { createSeenThreads, type SeenThreads } from './seenThreads.ts';
 
 export interface ReviewState extends Pick<BoardReviewSnapshot, 'canWrite' | 'canModerate' | 'threads' | 'truncated'> {
-  /** "absent": the server has no such board yet, or no more for this account. */
+  /** "absent" means that the server does not have the board yet, or that the account has lost access. */
   status: 'loading' | 'ready' | 'failed' | 'absent';
-  /** Threads in which others have written since they were last read here. */
+  /** Threads with new comments by others. */
   unread: ReadonlySet<string>;
 }
 
-/** "absent": the server has no such board yet. "gone": somebody has deleted it. "moved-on": somebody has changed it meanwhile, and it stands here as it is now. */
+/**
+ * "absent": the server doesn't have the board yet. "gone": the thread or comment was deleted. "moved-on": somebody else
+ * has changed the thread, and the current version was loaded.
+ */
 export type ReviewFailure = 'absent' | 'gone' | 'moved-on' | 'resolved' | 'read-only' | 'forbidden' | 'failed';
 
 export interface NewReviewComment {
-  /** Stay the same while the same words are sent again, so that a lost answer never makes two of them. */
+  /** Reuse the same ids when sending the same text again, so that a lost answer never creates a duplicate. */
   ids: { threadId: string; commentId: string };
   body: string;
   mediaAssetIds: readonly string[];
@@ -38,7 +41,7 @@ export interface BoardReviewOptions {
 }
 
 const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 60_000] as const;
-/** Several people may write at once; each attempt names the version that the last one was told. */
+/** If several people comment at once, the version is outdated. Each attempt uses the version from the last answer. */
 const MOST_ATTEMPTS = 4;
 
 const FAILURES: Readonly<Record<string, ReviewFailure>> = {
@@ -81,7 +84,7 @@ export function createBoardReview({
   let subscriptionId = '';
   const retries = createRetries(() => void follow(), RETRY_DELAYS_MS);
   let isClosed = false;
-  /** Of the last read that was begun: an older answer must not replace a newer one. */
+  /** The number of the latest read, so that an older answer doesn't replace a newer one. */
   let reading = 0;
 
   async function read(): Promise<boolean> {
@@ -89,7 +92,7 @@ export function createBoardReview({
     const answer = await invoke('board-review:get-snapshot', common).catch(() => null);
     if (isClosed || own !== reading) return true;
     if (!answer?.success) {
-      // What was read before is still worth showing.
+      // Keep showing the comments that were loaded before.
       if (store.getState().status !== 'ready') store.setState({ status: 'failed' });
       return false;
     }
@@ -101,7 +104,7 @@ export function createBoardReview({
     return true;
   }
 
-  /** Joins the notices first, so that nothing falls between them and what is read. */
+  /** Subscribes before reading, so that no change in between is missed. */
   async function follow(): Promise<void> {
     retries.cancel();
     const wanted = crypto.randomUUID();
@@ -121,7 +124,7 @@ export function createBoardReview({
     else retries.later();
   });
 
-  /** Null when it is done. Whatever came of it, the review is read again before the answer. */
+  /** Returns null if it succeeded. Reloads the review in any case. */
   async function change<Channel extends ChangeChannel>(
     channel: Channel,
     input: Omit<BoardReviewCalls[Channel]['argument'], keyof typeof common>,
@@ -139,7 +142,7 @@ export function createBoardReview({
       );
       if (!answer?.success) return 'failed';
       const { status, stateVersion } = answer;
-      // A comment stands beside those of others, whatever they wrote meanwhile.
+      // A new comment doesn't conflict with those of others, so retry with the newest version.
       const mayFollow = channel === 'board-review:add-comment' && status === 'stale' && attempt < MOST_ATTEMPTS;
       if (!mayFollow) return FAILURES[status] ?? null;
       request = { ...request, expectedStateVersion: stateVersion };
@@ -151,7 +154,7 @@ export function createBoardReview({
   void follow();
   return {
     store,
-    /** By user id. */
+    /** The key is the user id. */
     authors: authors.profiles,
     userId,
     boardId,
@@ -179,7 +182,8 @@ export function createBoardReview({
       isClosed = true;
       retries.cancel();
       unlisten();
-      invoke('board-review:unsubscribe', { ...common, subscriptionId }).catch(() => {}); // It ends with the window.
+      // The main process also ends the subscription when the window closes.
+      invoke('board-review:unsubscribe', { ...common, subscriptionId }).catch(() => {});
     },
   };
 }

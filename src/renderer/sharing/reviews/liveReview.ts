@@ -1,4 +1,4 @@
-/** The pointers of the others who look through this board's review, and the own one for them. */
+/** Receives the pointers of others in the review of a board, and sends the own pointer. */
 import { createStore } from 'zustand/vanilla';
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardLiveReviewEvent } from '../../../shared/channels/boardLiveReview.ts';
@@ -7,20 +7,20 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent, sendToMain } from '../../bridge/index.ts';
 
 export interface LiveCursor extends Point {
-  /** When it was moved last. */
+  /** The time of the last movement. */
   at: number;
 }
 
 export interface LiveReviewState {
   lastEventSequence: number;
   participants: readonly string[];
-  /** By session. Whoever points at nothing has none. */
+  /** The key is the session id. People whose pointer is outside the board have no entry. */
   cursors: Readonly<Record<string, LiveCursor>>;
 }
 
 export const NOBODY: LiveReviewState = { lastEventSequence: 0, participants: [], cursors: {} };
 
-/** What comes late, or for an earlier subscription, changes nothing. */
+/** Ignores outdated events and those of earlier subscriptions. */
 export function applyLiveReviewEvent(
   state: LiveReviewState,
   event: BoardLiveReviewEvent | null | undefined,
@@ -52,18 +52,18 @@ export function applyLiveReviewEvent(
 export interface LiveReviewOptions {
   userId: string;
   boardId: string;
-  /** Under which the others know this window on the board already; they can tell then whose pointer it is. */
+  /** The id of this window in the board's list of participants, so that others can match the pointer to a person. */
   sessionId: string | null;
   invoke?: InvokeMain;
   onEvent?: OnMainEvent;
   send?: typeof sendToMain;
 }
 
-/** Below what the main process takes in a second, or the last place would be lost. */
+/** Stays below the rate limit of the main process, which would drop the last position. */
 const POINT_INTERVAL_MS = 60;
 const RETRY_MS = 15_000;
 
-/** Fails for an answer that does not prove this very subscription, or that its board is not there. */
+/** Rejects if the answer does not confirm exactly this subscription, or that the board does not exist. */
 export async function subscribeLiveReviewConfirmed(asked: ReviewSubscription, invoke: InvokeMain) {
   const answer = await invoke('board-live-review:subscribe', asked);
   if (answer.success && 'boardId' in answer && answer.boardId === asked.boardId) {
@@ -85,7 +85,7 @@ export function createLiveReview(options: LiveReviewOptions) {
   let pointing: ReturnType<typeof setTimeout> | undefined;
   let place: Point = { x: 0, y: 0 };
   let isVisible = false;
-  /** The others still have to hear of it. */
+  /** The position has changed since it was last sent. */
   let isNews = false;
   let isJoined = false;
 
@@ -103,7 +103,7 @@ export function createLiveReview(options: LiveReviewOptions) {
     store.setState(NOBODY, true);
     clearTimeout(retry);
     retry = setTimeout(() => {
-      // The others have counted the events of the last one.
+      // Use a new id: the sequence numbers of the old subscription continue at the other participants.
       subscription = { ...subscription, subscriptionId: crypto.randomUUID() };
       void join();
     }, RETRY_MS);
@@ -114,7 +114,7 @@ export function createLiveReview(options: LiveReviewOptions) {
     const next = applyLiveReviewEvent(state, event, subscription, Date.now());
     if (next === state) return;
     store.setState(next, true);
-    // Who comes later has not heard of a pointer that rests.
+    // New participants don't know the position of a pointer that is not moving, so send it again.
     if (next.participants.some((sessionId) => !state.participants.includes(sessionId))) tellPlace();
     if (event.type !== 'status' || event.status === 'publish_failed') return;
     if (event.status === 'access_revoked') store.setState(NOBODY, true);
@@ -137,7 +137,7 @@ export function createLiveReview(options: LiveReviewOptions) {
   void join();
   return {
     store,
-    /** Null when the pointer has left the board. */
+    /** Pass null when the pointer leaves the board. */
     point(next: Point | null): void {
       place = next ?? place;
       isVisible = next !== null;
@@ -149,7 +149,8 @@ export function createLiveReview(options: LiveReviewOptions) {
       unlisten();
       const left = subscription;
       subscription = { ...subscription, subscriptionId: '' };
-      invoke('board-live-review:unsubscribe', left).catch(() => {}); // It ends with the window.
+      // The main process also ends the subscription when the window closes.
+      invoke('board-live-review:unsubscribe', left).catch(() => {});
     },
   };
 }

@@ -4,7 +4,7 @@ import { commentOn, reviewDesk } from './reviewDesk.ts';
 
 vi.mock('../../board/canvas/notices.ts', () => ({ tellBoard: vi.fn() }));
 
-it('whoever may only read is told so, and gets no box to write in', () => {
+it('a read-only user gets a message instead of a text field', () => {
   reviewDesk.setState({ isReadOnly: true });
   commentOn('sofa');
   expect(reviewDesk.getState().draft).toBeNull();

@@ -1,4 +1,4 @@
-/** What of the review is being read or written on the board that the window shows. */
+/** The thread that is open on the visible board, or the draft of a new one. */
 import { createStore } from 'zustand/vanilla';
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardReviewAnchor } from '../../../shared/channels/boardReview.ts';
@@ -9,11 +9,11 @@ import { nodeAt } from '../../board/gestures/hitTest.ts';
 
 export interface ReviewDesk {
   threadId: string | null;
-  /** Where a new thread will be pinned. */
+  /** The position of the new thread. */
   draft: BoardReviewAnchor | null;
-  /** Places belong to a project's first board; on the others a comment needs a thing to hold on to. */
+  /** Only the first board of a project has threads at free positions. On the others, a thread needs a node. */
   takesPlaces: boolean;
-  /** The server has said that this account only reads the review. */
+  /** True if the account may read the review but not write. */
   isReadOnly: boolean;
 }
 
@@ -29,7 +29,7 @@ export function commentOn(nodeId: string): void {
   beginThread({ kind: 'node', nodeId, x: null, y: null });
 }
 
-/** A press pins the comment to the thing under it, or to the place itself. */
+/** Clicking pins the comment to the node under the pointer, or to the position if there is none. */
 export const beginComment: BeginGesture = ({ canvas, point }) => ({
   move() {},
   cancel() {},

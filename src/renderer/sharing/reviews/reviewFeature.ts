@@ -2,7 +2,7 @@ import { MessageCirclePlus } from 'lucide-react';
 import type { BoardFeature } from '../../board/features.ts';
 import { beginComment, COMMENT_TOOL, commentOn } from './reviewDesk.ts';
 
-/** Comments are pinned to the board by a tool, or to the selected node by an action. */
+/** Adds a tool that pins comments to the board, and an action that comments on the selected node. */
 export const reviewFeature: BoardFeature = {
   id: 'reviews',
   tools: [

@@ -1,18 +1,18 @@
-/** Where threads are pinned on a board, and where a card stands beside its pin. */
+/** Calculates the positions of the comment pins on a board, and of the card beside an open pin. */
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { BoardReviewAnchor, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { Scene } from '../../board/canvas/scene.ts';
 import type { Viewport } from '../../board/canvas/viewportControl.ts';
 
 export interface Spot extends Point {
-  /** Of the thing that carries the pin in its upper right corner; null for a place, which the pin points at. */
+  /** The width of the node, whose upper right corner has the pin; null for a free position. */
   width: number | null;
 }
 
 export interface Pin {
   thread: BoardReviewThread;
   spot: Spot;
-  /** Several threads at one thing stand below each other. */
+  /** The index among the pins of the same node, which are stacked vertically. */
   step: number;
 }
 
@@ -21,15 +21,15 @@ interface Ground {
   takesPlaces: boolean;
 }
 
-/** In window pixels. */
+/** In window pixels, like the following sizes. */
 const PIN = 28;
 const INSET = 6;
 const GAP = 8;
 const CARD = { width: 320, least: 260 };
-/** What floats over the board at its edges. */
+/** The space for the toolbars that cover the edges of the board. */
 const EDGES = { top: 60, left: 96, right: 12, bottom: 12 };
 
-/** Resolved threads are out of the way until somebody opens one from the list. */
+/** Leaves out resolved threads, except for the one that is open. */
 export function pinsOf(threads: readonly BoardReviewThread[], openedId: string | null, ground: Ground): Pin[] {
   const steps = new Map<string, number>();
   return threads
@@ -45,19 +45,25 @@ export function pinsOf(threads: readonly BoardReviewThread[], openedId: string |
     });
 }
 
-/** Null when what it was pinned to is gone, or lies on another board. */
+/** Returns null if the node is deleted or on another board. */
 export function spotOf({ kind, x, y, nodeId }: BoardReviewAnchor, { scene, takesPlaces }: Ground): Spot | null {
   if (kind === 'board') return takesPlaces ? { x, y, width: null } : null;
   const item = scene.byId.get(nodeId);
   return item ? { x: item.x, y: item.y, width: item.width } : null;
 }
 
-/** From the board's left edge to what the pin hangs on, in window pixels. Outside of its thing it would lie on a neighbor. */
+/**
+ * Returns the distance from the board's origin in window pixels. The pin stays inside its node, because outside it
+ * would cover a neighbor.
+ */
 export function pinLeft({ x, width }: Spot, zoom: number): number {
   return width === null ? x * zoom : x * zoom + Math.max(width * zoom, PIN + 2 * INSET);
 }
 
-/** Right of what is talked about, or left of it where the window ends; without a pin at the edge of the board. */
+/**
+ * Places the card to the right of the node, or to the left if there is no room. Without a pin, it is at the edge of the
+ * board.
+ */
 export function cardPlace(spot: Spot | null, { x, y, zoom }: Viewport, { width, height }: Size): Point {
   const most = { x: width - CARD.width - EDGES.right, y: height - CARD.least - EDGES.bottom };
   if (!spot) return { x: most.x, y: EDGES.top };

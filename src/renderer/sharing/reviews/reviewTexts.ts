@@ -12,7 +12,7 @@ const TEXTS = {
   failed: 'tools:project.review.failure.failed',
 } as const satisfies Record<ReviewFailure, string>;
 
-/** True when it was done; otherwise it says why not. */
+/** Returns true if the change succeeded. Otherwise, shows the reason and returns false. */
 export async function tellUnlessDone(change: Promise<ReviewFailure | null>): Promise<boolean> {
   const failure = await change;
   if (failure) addToast({ type: 'warning', replaceKey: 'board-review', message: textOf(TEXTS[failure]) });

@@ -4,7 +4,7 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-/** How long ago somebody wrote; after two days the day itself. */
+/** Returns the time since a comment was written, or the date after two days. */
 export function reviewTimeLabel(
   isoTime: string,
   { now, t, language }: { now: number; t: TFunction<'tools'>; language: string },

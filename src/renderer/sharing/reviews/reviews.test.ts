@@ -14,7 +14,7 @@ const said = (authorUserId: string, createdAt: string) => ({ authorUserId, creat
 const threadOf = (stateVersion: number, comments: object[]) =>
   ({ id: 't1', status: 'open', stateVersion, comments }) as unknown as BoardReviewThread;
 
-/** A main process that answers from a table, and the review of a board on it. */
+/** A review whose main process answers from a table. */
 function openReview(answers: Record<string, (input: Record<string, unknown>) => object>) {
   const calls: [string, Record<string, unknown>][] = [];
   const server = { thread: threadOf(1, [said('other', '2026-01-01')]), isReachable: true };
@@ -47,7 +47,7 @@ function openReview(answers: Record<string, (input: Record<string, unknown>) => 
   return { review, server, calls, lastOf, countOf, tell: (event: Partial<BoardReviewChangedEvent>) => tell(event) };
 }
 
-it('a comment follows the thread to its newest version, under the same id', async () => {
+it('a comment on an outdated thread is sent again with the same id and the newest version', async () => {
   const versions: unknown[] = [];
   const { review, server, calls } = openReview({
     'board-review:add-comment': ({ expectedStateVersion }) => {
@@ -62,11 +62,11 @@ it('a comment follows the thread to its newest version, under the same id', asyn
   expect(versions).toEqual([1, 7]);
   const sent = calls.filter(([name]) => name === 'board-review:add-comment').map(([, input]) => input.commentId);
   expect(sent).toEqual(['c1', 'c1']);
-  // Whoever resolves must have seen what was written last.
+  // Resolving is not retried, because the user has not seen the latest comments.
   expect(await review.resolve(server.thread, true)).toBe('moved-on');
 });
 
-it('what others write is news until it is read, also after an outage', async () => {
+it('comments of others are unread until the thread is opened, also after an outage', async () => {
   vi.useFakeTimers();
   const { review, server, countOf, tell } = openReview({});
   const unread = () => [...review.store.getState().unread];
@@ -93,7 +93,7 @@ it('what others write is news until it is read, also after an outage', async () 
   expect(countOf('board-review:subscribe'), 'once it holds, it is left alone').toBe(joined);
 });
 
-it('pointers are applied in their order, and go with their people', () => {
+it('pointer events are applied in order, and pointers disappear with their participants', () => {
   const subscription = { boardId: 'b', subscriptionId: 's' };
   const event = (sequence: number, news: LiveReviewNews | { type: 'later' }, more: object = {}) =>
     ({ ...subscription, sequence, ...news, ...more }) as BoardLiveReviewEvent;
@@ -122,7 +122,7 @@ it.each([
   [25 * 3_600, 'time.yesterday'],
   [49 * 3_600, '1/8/26'],
   [Number.NaN, '—'],
-])('%s seconds ago', (seconds, expected) => {
+])('describes a time %s seconds ago', (seconds, expected) => {
   const now = Date.parse('2026-01-10T12:00:00Z');
   const t = ((key: string, { count = '' } = {}) =>
     `${key.replace('project.review.', '')} ${count}`.trim()) as unknown as TFunction<'tools'>;
@@ -130,7 +130,7 @@ it.each([
   expect(reviewTimeLabel(time, { now, t, language: 'en' })).toBe(expected);
 });
 
-it('a pointer that rests is told to whoever comes later', async () => {
+it('sends the position of a resting pointer to new participants', async () => {
   vi.useFakeTimers();
   let hear: (event: object, payload: object) => void = () => {};
   const sent: unknown[] = [];

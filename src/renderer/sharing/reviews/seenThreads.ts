@@ -1,4 +1,4 @@
-/** How far each thread of a board was read on this computer. */
+/** Stores on this computer which comments of each thread were read. */
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type Memory, recall, remember } from '../../bridge/remembered.ts';
@@ -10,7 +10,7 @@ export function createSeenThreads({ userId, boardId }: { userId: string; boardId
   const read = () => recordOf(recall(key, memory));
   let seen = read();
 
-  /** Only what others write is news. */
+  /** Returns the time of the latest comment by somebody else. */
   function latestOf({ comments }: BoardReviewThread): string {
     const news = comments.filter(({ authorUserId, isDeleted }) => authorUserId !== userId && !isDeleted);
     return (

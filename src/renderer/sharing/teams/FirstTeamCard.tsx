@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/index.ts';
 import styles from './FirstTeamCard.module.css';
 
-/** For an account without a team. */
+/** Invites users without a team to create one. */
 export function FirstTeamCard({ onStart }: { onStart: () => void }) {
   const { t } = useTranslation('tools');
   return (

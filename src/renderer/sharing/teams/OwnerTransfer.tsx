@@ -6,7 +6,7 @@ import { addToast, Button } from '../../ui/index.ts';
 import styles from './TeamPeople.module.css';
 import { changeTeam, nameOfMember } from './teamChanges.ts';
 
-/** An ownership that is offered, for the owner and for the member who may accept it. */
+/** Shows a pending ownership transfer to the owner and to the member who may accept it. */
 export function OwnerTransfer({ team, userId }: { team: TeamOrganization; userId: string }) {
   const { t } = useTranslation('team');
   const busyKey = useStore(teams.store, (state) => state.busyKey);

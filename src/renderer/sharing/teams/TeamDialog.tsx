@@ -1,4 +1,4 @@
-/** Creates a team, and shows the people and the usage of one. */
+/** The dialog for creating a team, and for managing its members and usage. */
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';

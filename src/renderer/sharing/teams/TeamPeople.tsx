@@ -21,7 +21,7 @@ import { changeTeam, leaveTeam, nameOfMember, offerOwnership, removeMember } fro
 
 const ROLES: readonly AssignableTeamRole[] = ['editor', 'admin'];
 
-/** The members of a team and those who are invited. The owner and admins also change them. */
+/** Lists the members and invitations of a team. The owner and admins can change them. */
 export function TeamPeople({ team, user }: { team: TeamOrganization; user: SessionUser }) {
   const { t, i18n } = useTranslation(['team', 'share']);
   const busyKey = useStore(teams.store, (state) => state.busyKey);
@@ -99,7 +99,7 @@ function Member({ team, member, self }: { team: TeamOrganization; member: TeamMe
   const { userId, email, role, joinedAt } = member;
   const name = nameOfMember(member);
   const isSelf = userId === self.id;
-  // The server names no pictures of the other members.
+  // The server returns no pictures for the members, so only the own one is shown.
   const ownPicture = useOwnPicture(self);
   const canChange = canManageTeam(team) && !isSelf && role !== 'owner';
   return (
@@ -174,7 +174,7 @@ function RoleSelect({ label, role, onChange }: RoleSelectProps) {
   );
 }
 
-/** Somebody without an account is invited by address: the invitation waits until they have signed up. */
+/** People without an account are invited by their address. They can accept it after signing up. */
 function teamPeople(organizationId: string): Pick<ShareTarget, 'kind' | 'search'> {
   return {
     kind: 'team',

@@ -16,7 +16,7 @@ import { usePeople } from '../usePeople.ts';
 import styles from './TeamPeople.module.css';
 import { openTeamDialog } from './teamDialogState.ts';
 
-/** Who works on a project of a team, in the share dialog. */
+/** Shows in the share dialog who has access to a project of a team. */
 export function TeamProject({ place }: { place: PlacedBoard }) {
   const { role, canManageMembers } = resolveBoardAuthority(place);
   if (role === 'external_editor') return <AsGuest board={place.board} />;

@@ -21,13 +21,13 @@ const TOOL_OF_JOB: Readonly<Record<string, UsageTool>> = {
 };
 type UsageTool = 'create' | 'edit' | 'upscale' | 'cutOut' | 'erase' | 'texture' | 'model' | 'video';
 
-/** What the team's people created with AI, the newest first. */
+/** Lists what the members created with AI, newest first. */
 export function TeamUsage({ team: { organizationId, usage } }: { team: TeamOrganization }) {
   const { t, i18n } = useTranslation('team');
   const [older, setOlder] = useState<{ entries: readonly TeamUsageEntry[]; hasMore: boolean } | null>(null);
   const [isReading, setReading] = useState(false);
   const newest = new Set(usage.entries.map(({ id }) => id));
-  // The newest page is read again while older ones stay on the screen, and then they may overlap.
+  // Reloading the newest page can shift entries, so remove those that the older pages also contain.
   const entries = [...usage.entries, ...(older?.entries ?? []).filter(({ id }) => !newest.has(id))];
   const last = entries.at(-1);
 
@@ -43,7 +43,7 @@ export function TeamUsage({ team: { organizationId, usage } }: { team: TeamOrgan
     setReading(false);
   }
 
-  /** Empty for the tools of a later release. */
+  /** Returns an empty text for tools that only newer releases know. */
   const toolNameOf = (jobType: string) => {
     const tool = TOOL_OF_JOB[jobType];
     return tool ? t(`usage.tools.${tool}`) : '';

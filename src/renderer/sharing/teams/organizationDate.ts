@@ -1,4 +1,4 @@
-/** The year, the month's name and the day, on request with the time. "-" for what is no date. */
+/** Formats a date with the name of the month, optionally with the time. Returns "-" for an invalid date. */
 export function formatOrganizationDate(
   date: string | null | undefined,
   screenLanguage: string,

@@ -1,4 +1,4 @@
-/** What people do about their teams, with the texts that tell them how it went. */
+/** The team actions of the user, including their messages. */
 import type { TeamMember, TeamOrganization } from '../../../shared/channels/teamOrganization.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
@@ -10,7 +10,7 @@ import { closeTeamDialog, openTeamDialog } from './teamDialogState.ts';
 type Refusal =
   'closeBoardsBeforeAccept' | 'exists' | 'notAllowed' | 'changed' | 'name' | 'noAccount' | 'busy' | 'other';
 
-/** The first match counts. */
+/** The first matching pattern decides. */
 const REFUSALS: readonly [RegExp, Refusal][] = [
   [/^team_invite_board_close_required$/, 'closeBoardsBeforeAccept'],
   [/^team_member_exists$/, 'exists'],
@@ -21,7 +21,7 @@ const REFUSALS: readonly [RegExp, Refusal][] = [
   [/^team_.*_?(not_found|reused|stale)$/, 'changed'],
 ];
 
-/** The text for a refused change; the page that asks has loaded the texts of "team". */
+/** Returns the message for a rejected change. Load the "team" texts first. */
 export function teamRefusalText(error: unknown): string {
   const code = codeOf(error) ?? messageOf(error);
   const refusal = REFUSALS.find(([pattern]) => pattern.test(code))?.[1] ?? 'other';
@@ -32,7 +32,7 @@ export function nameOfMember({ displayName, email }: Pick<TeamMember, 'displayNa
   return displayName ?? email ?? i18n.t('team:usage.somebody');
 }
 
-/** False when it failed or another change is still running; the person has been told then. */
+/** Returns false if the change failed or another one is in progress, after showing the reason. */
 export async function changeTeam(change: () => Promise<boolean>): Promise<boolean> {
   try {
     const isDone = await change();
@@ -45,7 +45,9 @@ export async function changeTeam(change: () => Promise<boolean>): Promise<boolea
   }
 }
 
-/** Leads to the new team and to the place where its people are invited. Returns the text of a failure. */
+/**
+ * Creates the team, then opens its folder and its settings, where people are invited. Returns an error text or null.
+ */
 export async function createTeam(name: string): Promise<string | null> {
   try {
     const organizationId = await teams.create(name);
