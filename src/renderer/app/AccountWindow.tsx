@@ -41,7 +41,7 @@ const TOOLS = [...AI_TOOLS, ...IMAGE_EDITOR_TOOLS];
 registerAiTools(TOOLS);
 registerPages(afterTypeface({ ...PAGES, ...toolPages(TOOLS) }));
 
-/** Lives as long as the account stays, also while its user has to sign in again. */
+/** The window of a signed-in account. It stays mounted while the user has to sign in again, so that no work is lost. */
 export function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean }) {
   const closing = useStore(windowClose.store, (store) => store.closing);
   const isPhone = useIsPhone();
@@ -73,12 +73,12 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
   );
 }
 
-/** Only the home has a form of its own for phones. Any other page stays as it is while the window changes its width. */
+/** Only the home page has a phone layout. All others stay mounted when the width of the window changes. */
 function ShownPage({ isPhone }: { isPhone: boolean }) {
   const { route, params } = usePlace();
   const outer = outerPageOf(route);
   return (
-    // Another page begins at its top.
+    // The key resets the scroll position when the page changes.
     <main key={outer} className={styles.page}>
       <Suspense fallback={null}>
         {isPhone && route === 'home' ? (

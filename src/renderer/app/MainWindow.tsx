@@ -10,11 +10,11 @@ import { useDesktopUpdateNotice } from './frame/updateNotice.ts';
 import { LoneMessage } from './LoneMessage.tsx';
 import { SignInScreen } from './signIn/SignInScreen.tsx';
 
-/** Most of the program, which nobody needs before they are signed in. */
+/** Contains most of the program, so it is loaded only after signing in. */
 const loadAccountWindow = async () => ({ default: (await import('./AccountWindow.tsx')).AccountWindow });
 const AccountWindow = lazy(loadAccountWindow);
 loadBeforeCleanup(loadAccountWindow);
-// As soon as the account is known, so that it comes beside the texts and the typeface.
+// Start loading as soon as the account is known, in parallel with the texts and the fonts.
 const loadForAccount = () => void (currentAccount().signedIn && loadAccountWindow());
 subscribeAccount(loadForAccount);
 loadForAccount();
@@ -29,7 +29,7 @@ export function MainWindow() {
     const shown = readinessOf(state);
     if (!shown) return;
     markStartup('screenFirstRender');
-    // Whoever signs in should not wait for the rest of the program, nor a board for its letters.
+    // Preload the rest, so that signing in is fast and boards don't wait for the fonts.
     void startup.report(shown).then(() => Promise.all([loadAccountWindow(), loadWholeTypeface()]));
   }, [state]);
 

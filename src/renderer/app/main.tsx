@@ -19,7 +19,7 @@ import { type WindowRole, windowRoleOf } from './windowRole.ts';
 
 type LoadWindow = () => Promise<{ default: ComponentType }>;
 
-/** Each kind of window with its page. */
+/** The page of each type of window. */
 const WINDOWS: Partial<Record<WindowRole, LoadWindow>> = {
   main: async () => ({ default: (await import('./MainWindow.tsx')).MainWindow }),
   library: async () => ({ default: (await import('../library/window/LibraryWindow.tsx')).LibraryWindow }),
@@ -34,7 +34,7 @@ async function start(): Promise<void> {
   const Window = windowPage(query);
   session.follow();
   followSignInLinks();
-  // From the page's first load on the main process asks it before the window closes.
+  // Start before the first render, because the main process may ask at any time whether the window can close.
   windowClose.follow();
   await Promise.all([loadWords(windowRoleOf(query)), hasDesktopBridge() && session.refresh()]);
 
@@ -67,18 +67,18 @@ function windowPage(query: URLSearchParams): ComponentType {
   const role = windowRoleOf(query);
   const load = role && WINDOWS[role];
   if (!load) return () => <LoneMessage title={i18n.t('common:window.unknown')} />;
-  // Asked for now, so that it comes beside the texts and the session and not after them.
+  // Load the page in parallel with the texts and the session.
   const loading = load();
   return lazy(() => loading);
 }
 
-/** The first picture of the window has its words in it. */
+/** Loads the texts and fonts that the first render needs. */
 async function loadWords(role: WindowRole | null): Promise<void> {
   if (role !== 'main') {
     await Promise.all([startTexts(languageSetting), loadWholeTypeface()]);
     return;
   }
-  // The sign-in screen may be the first. Pages that need more than the letters of these texts wait for them by themselves.
+  // The sign-in screen may come first. Load only the glyphs of these texts; pages that need others load them.
   await startTexts(languageSetting, ['auth']);
   await loadLetters(JSON.stringify(i18n.getDataByLanguage(i18n.language)));
 }

@@ -8,7 +8,7 @@ const MODE_ROLES: Readonly<Record<string, WindowRole>> = {
   'slide-document': 'slideDocument',
 };
 
-/** Which window this page is, told by its own address. Null for an address that no window has. */
+/** Returns the type of this window from its address, or null for an unknown one. */
 export function windowRoleOf(query: URLSearchParams): WindowRole | null {
   const mode = query.get('mode') ?? '';
   return Object.hasOwn(MODE_ROLES, mode) ? (MODE_ROLES[mode] ?? null) : null;

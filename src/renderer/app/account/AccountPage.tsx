@@ -22,9 +22,9 @@ import { VersionRow } from './VersionRow.tsx';
 
 const SECTIONS = ['settings', 'connections', 'support'] as const;
 
-/** The account of whoever is signed in. */
+/** The settings, AI connections and support inquiries of the signed-in account. */
 export default function AccountPage({ params }: PageProps) {
-  // The texts of the sign-in come along: a refusal may be one of its own.
+  // Some errors use the texts of the sign-in screens.
   const { t } = useTranslation(['account', 'auth']);
   const user = accountOf(useSession());
   const section = SECTIONS.find((known) => known === params.section) ?? 'settings';

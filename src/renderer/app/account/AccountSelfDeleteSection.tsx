@@ -17,12 +17,12 @@ import { SettingsRow } from './SettingsRow.tsx';
 import { SharedProjectRow } from './SharedProjectRow.tsx';
 import { useSending } from './useSending.ts';
 
-// The window loads a new page as soon as the account is gone, maybe before the request is answered.
+// Show the message after the reload that follows the deletion, which may happen before the request returns.
 onAccountCleanup(({ reason }) => {
   if (reason === 'account-deleted') showAfterReload({ type: 'success', message: i18n.t('account:deletion.done') });
 });
 
-/** Shown only where the server takes deletions. */
+/** Hidden if the server does not accept deletions. */
 export function AccountSelfDeleteSection() {
   const { t } = useTranslation('account');
   const [enabled, setEnabled] = useState(false);
@@ -52,12 +52,12 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
   const [typed, setTyped] = useState('');
   const [ways, setWays] = useState<ReauthState | null>(null);
   const { sending, failure, send } = useSending();
-  /** Kept while nobody knows what became of the request: the server then takes a repeat for the same one. */
+  /** Keep the key while the outcome is unknown, so that the server recognizes a repeated request. */
   const requestKey = useRef(crypto.randomUUID());
   const isInDoubt = useRef(false);
 
   const proveFirst = async () => {
-    // If the server has accepted the request, the account has no password any more that could be confirmed.
+    // The server may have accepted the request. The account then has no password to confirm.
     if (isInDoubt.current) return requestDeletion();
     let proven = false;
     await send(async () => {
@@ -78,7 +78,7 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
       isInDoubt.current = answer.retryWithSameIdempotencyKey;
       if (!isInDoubt.current) requestKey.current = crypto.randomUUID();
       if (answer.code !== 'account_self_delete_sign_in_too_old') return answer;
-      // This computer's clock is wrong, or too much time has passed since an earlier request that got lost.
+      // The clock of this computer is wrong, or an earlier request was lost and too much time has passed.
       const state = await invokeMain('auth:get-reauth-state');
       if (!state.ok) return state;
       setWays(state);

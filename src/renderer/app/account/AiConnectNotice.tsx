@@ -7,7 +7,7 @@ import styles from './account.module.css';
 
 const OPEN_EVENT = 'tarvexbrd:ai-connect-notice';
 
-/** Explains how AI programs are connected to the account. */
+/** Opens the explanation of how to connect AI programs to the account. */
 export function openAiConnectNotice(): void {
   dispatchEvent(new Event(OPEN_EVENT));
 }
@@ -16,7 +16,7 @@ export function AiConnectNotice() {
   const { t } = useTranslation('account');
   const user = accountOf(useSession());
   const userId = user?.id;
-  /** The account that asked; the notice is not shown to the next one. */
+  /** The account for which the notice was opened, so that it is not shown to the next one. */
   const [openFor, setOpenFor] = useState<string | null>(null);
   const isOpen = userId !== undefined && openFor === userId;
   const markAiConnectSeen = useContext(HelpGuideContext)?.markAiConnectSeen;
@@ -27,7 +27,7 @@ export function AiConnectNotice() {
     addEventListener(OPEN_EVENT, open);
     return () => removeEventListener(OPEN_EVENT, open);
   }, [userId]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opening
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once each time that the notice opens
   useEffect(() => {
     if (isOpen) markAiConnectSeen?.();
   }, [isOpen]);

@@ -11,7 +11,7 @@ import { openAiConnectNotice } from './AiConnectNotice.tsx';
 import styles from './account.module.css';
 import { SettingsRow } from './SettingsRow.tsx';
 
-/** The AI programs that are signed in to the account, each with a way to end its connection. */
+/** Lists the AI programs that are connected to the account, each with a button to disconnect it. */
 export function AiConnectionsSection({ user: { id: userId } }: { user: SessionUser }) {
   const { t, i18n } = useTranslation('account');
   const [connections, reload] = useLoaded(async () =>

@@ -7,7 +7,7 @@ import { openShareDialog } from '../../sharing/shareDialogState.ts';
 import { Button } from '../../ui/index.ts';
 import { SettingsRow } from './SettingsRow.tsx';
 
-/** Boards that people without an account can open now, so that no link is forgotten. */
+/** Lists the boards that have active guest links, so that users don't forget them. */
 export function GuestLinksRow() {
   const { t } = useTranslation('share');
   const [boards] = useLoaded(async () => {

@@ -4,7 +4,7 @@ import { addToast, TextButton } from '../../ui/index.ts';
 import { LegalLinks } from '../legal/LegalLinks.tsx';
 import { SettingsRow } from './SettingsRow.tsx';
 
-/** What holds between the person, the service and those whose work the program uses. */
+/** Links to the terms, the privacy policy and the licenses of third-party software. */
 export function LegalRow() {
   const { t } = useTranslation('account');
   const openLicences = async () => {

@@ -7,7 +7,7 @@ import { accountErrorText } from './describeAccountError.ts';
 import { SettingsRow } from './SettingsRow.tsx';
 import { useSending } from './useSending.ts';
 
-/** The name under which others see the account. */
+/** Edits the name that other users see. */
 export function NameRow({ user }: { user: SessionUser }) {
   const { t } = useTranslation('account');
   const shownName = useAccountName(user);

@@ -9,7 +9,7 @@ import { accountErrorText } from './describeAccountError.ts';
 import { SettingsRow } from './SettingsRow.tsx';
 import { useSending } from './useSending.ts';
 
-/** How the account signs in, and its password where it has one. */
+/** Shows how the account signs in. If it has a password, the user can change it. */
 export function PasswordRow({ ways }: { ways: Pick<ReauthState, 'method' | 'providers'> }) {
   const { t } = useTranslation('account');
   const [open, setOpen] = useState(false);

@@ -8,7 +8,7 @@ import styles from './account.module.css';
 import { accountErrorText } from './describeAccountError.ts';
 import { useSending } from './useSending.ts';
 
-/** The signed-in user proves who they are once more, with the password or through the browser. */
+/** Asks the signed-in user to confirm their identity with the password or through the browser. */
 export function ProveIdentity({ ways, onProven }: { ways: ReauthState; onProven: () => void }) {
   const { t } = useTranslation(['account', 'auth']);
   const [password, setPassword] = useState('');

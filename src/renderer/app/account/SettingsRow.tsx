@@ -3,7 +3,7 @@ import styles from './account.module.css';
 
 export interface SettingsRowProps {
   label: string;
-  /** What holds now, or the field that changes it. */
+  /** The current value, or the field that changes it. */
   children?: ReactNode;
   hint?: string;
   /** The button at the end of the row. */

@@ -5,7 +5,7 @@ import { addToast, Button, confirm } from '../../ui/index.ts';
 import { accountErrorText } from './describeAccountError.ts';
 import { SettingsRow } from './SettingsRow.tsx';
 
-/** Takes back what the account answered when it was new. Shown only while there is something to take back. */
+/** Deletes the answers to the sign-up survey. Hidden if there are none. */
 export function SurveyRow({ userId }: { userId: string }) {
   const { t } = useTranslation('account');
   const [loaded, reload] = useLoaded(() => invokeMain('signup-survey:get', { userId }));

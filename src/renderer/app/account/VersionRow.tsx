@@ -6,7 +6,7 @@ import { addToast, Button } from '../../ui/index.ts';
 import { useAppUpdateState } from '../frame/useAppUpdateState.ts';
 import { SettingsRow } from './SettingsRow.tsx';
 
-/** Also the way to an update whose notice was closed. */
+/** Shows the version. Users who have closed the update notice can install the update here. */
 export function VersionRow() {
   const { t } = useTranslation(['account', 'common']);
   const [loaded] = useLoaded(async () => (await invokeMain('app:get-version')).version);

@@ -20,7 +20,7 @@ test.each([
   expect(accountDisplayName(user as never, 'Somebody')).toBe(shown);
 });
 
-/** Every refusal that the account's channels know. */
+/** All error codes that the account channels can return. */
 const REFUSALS = `
   auth_main_window_only auth_transition_in_progress password_recovery_in_progress password_too_short account_banned
   password_recovery_signout_required account_switch_requires_signout social_signin_not_started reauth_account_mismatch
@@ -48,14 +48,14 @@ const WORDS = [
   'No OAuth URL returned',
   'Failed to restore session from OAuth tokens',
 ];
-test.each([...REFUSALS.trim().split(/\s+/), ...WORDS])('%s is put in words of its own', (refusal) => {
+test.each([...REFUSALS.trim().split(/\s+/), ...WORDS])('%s has its own message', (refusal) => {
   const text = accountErrorText({ error: refusal, retryAfterSeconds: 30 });
   expect(text).toMatch(/^[A-Z].*\.$/);
   expect(text).not.toContain(refusal);
   expect(text).not.toContain(i18n.t('auth:errors.failed'));
 });
 
-test('what is sent again keeps its key, and what was changed gets another', () => {
+test('unchanged content keeps its request key, and changed content gets a new one', () => {
   let made = 0;
   const keyOf = createRequestKeys(() => `key-${++made}` as never);
   expect([keyOf({ body: 'a' }), keyOf({ body: 'a' }), keyOf({ body: 'b' })]).toEqual(['key-1', 'key-1', 'key-2']);

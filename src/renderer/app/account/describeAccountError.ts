@@ -1,4 +1,4 @@
-/** What the account screens say to a refusal. Those of the sign-in are worded where signing in is. */
+/** Returns the messages of the account screens for error codes. `describeAuthError` has those for signing in. */
 import type { ParseKeys } from 'i18next';
 import { i18n } from '../../locales/index.ts';
 import { describeAuthError } from '../signIn/describeAuthError.ts';

@@ -9,11 +9,11 @@ import type { ProjectRecord } from '../../../shared/board/records.ts';
 export interface OwnedProject {
   id: string;
   name: string;
-  /** Other people are members of it. */
+  /** True if other people are members. */
   members: boolean;
 }
 
-/** The account's own projects that other people lose with it. */
+/** Returns the account's own shared projects, which their members lose when the account is deleted. */
 export function sharedOwnProjects(folders: readonly ProjectRecord[]): OwnedProject[] {
   return folders
     .filter((folder) => folder.id !== SHARED_PROJECT_ID && !isTeamProjectAccess(folder))

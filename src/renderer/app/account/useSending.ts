@@ -1,18 +1,18 @@
 import { useState } from 'react';
 
-/** As much of a refused answer as says why. */
+/** The fields of a failed response that explain the reason. */
 export interface SendingFailure {
   error?: string;
   code?: string;
   retryAfterSeconds?: number;
 }
 
-/** One request of a form: whether it runs, and why the last one was refused. What was typed stays. */
+/** Tracks the request of a form: whether it is running, and why the last one failed. */
 export function useSending() {
   const [sending, setSending] = useState(false);
   const [failure, setFailure] = useState<SendingFailure | null>(null);
 
-  /** The request answers its refusal, or null. One that throws is a refusal as well. */
+  /** The request returns its failure or null. If it throws, that counts as a failure. */
   async function send(request: () => Promise<SendingFailure | null>): Promise<boolean> {
     setSending(true);
     setFailure(null);

@@ -31,7 +31,7 @@ interface BoardBarProps {
   review: BoardReview | null;
 }
 
-/** Which board this is, whether it is safe, and how it leaves the program. */
+/** The bar above a board: its name, save state and people, and the buttons for planning, export and sharing. */
 export function BoardBar({ session, canvas, review }: BoardBarProps) {
   const { t } = useTranslation(['common', 'project', 'canvas', 'phone']);
   const { boardId, canvasId } = session;
@@ -82,7 +82,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
                 kind === 'own' && {
                   label: t('project:boards.renameProject'),
                   icon: PencilLine,
-                  // The closing menu takes the focus back, unless it moves after the menu has closed.
+                  // Wait until the menu has closed, because it then moves the focus back to its button.
                   run: () => setTimeout(() => setRenaming(true)),
                 },
               ],

@@ -23,7 +23,7 @@ import { BOARD_FEATURES } from './boardFeatures.ts';
 import { OpeningFailure } from './OpeningFailure.tsx';
 import { MobileBoardBar } from './phone/MobileBoardBar.tsx';
 
-/** With those of everything that may appear on a board: one that came late would hide the page for a moment. */
+/** Load all texts of the board features at once. A text that is loaded later would hide the page for a moment. */
 const BOARD_TEXTS = [
   'common',
   'project',
@@ -52,7 +52,7 @@ export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
   return <ShownBoard key={opening.session.canvasId} session={opening.session} />;
 }
 
-/** What is copied from a board of several people may show pictures of any of them. */
+/** Content that is copied from a shared board may contain images of other members. */
 function assetContextOf({ boardId, canvasId, people, viewOnly }: BoardSession): AssetImportContext {
   const isShared = people !== null || viewOnly === 'shared';
   return { liveBoardId: boardId, canvasId, assetReadBoardId: isShared ? boardId : null };
@@ -60,7 +60,7 @@ function assetContextOf({ boardId, canvasId, people, viewOnly }: BoardSession): 
 
 function ShownBoard({ session }: { session: BoardSession }) {
   const { board, assets, canvasId: viewId, people } = session;
-  // People come and go with the sharing; the canvas stays, with its tool and what is being written on it.
+  // Keep the canvas when sharing starts or ends, so that the selected tool and unfinished text are not lost.
   const presence = useMemo(() => createOwnPresence({ show: (shown) => session.people?.show(shown) }), [session]);
   const canvas = useMemo(
     () =>

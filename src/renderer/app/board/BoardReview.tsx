@@ -1,4 +1,4 @@
-/** The review of the board that is open, and the card of its project that tells how much of it is open. */
+/** Loads the review of the open board, and updates the number of open threads on the project's card. */
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { currentExpectedUserId } from '../../bridge/index.ts';
@@ -9,7 +9,7 @@ import { type BoardReview, createBoardReview } from '../../sharing/reviews/board
 import { LiveReviewLayer } from '../../sharing/reviews/LiveReviewCursors.tsx';
 import { ReviewLayer } from '../../sharing/reviews/ReviewLayer.tsx';
 
-/** Null for a moment, and for whoever is not signed in. */
+/** Returns null until the review is created, and for users who are not signed in. */
 export function useBoardReview(boardId: string): BoardReview | null {
   const [review, setReview] = useState<BoardReview | null>(null);
   useEffect(() => {

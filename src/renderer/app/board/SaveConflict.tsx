@@ -8,7 +8,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { Button } from '../../ui/index.ts';
 import styles from './SaveConflict.module.css';
 
-/** The own version stays on this computer until its person has said what becomes of it. */
+/** Asks the user to resolve a conflict. Until then, this window's version stays on this computer. */
 export function SaveConflict({ session }: { session: BoardSession }) {
   const { t } = useTranslation('project');
   const saving = useStore(session.saving);

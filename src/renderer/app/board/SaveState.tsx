@@ -6,7 +6,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { Tip } from '../../ui/index.ts';
 import styles from './BoardBar.module.css';
 
-/** A board counts as saved only when its pictures are uploaded. */
+/** A board counts as saved only when its images are uploaded. */
 const PICTURE_REASONS = {
   none: null,
   arriving: 'saving',

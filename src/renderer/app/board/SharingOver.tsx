@@ -5,7 +5,7 @@ import { openPage } from '../../platform/pages/navigation.ts';
 import { Button } from '../../ui/index.ts';
 import styles from './SaveConflict.module.css';
 
-/** For somebody who may no longer open the board that is still on the screen, or has to update the program first. */
+/** Explains that the account has lost access to the open board, or that the program has to be updated. */
 export function SharingOver({ people }: { people: BoardPeople }) {
   const { t } = useTranslation(['project', 'common']);
   const isOver = useStore(people.here, ({ status }) => status === 'closed');

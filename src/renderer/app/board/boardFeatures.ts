@@ -14,7 +14,7 @@ import { fileFeature } from '../../library/files/fileFeature.tsx';
 import { photoFeature } from '../../project/photos/WaitingPhotos.tsx';
 import { reviewFeature } from '../../sharing/reviews/reviewFeature.ts';
 
-/** Everything that a board of the main window offers. The tool rail and the menus keep this order. */
+/** All features of boards in the main window, in the order of the toolbar and the menus. */
 export const BOARD_FEATURES: readonly BoardFeature[] = [
   coreFeature,
   pageFeature,

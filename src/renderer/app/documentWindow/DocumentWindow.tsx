@@ -86,7 +86,7 @@ function useOtherPages(route: PageRoute, boardId: string): void {
   }, [isElsewhere, boardId]);
 }
 
-/** Shows what the address of the window names, until somebody opens another document in it. */
+/** Opens the document for which the window was created, unless the address already contains another one. */
 export function startAt(link: string, title: string | null): void {
   if (!location.hash) history.replaceState(null, '', link);
   if (title) document.title = title;

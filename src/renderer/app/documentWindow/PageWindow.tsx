@@ -43,7 +43,7 @@ function LonePage({ pageId }: { pageId: string }) {
   );
 }
 
-/** Waits until the page has been read. */
+/** Exports the page as a PDF as soon as it is loaded. */
 function PdfOfPage({ pageId, onDone }: { pageId: string; onDone: () => void }) {
   const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
   const { detailLoading, detailError } = useStore(pages.store);

@@ -17,7 +17,7 @@ const boardId = query.get('boardId') ?? '';
 const libraryItemId = query.get('libraryItemId');
 startAt(pageLink('slides', { id: boardId, document: query.get('documentId') ?? '' }), query.get('title'));
 
-/** One set of slides, or a file of the library that becomes slides first. */
+/** Shows one presentation, or converts a file of the library into one first. */
 export function SlideWindow() {
   const { route, params } = usePlace();
   return (
@@ -49,7 +49,7 @@ function LibraryFile() {
       </Message>
     );
   }
-  // The dialogs also close before they open the new slides.
+  // The dialogs also call this before they open the new presentation, so close the window only if none was opened.
   const close = () =>
     queueMicrotask(() => {
       if (!placeOf(location.hash).params.document) void invokeMain('library:close-document');

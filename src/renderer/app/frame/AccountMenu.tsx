@@ -18,7 +18,7 @@ export function AccountMenu({ user }: { user: SessionUser }) {
   const name = useAccountName(user);
   const picture = useOwnPicture(user);
   const { choice: themeChoice, setTheme } = useBoardTheme();
-  // Once for each account: the bar lives as long as it does.
+  // The top bar stays mounted, so the name is loaded only once for each account.
   useEffect(() => void readProfileName(), []);
 
   const groups = (): MenuGroup[] => [

@@ -1,4 +1,4 @@
-/** Three planes of a room in morning light; their joints form the letter. In the color of the text around it. */
+/** The logo, in the color of the surrounding text. */
 export function BrandMark({ size = 20 }: { size?: number }) {
   return (
     <svg width={size} height={size} viewBox="4 4 40 40" fill="currentColor" aria-hidden="true">

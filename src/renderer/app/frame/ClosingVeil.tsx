@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { windowClose } from '../../platform/closing/index.ts';
 import styles from './ClosingVeil.module.css';
 
-/** Seen only when saving before a close takes longer than a moment. */
+/** Covers the window while it saves before closing. Only visible if that takes a while. */
 export function ClosingVeil() {
   const { t } = useTranslation();
   const closing = useStore(windowClose.store, (state) => state.closing);

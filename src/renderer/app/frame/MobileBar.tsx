@@ -9,7 +9,7 @@ import { AccountMenu } from './AccountMenu.tsx';
 import styles from './MobileBar.module.css';
 import { TopBarBrand } from './TopBarBrand.tsx';
 
-/** The top of the main window where it is no wider than a phone: one thing at a time, and a way back. */
+/** The top bar on narrow windows. It shows only the current page and a back button. */
 export function MobileBar({ user }: { user: SessionUser }) {
   const { t } = useTranslation();
   const place = usePlace();

@@ -1,16 +1,16 @@
 import styles from './RoomDrawing.module.css';
 
-/** Metres: right of the middle, above the floor, away from the eye. */
+/** In meters: to the right of the center, above the floor, and away from the viewer. */
 type Point = readonly [x: number, y: number, z: number];
 
 const EYE_HEIGHT = 1.45;
 const FOCAL_LENGTH = 600;
 const VANISHING_POINT = { x: 380, y: 410 };
 
-/** Half the width, the height and the far wall of the room. It begins behind the eye. */
+/** Half the width, the height, and the distances of the far wall and of the front edge. */
 const ROOM = { half: 2.4, height: 2.75, far: 6.4, near: 1.1 };
 const WINDOW = { from: 4.2, to: 5.9, sill: 0.8, lintel: 2.3 };
-/** How far the sun carries the window's outline into the room for each meter of height. */
+/** The offset of the sunlight on the floor for each meter of height. */
 const SUN = { x: 1.05, z: -0.42 };
 
 const project = ([x, y, z]: Point): string => {
@@ -63,7 +63,7 @@ const lampShade = face(
   [LAMP.x - LAMP.radius, LAMP.rim, LAMP.z],
 );
 
-/** Materials pinned to the far wall: the one place with color. */
+/** Material samples on the far wall, the only colored part. */
 const SAMPLES = [
   { shape: onFarWall(-1.55, 1.5, 0.62, 0.78), colour: '#b9a78a' },
   { shape: onFarWall(-0.87, 1.84, 0.5, 0.44), colour: '#7d8b78' },
@@ -72,7 +72,7 @@ const SAMPLES = [
   { shape: onFarWall(-1.55, 1.12, 0.62, 0.32), colour: '#d8d0c2' },
 ];
 
-/** A room waiting for somebody's work, drawn in the program's own lines. */
+/** The illustration on the sign-in screen, an empty room in perspective. */
 export function RoomDrawing() {
   return (
     <svg className={styles.drawing} viewBox="0 0 720 800" preserveAspectRatio="xMidYMid slice" aria-hidden="true">

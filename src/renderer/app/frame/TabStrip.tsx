@@ -9,7 +9,7 @@ import styles from './TabStrip.module.css';
 export function TabStrip() {
   const { t } = useTranslation();
   const { tabs } = useTopBarTabs();
-  // The arrows lead to the others.
+  // Only one tab is in the tab order. The arrow keys reach the others.
   const entrance = tabs.find(({ current }) => current) ?? tabs[0];
   const strip = useCurrentInSight(entrance?.id);
   return (
@@ -28,13 +28,13 @@ export function TabStrip() {
   );
 }
 
-/** However many tabs there are, and however narrow the window becomes. */
+/** Scrolls the current tab into view, also when the window is resized. */
 function useCurrentInSight(id: string | undefined): RefObject<HTMLDivElement | null> {
   const strip = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const tabs = strip.current;
     if (!tabs || !id) return;
-    // Also reports the size that it begins with.
+    // The observer also runs once at the start.
     const observer = new ResizeObserver(() =>
       tabs.querySelector('[data-current]')?.scrollIntoView({ inline: 'nearest', block: 'nearest' }),
     );

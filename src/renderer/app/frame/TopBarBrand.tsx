@@ -2,7 +2,7 @@ import { BrandMark } from './BrandMark.tsx';
 import styles from './TopBar.module.css';
 
 export interface TopBarBrandProps {
-  /** Without it the brand is plain content. */
+  /** Without it, the brand is not a button. */
   onClick?: () => void;
   label: string;
   disabled?: boolean;

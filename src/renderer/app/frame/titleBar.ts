@@ -3,7 +3,7 @@ import { hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
 import type { Theme } from '../../ui/appearance.ts';
 import { cssColorToHex } from '../../ui/cssColor.ts';
 
-/** What the page's top bar looks like, so that the window's own buttons beside it match. Unreadable values are left out. */
+/** Measures the top bar, so that the window buttons of the operating system match it. Omits unreadable values. */
 export function measureTitleBarOverlay(theme: Theme): TitleBarInput {
   if (typeof getComputedStyle !== 'function') return { theme };
   const tokens = getComputedStyle(document.documentElement);
@@ -14,7 +14,7 @@ export function measureTitleBarOverlay(theme: Theme): TitleBarInput {
     theme,
     ...(color && { color }),
     ...(symbolColor && { symbolColor }),
-    // The bar's bottom line goes on below the buttons.
+    // Leave out the bottom border, so that it continues below the buttons.
     ...(height > 1 && { height: height - 1 }),
   };
 }

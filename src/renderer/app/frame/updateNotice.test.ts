@@ -8,7 +8,7 @@ vi.mock('../../ui/index.ts', () => ({ addToast: vi.fn(), dismissToast: vi.fn() }
 
 const ready: UpdateState = { status: 'ready', version: '1.4.0', restarting: false, reminder: 0 };
 
-test('an update is told once, told again when asked back, and says why a restart has to wait', async () => {
+test('shows an update once, repeats it on request, and explains why a restart has to wait', async () => {
   const add = vi.fn<(toast: Toast) => void>();
   const notice = createUpdateNotice({ add, dismiss: () => {}, restart: async () => ({ ok: false, reason: 'busy' }) });
   notice.show({ ...ready, status: 'downloading' });

@@ -1,4 +1,6 @@
-/** Tells of a downloaded update and offers the restart. Without one the update waits for the next quit. */
+/**
+ * Shows a notice when an update is downloaded, with a button to restart. Otherwise, it is installed on the next quit.
+ */
 import { useEffect } from 'react';
 import type { UpdateRestartResult, UpdateState } from '../../../shared/channels/app.ts';
 import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts';
@@ -16,7 +18,7 @@ export function createUpdateNotice({
   dismiss?: (key: string) => void;
   restart?: () => Promise<UpdateRestartResult>;
 } = {}) {
-  /** A notice that was closed comes back only for another version, or when it is asked back. */
+  /** The update that was shown last. A closed notice returns only for a new version or on request. */
   let told: string | null = null;
 
   async function restartNow(): Promise<void> {
@@ -52,7 +54,7 @@ export function useDesktopUpdateNotice(): void {
     if (!hasDesktopBridge()) return;
     const notice = createUpdateNotice();
     invokeMain('app:update-state-get').then(notice.show, () => {
-      // Only an installed program updates itself.
+      // The request fails if the program is not installed, because only installed programs update themselves.
     });
     const release = onMainEvent('app:update-state-changed', (_event, state) => notice.show(state));
     return () => {

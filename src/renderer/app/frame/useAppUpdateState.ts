@@ -4,7 +4,7 @@ import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts
 
 export type RestartAnswer = UpdateRestartResult | { ok: false; reason: 'error' };
 
-/** What the updater does; null until it has said so. */
+/** Returns the state of the updater, which is null until it is loaded. */
 export function useAppUpdateState(): { updateState: UpdateState | null; restart: () => Promise<RestartAnswer> } {
   const [updateState, setUpdateState] = useState<UpdateState | null>(null);
   useEffect(() => {
@@ -12,7 +12,7 @@ export function useAppUpdateState(): { updateState: UpdateState | null; restart:
     let isShown = true;
     const show = (state: UpdateState) => isShown && setUpdateState(state);
     invokeMain('app:update-state-get').then(show, () => {
-      // Only an installed program updates itself.
+      // The request fails if the program is not installed, because only installed programs update themselves.
     });
     const release = onMainEvent('app:update-state-changed', (_event, state) => show(state));
     return () => {

@@ -58,7 +58,7 @@ const menu = (): MenuGroup[] => [
   { entries: [{ label: '삭제', icon: Trash2, danger: true, run: () => {} }] },
 ];
 
-/** Every control of the kit on one page, to look at while working on it. Only the development server shows it. */
+/** Shows all controls of the UI kit on one page. Only available on the development server. */
 export function KitGallery() {
   const theme = useBoardTheme();
   const language = useStoredChoice(languageSetting);

@@ -19,7 +19,7 @@ import { guestFeature, viewerFeature } from './guestFeature.ts';
 
 interface GuestBoardProps {
   opened: OpenedGuestBoard;
-  /** The link may have ended. Whoever asks again learns how. */
+  /** Called when the connection has ended. Opening the link again returns the reason. */
   onEnded: () => void;
 }
 
@@ -76,7 +76,7 @@ function ConnectionState({ connection, isGuestWriting }: { connection: GuestConn
   const { status, isUnsaved } = useStore(connection.state);
   useEffect(() => {
     if (!isUnsaved) return;
-    // The edits are nowhere else yet.
+    // The edits exist only in this window until the server has them.
     const ask = (event: BeforeUnloadEvent) => event.preventDefault();
     addEventListener('beforeunload', ask);
     return () => removeEventListener('beforeunload', ask);
@@ -93,7 +93,7 @@ function ConnectionState({ connection, isGuestWriting }: { connection: GuestConn
 function peopleOf({ state, show, ownSession }: GuestConnection): BoardPeople {
   return {
     here: state,
-    // Guests see the names of other guests only.
+    // Guests only get the names of other guests.
     profiles: createStore(() => new Map()),
     reviewing: createStore(() => new Set<string>()),
     show,

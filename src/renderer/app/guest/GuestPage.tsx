@@ -10,7 +10,7 @@ import { LoneMessage } from '../LoneMessage.tsx';
 import styles from './GuestPage.module.css';
 import { type Opening, useOpening } from './opening.ts';
 
-/** The canvas is loaded only for those who may see the board. */
+/** Loaded only after the server has granted access to the board. */
 const GuestBoard = lazy(async () => ({ default: (await import('./GuestBoard.tsx')).GuestBoard }));
 
 export function GuestPage({ token, kind }: { token: string; kind: PublicBoardLinkKind }) {

@@ -5,9 +5,8 @@ import { createPromiseCache } from '../../bridge/promiseCache.ts';
 
 const MOST_PICTURES = 400;
 
-/** The pictures of the one board that the ticket opens. */
+/** Loads the images of the board for which the ticket is valid. */
 export function createGuestAssets({ ticket }: Pick<OpenedGuestBoard, 'ticket'>): BoardAssets {
-  // Blobs and no addresses: an address would have to be given back.
   const pictures = createPromiseCache<string>({ maxEntries: MOST_PICTURES });
   return {
     loadAsset: (assetId, size) => pictures.resolve(`${assetId} ${size}`, () => load(assetId, size)),

@@ -1,6 +1,6 @@
 /**
- * A guest's connection to the shared document of the board. `wire` is the document as the server has it; the board that the
- * guest edits is a checked copy of it.
+ * Connects a guest to the shared document of the board. `wire` is the server's document, and the board that the guest
+ * edits is a validated copy of it.
  */
 import { HocuspocusProvider, HocuspocusProviderWebsocket } from '@hocuspocus/provider';
 import { Awareness } from 'y-protocols/awareness';
@@ -26,10 +26,13 @@ import { createPresenceFeed } from '../../project/live/presenceFeed.ts';
 /** Renders simultaneous changes by several people together. */
 const FOREIGN_TIMES = { delayMs: 30, longestMs: 50 };
 const LONGEST_RECONNECT_DELAY_MS = 5_000;
-/** Those who only look send nothing else, and a silent connection counts as lost. */
+/** Guests who only view the board send nothing else, and the server closes silent connections. */
 const KEEP_ALIVE_MS = 10_000;
 const REFUSED_AGAIN_MS = 1_000;
-/** The server closes connections for good with these codes: the link ended, the board is gone, or an edit was refused. */
+/**
+ * With these codes, the server ends the connection permanently: the link has expired, the board is deleted, or an edit
+ * was rejected.
+ */
 const FINAL_CODES: ReadonlySet<number> = new Set([4_400, 4_403, 4_410]);
 
 export interface GuestConnectionState {
@@ -42,7 +45,7 @@ export interface GuestConnectionState {
 export interface GuestConnectionOptions {
   opened: OpenedGuestBoard;
   onReady: () => void;
-  /** The connection does not come back by itself. */
+  /** Called when the connection has ended permanently. */
   onEnded: () => void;
 }
 
@@ -129,7 +132,7 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
   function end(): void {
     if (isOver) return;
     isOver = true;
-    // After a pause, or a board that can't be read would be asked for again and again.
+    // Wait if the board could not be read. Otherwise, the page would reload it in a tight loop.
     setTimeout(onEnded, binding ? 0 : REFUSED_AGAIN_MS);
   }
 
@@ -147,7 +150,7 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
-    /** Guests keep nothing on their computer. */
+    /** Guests have no local copy, so edits are only saved on the server. */
     receipt: (): CommitReceipt => ({
       savedLocally: Promise.resolve(),
       savedRemotely: Promise.resolve({ revision: null, acceptedSequence: null }),

@@ -1,4 +1,4 @@
-/** What guests can do on a board: everything that needs neither an account nor the program. */
+/** The board features for guests: everything that works without an account and without the desktop program. */
 import { coreFeature } from '../../board/coreFeature.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { documentView } from '../../board/files/DocumentNode.tsx';
@@ -21,7 +21,7 @@ export const guestFeature: BoardFeature = {
   id: 'guest',
   texts: ['guest'],
   nodeViews: { ...coreFeature.nodeViews, documentFileNode: closedDocument },
-  // The rail says that pictures need the program.
+  // Disabled tools explain that images require the program.
   tools: (coreFeature.tools ?? []).map((tool) =>
     tool.id === 'picture' ? { ...tool, appOnlyChannel: 'asset:save' } : tool,
   ),
@@ -32,5 +32,5 @@ export const guestFeature: BoardFeature = {
   },
 };
 
-/** For those who only look. */
+/** The feature for guests with view access only. */
 export const viewerFeature: BoardFeature = { ...guestFeature, id: 'viewer', actions: [], settings: {} };

@@ -1,4 +1,7 @@
-/** The page behind a guest link. It runs in any browser, without the program, and speaks only to the server that it comes from. */
+/**
+ * The page that a guest link opens. It runs in any browser without the desktop program, and connects only to its own
+ * server.
+ */
 import { createRoot } from 'react-dom/client';
 import { z } from 'zod';
 import { GUEST_LINK_PATHS } from '../../../shared/board/guestPage.ts';
@@ -8,7 +11,7 @@ import { languageSetting } from '../../platform/language.ts';
 import { UiProvider } from '../../ui/UiProvider.tsx';
 import { GuestPage } from './GuestPage.tsx';
 
-// The page may not evaluate texts as code, and trying it would be reported in the console.
+// The page's security policy forbids `eval`, and zod would cause a console error by testing for it.
 z.config({ jitless: true });
 
 async function start(): Promise<void> {

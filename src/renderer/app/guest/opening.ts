@@ -1,4 +1,4 @@
-/** Opens the board behind the link, and asks for what the link needs first. */
+/** Opens the board of a guest link. Asks for a name or a password first if the link requires it. */
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { GUEST_ROUTES, type GuestOpening, type GuestOpeningRequest } from '../../../shared/board/guestPage.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -6,7 +6,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 export type GuestAnswers = Pick<GuestOpeningRequest, 'password' | 'name'>;
 
 export interface Opening {
-  /** Null until the first answer. "failed": the server could not be reached. */
+  /** Null until the first answer. "failed" means that the server could not be reached. */
   state: GuestOpening | 'failed' | null;
   isBusy: boolean;
   open: (answers?: GuestAnswers) => Promise<void>;
@@ -15,7 +15,7 @@ export interface Opening {
 export function useOpening(token: string): Opening {
   const [state, setState] = useState<Opening['state']>(null);
   const [isBusy, setBusy] = useState(false);
-  /** Only the newest request counts. */
+  /** The number of the latest request, so that older answers are ignored. */
   const latest = useRef(0);
 
   const open = useCallback(
@@ -45,13 +45,13 @@ async function request(body: GuestOpeningRequest): Promise<GuestOpening> {
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify(body),
   });
-  // A token of another form belongs to no link.
+  // The token is malformed, so the link does not exist.
   if (response.status === 400) return { status: 'closed', reason: 'missing' };
   if (!response.ok) throw new Error(`http_${response.status}`);
   return (await response.json()) as GuestOpening;
 }
 
-/** For this tab alone, so that a reload asks nothing again. */
+/** Stored for this tab only, so that a reload doesn't ask again. */
 function readTicket(token: string): string | null {
   return sessionStorage.getItem(`guest.${token}`);
 }
@@ -60,6 +60,6 @@ function keepTicket(token: string, ticket: string): void {
   try {
     sessionStorage.setItem(`guest.${token}`, ticket);
   } catch {
-    // The storage is full or closed. A reload asks again then.
+    // If the storage is unavailable, a reload asks again.
   }
 }

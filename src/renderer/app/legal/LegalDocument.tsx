@@ -10,7 +10,7 @@ export type LegalDocumentName = (typeof LEGAL_DOCUMENTS)[number];
 
 const files = import.meta.glob<string>('./texts/*.html', { query: '?raw', import: 'default' });
 
-/** The terms or the privacy policy, over whatever led here. */
+/** Shows the terms or the privacy policy above the current page. */
 export function LegalDocument({ name, onClose }: { name: LegalDocumentName; onClose: () => void }) {
   const { t, i18n } = useTranslation();
   const [loaded, reload] = useLoaded(() => readDocument(name, i18n.language));

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { TextButton } from '../../ui/index.ts';
 import { LEGAL_DOCUMENTS, LegalDocument, type LegalDocumentName } from './LegalDocument.tsx';
 
-/** Each opens its document right here. */
+/** Opens the legal documents inside the program. */
 export function LegalLinks() {
   const { t } = useTranslation();
   const [open, setOpen] = useState<LegalDocumentName | null>(null);

@@ -20,7 +20,7 @@ test.each([
   expect(parseLegalDocument(`<header>Site</header><div class="legal-body">${body}</div>`)).toEqual(tree);
 });
 
-test('a page without a legal text, or a place without a parser, gives nothing', () => {
+test('returns nothing for a page without a legal text, or without a DOM parser', () => {
   expect(parseLegalDocument('<p>Not found</p>')).toBeNull();
   expect(parseLegalDocument('<div class="legal-article"><p>x</p></div>', null)).toBeNull();
   expect(parseLegalDocument('<div class="legal-article"><p>x</p></div>')).toEqual([p('x')]);

@@ -1,11 +1,11 @@
 /**
- * Legal documents come as whole web pages, just as they are published. Only their words and their structure get into the
- * program: what runs, leads away or brings a look of its own stays behind.
+ * Reads legal documents, which are complete web pages. Only their text and structure are used; scripts, links and
+ * styles are removed.
  */
 
 export interface LegalElement {
   tag: LegalTag;
-  /** The program's own classes, separated by blanks. */
+  /** The program's own CSS classes, separated by spaces. */
   className: string;
   children: LegalTree;
 }
@@ -20,7 +20,7 @@ const TAGS = [
 export type LegalTag = (typeof TAGS)[number];
 
 const DROPPED_TAGS = new Set(['script', 'style', 'template', 'iframe', 'nav']);
-/** What only a web site has around and between its words. */
+/** Elements that only make sense on the website. */
 const DROPPED_CLASSES = ['legal-toc', 'legal-nav', 'legal-actions', 'cookie-settings', 'no-print'];
 const OWN_CLASSES: Readonly<Record<string, string>> = {
   'legal-lead': 'legal-lead',
@@ -60,7 +60,7 @@ function entriesOf(element: Element): (string | LegalElement)[] {
   return [{ tag, className, children: tag === 'br' || tag === 'hr' ? [] : treeOf(element) }];
 }
 
-/** The host hides addresses from machines that collect them: bytes in hexadecimal, mixed with the first of them. */
+/** The web host obfuscates email addresses: hexadecimal bytes, XORed with the first one. */
 function decodeEmail(hidden: string): string {
   if (!/^([\da-f]{2}){2,}$/i.test(hidden)) return '';
   const [key = 0, ...bytes] = hidden.match(/../g)?.map((pair) => Number.parseInt(pair, 16)) ?? [];

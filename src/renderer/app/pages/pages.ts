@@ -1,6 +1,6 @@
 /**
- * The screen behind every route of the main window. A new page needs its name in `PageRoute` and its line here. The pages
- * of AI tools come from their own list.
+ * The screens of all routes in the main window. A new page needs a name in `PageRoute` and an entry here. The pages of
+ * AI tools have their own list.
  */
 import {
   ChartGantt,
@@ -88,7 +88,7 @@ export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
   },
 };
 
-/** The home may show a letter late. Other pages measure their texts or draw them on a canvas. */
+/** Delays pages until the fonts are loaded, because they measure text or draw it on a canvas. The home page doesn't. */
 export function afterTypeface<Pages extends Readonly<Record<string, PageEntry>>>(pages: Pages): Pages {
   const waiting = Object.entries(pages).map(([route, page]) => [route, { ...page, load: waitForTypeface(page.load) }]);
   return { ...Object.fromEntries(waiting), home: pages.home };

@@ -27,7 +27,7 @@ import { travelInPlan } from './planHistory.ts';
 export default function PlanningPage({ params }: PageProps) {
   const { id = '' } = params;
   const { t } = useTranslation(['common', 'project', 'canvas', 'pages']);
-  // All boards of a project share its plan, so any of them will do.
+  // All boards of a project share one schedule, so open any of them.
   const opening = useOpenBoard(id);
   const isListed = useStore(projects.store, (state) => findBoard(state.projects, id) !== null);
   useEffect(() => {

@@ -3,7 +3,7 @@ import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { travelInPlan } from './planHistory.ts';
 
-test('undo in the schedule takes back its own steps, but none of the board', () => {
+test('undo on the schedule page only reverts changes of the schedule', () => {
   const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
   const note = { id: 'note', type: 'textNode', position: { x: 0, y: 0 }, data: {} };
   const before = board.store.getState().content.planning;

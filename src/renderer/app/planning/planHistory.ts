@@ -1,7 +1,10 @@
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 
-/** The plan and the board have one history. Here, a step of the board would change what nobody sees, so it is taken back. */
+/**
+ * Undoes or redoes a step, but only if it changes the schedule. Both share one history, and the user can't see the
+ * board here.
+ */
 export function travelInPlan(board: OpenBoard, way: 'undo' | 'redo'): void {
   const { planning } = board.store.getState().content;
   const result = board[way]();

@@ -10,7 +10,7 @@ export interface AuthViewFrameProps {
   children: ReactNode;
 }
 
-/** What all views of the sign-in area share: a title, a word about it, what went wrong, and a form. */
+/** The frame of all sign-in views: title, description, error message and form. */
 export function AuthView({ title, detail, error, onSubmit, children }: AuthViewFrameProps) {
   return (
     <Form className={styles.view} onSubmit={onSubmit}>

@@ -5,11 +5,11 @@ import { ForgotPasswordView, RecoveryCompleteView, RecoveryView } from './recove
 import { SignInForm, SocialSignInForm } from './SignInForm.tsx';
 import type { SignIn } from './signIn.ts';
 
-/** The sign-in area: one view at a time. */
+/** Shows the current view of the sign-in area. */
 export function AuthViews({ auth, ...facts }: { auth: SignIn } & Pick<AuthViewModel, 'account' | 'occasion'>) {
   const view = authViewModel(useStore(auth.store), facts);
   const View = viewOf(view);
-  // Every view begins anew, with the focus in its first field.
+  // The key resets the fields and moves the focus when the view changes.
   return <View key={view.mode} auth={auth} view={view} />;
 }
 

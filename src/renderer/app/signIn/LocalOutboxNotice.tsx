@@ -4,10 +4,10 @@ import { invokeMain } from '../../bridge/index.ts';
 import { TextButton } from '../../ui/index.ts';
 import styles from './AuthView.module.css';
 
-/** The main process says so in the page's address. */
+/** The main process passes this in the page's address. */
 const usesLocalServer = new URLSearchParams(location.search).get('server') === 'local';
 
-/** The server on this computer sends no mail anywhere: what it has to say lies in its outbox. */
+/** The local server sends no email, so this links to its outbox. */
 export function LocalOutboxNotice({ email }: { email: string }) {
   const { t } = useTranslation('auth');
   const [backEnd, setBackEnd] = useState<string | null>(null);

@@ -8,7 +8,7 @@ import { AuthView } from './AuthView.tsx';
 import type { AuthViewProps } from './authViewModel.ts';
 import { AuthOrDivider, SocialButtons } from './SocialButtons.tsx';
 
-/** Signing in, and its twin for those who have no account yet. */
+/** The forms for signing in and for creating an account. */
 export function SignInForm({ auth, view }: AuthViewProps) {
   const { t } = useTranslation('auth');
   const [typedEmail, setEmail] = useState(view.email);
@@ -82,7 +82,7 @@ export function SignInForm({ auth, view }: AuthViewProps) {
   );
 }
 
-/** For an account without an address, which has no password either. */
+/** For an account without an email address, which has no password either. */
 export function SocialSignInForm({ auth, view }: AuthViewProps) {
   const { t } = useTranslation('auth');
   return (

@@ -13,7 +13,7 @@ import styles from './SignInScreen.module.css';
 import { signIn } from './signInLinks.ts';
 import { signOut } from './signOut.ts';
 
-/** Nobody is signed in. */
+/** The screen of the main window while nobody is signed in. */
 export function SignInScreen({ reauth }: { reauth: ReauthRequired | null }) {
   const { t } = useTranslation('auth');
   const isInvited = useOpenedLink() !== null;
@@ -33,8 +33,8 @@ export function SignInScreen({ reauth }: { reauth: ReauthRequired | null }) {
 }
 
 /**
- * The sign-in has run out over open work. It lies behind this card, and its user alone can go on with it. The card is the
- * browser's own dialog: whatever else was open cannot lie over it.
+ * Asks the user to sign in again when the session has expired. The open work stays behind the dialog. A native modal
+ * dialog is always on top, so no other dialog can cover it.
  */
 export function SignInAgain({ user }: { user: SessionUser }) {
   const { t } = useTranslation('auth');
@@ -43,7 +43,7 @@ export function SignInAgain({ user }: { user: SessionUser }) {
     const dialog = card.current;
     dialog?.showModal();
     dialog?.querySelector<HTMLInputElement>('input[type=password]')?.focus();
-    // Only a dialog that is closed gives the focus back to the work.
+    // Closing the dialog returns the focus to the page; removing it would not.
     return () => dialog?.close();
   }, []);
   return (
@@ -54,7 +54,7 @@ export function SignInAgain({ user }: { user: SessionUser }) {
   );
 }
 
-/** What could not be saved before the session ended goes with its account, so the second press decides. */
+/** Signs out instead. Asks for confirmation, because unsaved changes can no longer be saved. */
 function LeaveWork() {
   const { t } = useTranslation(['auth', 'common']);
   const [asked, setAsked] = useState(false);

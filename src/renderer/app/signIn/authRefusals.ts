@@ -1,8 +1,8 @@
-/** What the back end and the main process say when they refuse, as the sign-in screens word it. */
+/** Maps the errors of the server and the main process to the messages of the sign-in screens. */
 import type { ParseKeys } from 'i18next';
 
 export type AuthTextKey = Extract<ParseKeys<['auth']>, `errors.${string}`>;
-/** The field that has to change; it keeps what was typed and carries the text. */
+/** The field with the wrong input, which shows the message. */
 export type AuthField = 'email' | 'password' | 'code';
 
 export interface AuthRefusalText {
@@ -48,7 +48,7 @@ const BY_CODE: Readonly<Record<string, AuthRefusalText>> = {
   update_failed: general('errors.passwordNotChanged'),
 };
 
-/** The back end has no codes for these; its texts differ a little from version to version. */
+/** The server returns no codes for these errors, and its messages differ slightly between versions. */
 const BY_WORDS: readonly [RegExp, AuthRefusalText][] = [
   [/invalid login credentials/i, password('errors.credentials')],
   [/email not confirmed/i, general('errors.unconfirmed')],

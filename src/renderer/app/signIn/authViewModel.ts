@@ -8,14 +8,16 @@ export interface AuthViewProps {
 }
 
 export interface AuthViewModel extends SignInState {
-  /** The refusal in words, where it is about no field of the view. */
+  /** The error message, unless it belongs to a field. */
   error: string | null;
   fieldErrors: { [Field in AuthField]?: string };
-  /** The account waits for the link of its mail, which can be sent again. */
+  /** The email address is not confirmed yet, and the email can be sent again. */
   isUnconfirmed: boolean;
-  /** Who has to sign in again: nobody else may take their place in this window. Empty for one without an address. */
+  /**
+   * The address of the user who has to sign in again, or empty if the account has none. Null if anybody may sign in.
+   */
   account: string | null;
-  /** Why the sign-in screen is there at all, where the person did not ask for it. */
+  /** Explains why the sign-in screen is shown, if the user did not open it. */
   occasion: string | null;
 }
 

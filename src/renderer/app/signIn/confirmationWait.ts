@@ -1,6 +1,6 @@
 /**
- * Signs a new account in as soon as its mailed link has been opened, on this computer or another device. The server does
- * not tell the program, so it tries to sign in until the server stops answering "Email not confirmed".
+ * Signs in to a new account after the link in the confirmation email was opened, on any device. The server does not
+ * notify the program, so it retries until the server stops answering "Email not confirmed".
  */
 import type { SigninAnswer } from '../../../shared/channels/auth.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
@@ -12,10 +12,10 @@ export interface Credentials {
 }
 
 const TRY_AGAIN_MS = 3_000;
-/** Whoever needs longer signs in by hand. */
+/** After this time, users have to sign in themselves. */
 const GIVE_UP_AFTER_MS = 30 * 60_000;
 
-/** Any other refusal ends the wait: a wrong password must not be repeated. */
+/** All other errors end the wait. In particular, a wrong password must not be retried. */
 const MAY_STILL_COME: readonly (AuthTextKey | undefined)[] = ['errors.unconfirmed', 'errors.offline', 'errors.busy'];
 
 export function createConfirmationWait({
@@ -24,7 +24,7 @@ export function createConfirmationWait({
   onSignedIn,
 }: {
   invoke: InvokeMain;
-  /** False once the person has left the view that waits. The password is forgotten then. */
+  /** Returns false when the user has left the waiting view. The password is then forgotten. */
   isWaiting: () => boolean;
   onSignedIn: (answer: SigninAnswer) => void;
 }) {

@@ -23,6 +23,6 @@ test.each<[string | AuthErrorFacts, string]>([
     'Couldn’t sign in with Google. Please try again. (server_error)',
   ],
   [{ error: 'toString' }, 'Something went wrong. Please try again in a moment. (toString)'],
-])('%j is told as "%s"', (refusal, text) => {
+])('%j has the message "%s"', (refusal, text) => {
   expect(describeAuthError(refusal, { provider: 'google' })).toBe(text);
 });

@@ -10,7 +10,7 @@ export interface AuthErrorFacts {
   retryAfterSeconds?: number;
 }
 
-/** What the sign-in screens say to a refusal. A text is already what to say. */
+/** Returns the message for an error. A text is returned unchanged. */
 export function describeAuthError(
   refusal: string | AuthErrorFacts,
   { provider }: { provider?: SocialProvider | null } = {},
@@ -27,7 +27,7 @@ export function describeAuthError(
   return withReason(i18n.t('auth:errors.oauthProviderFailed', { provider: name }), detail);
 }
 
-/** The field that the refusal is about, where it is about one. */
+/** Returns the field that caused the error, or null. */
 export function fieldOfAuthError(refusal: AuthErrorFacts): AuthField | null {
   return refusalTextOf(partsOf(refusal).code)?.field ?? null;
 }
@@ -40,7 +40,7 @@ function isProviderFailure(code: string): boolean {
   return code === 'oauth_provider_error' || code === 'oauth_failed';
 }
 
-/** Support needs the reason, though it helps nobody else. */
+/** Adds the technical reason, which support needs. */
 function withReason(text: string, reason: string): string {
   const short = reason.trim().slice(0, 120);
   return /\p{L}/u.test(short) ? `${text} (${short})` : text;

@@ -19,7 +19,7 @@ function MailSentView({
   send,
 }: AuthViewProps & {
   texts: 'emailSent' | 'recoverySent';
-  /** True when the mail is on its way. */
+  /** Returns true if the email was sent. */
   send: (email: string) => Promise<boolean>;
 }) {
   const { t } = useTranslation('auth');

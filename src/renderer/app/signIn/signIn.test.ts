@@ -15,7 +15,7 @@ function setUp(answers: Record<string, unknown[]>) {
   return { auth: createSignIn({ invoke: invoke as never, onSignedIn }), asked, onSignedIn };
 }
 
-test('a new account waits for its mail, or goes straight in where none is asked for', async () => {
+test('a new account waits for its confirmation email, or signs in at once if none is required', async () => {
   const { auth, onSignedIn } = setUp({
     'auth:signup': [
       { ok: true, session: null, needsEmailConfirmation: true },
@@ -31,7 +31,7 @@ test('a new account waits for its mail, or goes straight in where none is asked 
   expect(onSignedIn).toHaveBeenCalledWith(SIGNED_IN);
 });
 
-test('signs in by itself once the mailed link was opened, and stops when the person leaves the view', async () => {
+test('signs in when the emailed link was opened, and stops waiting when the user leaves the view', async () => {
   vi.useFakeTimers();
   const unconfirmed = { ok: false, error: 'Email not confirmed' };
   const waiting = { ok: true, session: null, needsEmailConfirmation: true };
@@ -51,21 +51,21 @@ test('signs in by itself once the mailed link was opened, and stops when the per
   await vi.advanceTimersByTimeAsync(60_000);
   expect(tries()).toBe(3);
 
-  // An address that has an account already is answered like a new one. Guessing on would lock its owner out.
+  // The server answers the same for existing accounts. Retrying a wrong password would lock out the owner.
   await auth.signUp('c@example.com', 'long enough');
   await vi.advanceTimersByTimeAsync(60_000);
   expect(tries()).toBe(4);
   vi.useRealTimers();
 });
 
-test('a second press while a sign-in runs sends nothing, and a broken call frees the form', async () => {
+test('sends nothing on a second click, and enables the form after a failed call', async () => {
   const { auth, asked } = setUp({ 'auth:signin': [new Error('channel_unavailable')] });
   await Promise.all([auth.signIn('a@example.com', 'x'), auth.signIn('a@example.com', 'x')]);
   expect(asked).toHaveLength(1);
   expect(auth.store.getState()).toMatchObject({ busy: false, refusal: { message: 'channel_unavailable' } });
 });
 
-test('a recovery asks for the code that the account needs, and starts over when its time has run out', async () => {
+test('asks for an authenticator code if needed, and starts over when the recovery has expired', async () => {
   const { auth, asked } = setUp({
     'auth:complete-password-recovery': [
       { ok: false, error: 'password_recovery_mfa_required' },

@@ -1,6 +1,6 @@
 /**
- * What the sign-in screens do, apart from how they look. The store never holds a password; only the wait for a
- * confirmation keeps one, for as long as it lasts.
+ * The state and the actions of the sign-in screens. The store never contains a password; only `waitForConfirmation`
+ * keeps one while it runs.
  */
 import { createStore } from 'zustand';
 import type { OAuthComplete, OAuthFailure, SigninAnswer, SocialProvider } from '../../../shared/channels/auth.ts';
@@ -19,14 +19,14 @@ export type SignInMode =
 
 export interface SignInState {
   mode: SignInMode;
-  /** Carried from view to view, so that nobody types it twice. */
+  /** Shared by all views, so that users don't enter it twice. */
   email: string;
   busy: boolean;
   refusal: AuthErrorFacts | null;
-  /** The sign-in that goes on in the browser. */
+  /** The provider of a sign-in that continues in the browser. */
   browserTrip: SocialProvider | null;
   recoveryId: string | null;
-  /** The account has an authenticator app, which has to agree to a new password. */
+  /** The account requires the code of an authenticator app to change the password. */
   needsCode: boolean;
 }
 
@@ -61,7 +61,7 @@ export function createSignIn({
     onSignedIn,
   });
 
-  /** One step at a time; its refusal shows until the next one. True: it was accepted. */
+  /** Runs one request at a time and shows its error until the next one. Returns true if it succeeded. */
   async function step<Answer extends { ok: boolean }>(
     ask: () => Promise<Answer>,
     accepted: (answer: Extract<Answer, { ok: true }>) => void | Promise<void>,
@@ -97,7 +97,7 @@ export function createSignIn({
           void waitForConfirmation({ email, password });
           return;
         }
-        // The account stands, but only a sign-in begins a session.
+        // Creating an account does not start a session, so sign in.
         const signedIn = await invoke('auth:signin', { email, password });
         if (signedIn.ok) onSignedIn(signedIn);
         else set({ mode: 'sign-in', refusal: signedIn });
@@ -117,7 +117,7 @@ export function createSignIn({
         () => set({ browserTrip: provider }),
       );
     },
-    /** With the password, where it has just been typed, the program signs in once the address is confirmed. */
+    /** With a password, the program signs in as soon as the address is confirmed. */
     resendConfirmation: (email: string, password?: string) =>
       step(
         () => invoke('auth:resend-confirmation', { email }),
@@ -152,16 +152,16 @@ export function createSignIn({
     async cancelRecovery() {
       const { recoveryId } = store.getState();
       set({ ...START, email: store.getState().email });
-      // A grant that is gone already needs no canceling.
+      // Canceling fails if the recovery has already expired.
       if (recoveryId) await invoke('auth:cancel-password-recovery', { recoveryId }).catch(() => {});
     },
-    /** A link from a mail or the browser came back to the program. One that signs in ends this screen. */
+    /** Handles a link from an email or the browser. If it signed the user in, the session closes this screen. */
     linkAccepted(result: OAuthComplete) {
       const { email } = store.getState();
       if (result.passwordRecovery) set({ ...START, email, mode: 'password-recovery', recoveryId: result.recoveryId });
     },
     linkRefused: (failure: OAuthFailure) => set({ refusal: failure }),
-    /** The next person to see this screen finds nothing of the last one. */
+    /** Clears the state, so that the next user does not see it. */
     reset: () => store.setState(START, true),
   };
 }

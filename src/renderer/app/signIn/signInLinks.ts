@@ -1,4 +1,4 @@
-/** The one sign-in of this window, and the links from mails and the browser that it follows from the page's first moment. */
+/** The sign-in state of this window. It handles links from emails and the browser from the start of the page. */
 import { onMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { session } from '../../platform/session/session.ts';
@@ -12,7 +12,7 @@ export function followSignInLinks(): () => void {
   const subscriptions = [
     onMainEvent('auth:oauth-complete', (_event, result) => signIn.linkAccepted(result)),
     onMainEvent('auth:oauth-error', (_event, failure) => {
-      // Whoever asked the user to prove who they are waits for the answer there.
+      // The dialog that asked for the confirmation shows the error itself.
       if (failure.reauth) return;
       if (session.store.getState().status === 'signed-in') void tellRefusal(failure);
       else signIn.linkRefused(failure);
@@ -23,7 +23,7 @@ export function followSignInLinks(): () => void {
   };
 }
 
-/** Beside the work: there is no sign-in screen to say it on. */
+/** Shows a sign-in error as a notification, for when there is no sign-in screen. */
 export async function tellRefusal(refusal: AuthErrorFacts, title?: string): Promise<void> {
   await i18n.loadNamespaces('auth');
   addToast({ type: 'warning', title, message: describeAuthError(refusal), replaceKey: 'sign-in-refusal' });

@@ -12,12 +12,12 @@ import { accountOf, type Session, session } from '../../platform/session/session
 import { confirm } from '../../ui/index.ts';
 import { tellRefusal } from './signInLinks.ts';
 
-/** The latest changes are in this window only. */
+/** In these situations, the latest changes exist only in this window. */
 const LOST_WITH_THE_WINDOW: readonly CloseBlockedSituation[] = ['localWriteFailed', 'unsavableChanges'];
 
 export interface SignOutParts {
   invoke?: InvokeMain;
-  /** Saves what the window holds. */
+  /** Saves all changes in the window. */
   flush?: () => Promise<void>;
   ask?: typeof confirm;
   current?: Pick<Session, 'store' | 'refresh'>;
@@ -30,24 +30,24 @@ export function createSignOut({
   current = session,
 }: SignOutParts = {}) {
   /**
-   * Ends the session once everything of the account is saved. If saving fails, the person decides whether to sign out
-   * anyway. A session that has ended already can save nothing.
+   * Signs out after everything was saved. If saving fails, the user decides whether to sign out anyway. Pass
+   * `saveFirst: false` if the session has already expired, because nothing can be saved then.
    */
   return async function signOut({ saveFirst = true } = {}): Promise<void> {
     const shown = current.store.getState();
     const answer = await releaseAccountLifecycle({
       flushProjects: async () => (saveFirst ? flushAnswerOf(flush()) : { success: true }),
       signOut: () => invoke('auth:signout'),
-      // Any other refusal is only the server's: the session on this computer has ended all the same.
+      // All other errors come from the server. The session on this computer has ended anyway.
       completeLifecycle: (left) => left.ok || left.error !== 'auth_transition_in_progress',
       clearAuthState: current.refresh,
-      // The main process has told every window to clean up by now.
+      // The main process has already told all windows to clean up.
       cleanupLocal: () => {},
     });
     if ('detail' in answer) return tellFailure({ error: 'auth_transition_in_progress' });
     if (!('success' in answer) || answer.success || !(await leavesUnsaved(answer.error))) return;
 
-    // Another window may have signed in as somebody else while the question was open.
+    // Another account may have signed in while the question was open, so name the account and its session.
     const forced = await invoke('auth:force-signout', {
       expectedUserId: accountOf(shown)?.id,
       ...('sessionIncarnation' in shown && { expectedSessionIncarnation: shown.sessionIncarnation }),

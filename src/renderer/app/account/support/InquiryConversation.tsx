@@ -11,7 +11,7 @@ import { createRequestKeys } from './requestKey.ts';
 import styles from './support.module.css';
 import { timeText } from './timeText.ts';
 
-/** An answer of the support shows by itself soon after it was written. */
+/** The interval for loading new answers from support. */
 const LOOK_AGAIN_MS = 30_000;
 
 export function InquiryConversation({ inquiryId, onBack }: { inquiryId: string; onBack: () => void }) {

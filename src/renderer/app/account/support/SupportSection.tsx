@@ -21,7 +21,7 @@ const STATUS_TONES = {
   closed: 'neutral',
 } as const satisfies Record<SupportInquiry['status'], string>;
 
-/** The account's inquiries to the support, one conversation each. */
+/** Lists the account's support inquiries. Each has its own conversation. */
 export function SupportSection() {
   const [place, setPlace] = useState<Place>({ at: 'list' });
   const backToList = () => setPlace({ at: 'list' });

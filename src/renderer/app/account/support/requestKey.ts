@@ -1,6 +1,6 @@
 /**
- * The server answers a repeated key with what it took the first time. So the same words sent again keep their key, and
- * changed ones get their own.
+ * Creates request keys. Unchanged content keeps its key, so that the server recognizes a repeated request; changed
+ * content gets a new key.
  */
 export function createRequestKeys(newKey = () => crypto.randomUUID()): (content: object) => string {
   let held = { content: '', key: '' };

@@ -13,7 +13,7 @@ import { addToast, Button, IconButton } from '../../../ui/index.ts';
 import styles from './SignupSurveyPrompt.module.css';
 import { claimSignupSurvey, createSignupSurvey, type SignupSurveyDialog } from './signupSurvey.ts';
 
-/** Asks a new account a few questions, once, on the home page and beside its work: nobody has to answer to go on. */
+/** Asks new users a few optional questions. Appears once, on the home page, without blocking the work. */
 export function SignupSurveyPrompt({ user }: { user: SessionUser }) {
   const [survey, setSurvey] = useState<SignupSurveyDialog | null>(null);
   const asked = useRef(false);
@@ -24,7 +24,7 @@ export function SignupSurveyPrompt({ user }: { user: SessionUser }) {
     claimSignupSurvey(user).then(
       (mine) => mine && setSurvey(createSignupSurvey(user.id)),
       () => {
-        // Another start asks again.
+        // The survey is offered again at the next start.
       },
     );
   }, [isHome, user]);

@@ -30,7 +30,7 @@ test.each([
   expect(asked).toHaveLength(answers.length);
 });
 
-test('the questions follow the answers, and every step is kept', async () => {
+test('shows questions that match the answers, and saves every step', async () => {
   const { invoke, asked } = setUp();
   const survey = createSignupSurvey('user-a', { invoke });
   survey.choose('role', 'architecture');
@@ -53,7 +53,7 @@ test('the questions follow the answers, and every step is kept', async () => {
   ]);
 });
 
-test('answers that were finished elsewhere are no failure, a server that is away is one', async () => {
+test('fails if the server cannot be reached, but not if the survey was finished elsewhere', async () => {
   const { invoke } = setUp({ success: false, error: 'signup_survey_not_saved' }, { success: false, error: 'offline' });
   const survey = createSignupSurvey('user-a', { invoke });
   expect(await survey.skip()).toBe(true);

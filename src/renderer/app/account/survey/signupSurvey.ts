@@ -1,4 +1,4 @@
-/** The short survey of a new account, apart from how it looks. */
+/** The state of the sign-up survey, without its user interface. */
 import { createStore } from 'zustand';
 import type { SessionUser } from '../../../../shared/channels/auth.ts';
 import {
@@ -13,13 +13,13 @@ import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
 
 export interface SurveyState {
   survey: SignupSurvey;
-  /** The question that is shown; it never leaves the questions that the answers so far call for. */
+  /** The index of the current question. The list of questions depends on the earlier answers. */
   step: number;
 }
 
 const FIRST: SurveyState = { survey: normalizeSignupSurvey({}), step: 0 };
 
-/** Asks whether to ask: only a new account, and only the first of its windows and computers. */
+/** Returns true if the survey should be shown: only for new accounts, and only in the first window that asks. */
 export async function claimSignupSurvey(user: SessionUser, invoke: InvokeMain = invokeMain): Promise<boolean> {
   const read = await invoke('signup-survey:get', { userId: user.id });
   if (!read.success || !isSignupSurveyEligible({ userCreatedAt: user.created_at, survey: read.survey })) return false;
@@ -28,7 +28,7 @@ export async function claimSignupSurvey(user: SessionUser, invoke: InvokeMain = 
 
 export function createSignupSurvey(userId: string, { invoke = invokeMain }: { invoke?: InvokeMain } = {}) {
   const store = createStore<SurveyState>(() => FIRST);
-  /** Saves arrive in the order of the steps; only the last one matters to anybody. */
+  /** Saves in order, so that the last answers are the ones that remain. */
   let saved: Promise<boolean> = Promise.resolve(true);
 
   function save(change: Partial<SignupSurvey>): Promise<boolean> {
@@ -36,7 +36,7 @@ export function createSignupSurvey(userId: string, { invoke = invokeMain }: { in
     store.setState({ survey });
     saved = saved
       .then(() => invoke('signup-survey:save', { userId, survey }))
-      // Finished or taken back elsewhere: that answer stands.
+      // The survey was finished or deleted elsewhere, so there is nothing to save.
       .then((answer) => answer.success || answer.error === 'signup_survey_not_saved')
       .catch(() => false);
     return saved;
@@ -50,7 +50,7 @@ export function createSignupSurvey(userId: string, { invoke = invokeMain }: { in
       store.setState({ survey: normalizeSignupSurvey({ ...survey, [key]: answer }) });
     },
     back: () => store.setState(({ step }) => ({ step: Math.max(0, step - 1) })),
-    /** Goes on, or finishes after the last question. True: the answers are safe. */
+    /** Shows the next question, or finishes after the last one. Returns true if the answers were saved. */
     next(): Promise<boolean> {
       const { survey, step } = store.getState();
       const reached = step + 1;

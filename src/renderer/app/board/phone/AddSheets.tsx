@@ -10,16 +10,16 @@ import { textOf } from '../../../locales/index.ts';
 import { Button, Dialog, TextField } from '../../../ui/index.ts';
 import styles from './MobileBoardBar.module.css';
 
-/** The bar has these itself, or they only make sense with a mouse. */
+/** These tools are in the bar, or they need a mouse. */
 const NOT_LISTED = [SELECT_TOOL, 'hand', 'pen', 'connect'];
-/** They open windows and panels that are wider than a phone. */
+/** The windows and panels of these tools are too wide for a phone. */
 const WIDE_GROUPS: readonly unknown[] = ['ai', 'library'];
 
 interface AddSheetProps {
   onClose: () => void;
   onLink: () => void;
   onOnline: () => void;
-  /** For a tool whose settings are asked first. */
+  /** Called for a tool that has settings, to show them before adding the node. */
   onTool: (tool: BoardTool) => void;
 }
 

@@ -1,4 +1,4 @@
-/** The tools of a board on a phone: a bar at the lower edge, and sheets for what needs more room. */
+/** The tools of a board on a phone: a bar at the bottom, and sheets for tools that need more space. */
 
 import type { LucideIcon } from 'lucide-react';
 import { Images, Maximize, Pencil, Plus } from 'lucide-react';
@@ -71,7 +71,7 @@ export function MobileBoardBar() {
   );
 }
 
-/** A tool that works on the board itself stays chosen until the user is done with it. */
+/** Shows the active tool until the user ends it. */
 function ChosenTool({ tool: { label, create, Options } }: { tool: BoardTool }) {
   const { t } = useTranslation('phone');
   const canvas = useCanvas();

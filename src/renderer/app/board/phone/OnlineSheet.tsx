@@ -9,7 +9,7 @@ import styles from './OnlineSheet.module.css';
 
 const PLACES = ['all', 'recent', 'favorites'] as const;
 
-/** The online library over the board: a phone has no room for the library's own window. */
+/** Shows the online library above the board, because a phone has no space for a separate window. */
 export function OnlineSheet({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('library');
   const groups = useStore(catalog, (state) => state.groups);

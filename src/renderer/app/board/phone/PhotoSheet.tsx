@@ -11,7 +11,7 @@ import { Button, Dialog, Message } from '../../../ui/index.ts';
 import styles from './MobileBoardBar.module.css';
 import { photoDays } from './photoDays.ts';
 
-/** The photos that came from phones, by day. A tap shows one on the board. */
+/** Lists the photos that were sent from phones by day. Tapping one shows it on the board. */
 export function PhotoSheet({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('phone');
   const canvas = useCanvas();

@@ -1,14 +1,14 @@
 import { isPhotoDateKey, type WaitingPhoto } from '../../../../shared/board/nodes/boardPhotoDrop.ts';
 
 export interface PhotoDay<Photo> {
-  /** Year, month and day in eight digits. */
+  /** The date as YYYYMMDD. */
   date: string;
   month: number;
   day: number;
   photos: readonly Photo[];
 }
 
-/** The newest day first, its photos in the order received. */
+/** Groups the photos by day, newest first. The photos of a day keep their order. */
 export function photoDays<Photo extends Pick<WaitingPhoto, 'id' | 'photoDate'>>(
   photos: readonly Photo[],
 ): readonly PhotoDay<Photo>[] {
