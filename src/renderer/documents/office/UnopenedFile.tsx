@@ -4,7 +4,7 @@ import { unopenedFile } from './openFiles.ts';
 
 const UnopenedFileDialog = lazy(() => import('./UnopenedFileDialog.tsx'));
 
-/** Stands once in every window that opens office files. */
+/** Render it once in every window that opens office files. */
 export function UnopenedFile() {
   const file = useStore(unopenedFile, (state) => state.file);
   return (

@@ -1,4 +1,4 @@
-/** What people do with the office files of a project, with the words that tell how it went. */
+/** The actions for the office files of a project, including their messages to the user. */
 import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
 import { chooseFiles, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
@@ -24,10 +24,10 @@ async function attempt(
     if (!isCancelled(error))
       addToast({ type: 'error', title: t(`officeFiles:${failure}`), message: describeOfficeError(error) });
   }
-  await loadOfficeRows(boardId).catch(() => {}); // The list offers to try again.
+  await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list shows an error with a retry button.
 }
 
-/** One after the other, and says what is being added: a large file takes a while. */
+/** Adds the files one after the other and shows which one is being added, because large files take a while. */
 export async function importOfficeFiles(
   boardId: string,
   files: readonly File[],
@@ -52,7 +52,7 @@ export async function importOfficeFiles(
       dismissToast(notice);
     }
   }
-  await loadOfficeRows(boardId).catch(() => {}); // As above.
+  await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list shows an error with a retry button.
 }
 
 export async function chooseOfficeFiles(boardId: string, onAdded?: (file: AddedFile) => void): Promise<void> {
@@ -60,11 +60,11 @@ export async function chooseOfficeFiles(boardId: string, onAdded?: (file: AddedF
   if (chosen.length) await importOfficeFiles(boardId, chosen, onAdded);
 }
 
-/** Empty. */
+/** Creates an empty file. */
 export async function createOfficeFile(boardId: string, kind: 'docx' | 'hwpx'): Promise<AddedFile | null> {
   try {
     const { file } = await askOffice(`office-files:create-${kind}`, { boardId, title: t('officeFiles:untitled') });
-    await loadOfficeRows(boardId).catch(() => {}); // As above.
+    await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list shows an error with a retry button.
     return file;
   } catch (error) {
     addToast({ type: 'error', title: t('officeFiles:createFailed'), message: describeOfficeError(error) });
@@ -75,7 +75,7 @@ export async function createOfficeFile(boardId: string, kind: 'docx' | 'hwpx'): 
 export const renameOfficeFile = (boardId: string, fileId: string, title: string) =>
   attempt(boardId, 'renameFailed', () => askOffice('office-files:rename', { fileId, title }));
 
-/** Without a target, beside itself. */
+/** Copies the file to another project. Without a target, duplicates it in its own. */
 export const copyOfficeFile = (boardId: string, { id: fileId, title }: AddedFile, target?: CopyTarget) =>
   attempt(boardId, 'copyFailed', async () => {
     const name = target ? null : t('pages:copy.name', { name: title });

@@ -1,4 +1,4 @@
-/** The office files of projects as the server lists them, and the pictures that their cards show. */
+/** The office files of each project, as the server lists them, and the data for their cards. */
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -8,22 +8,22 @@ import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { askOffice } from './officeCalls.ts';
 
 interface OfficeFacts {
-  /** The list entry that they were read for. */
+  /** The version of the file in the list when this was loaded. */
   updatedAt: string | null;
   file: OfficeFileRecord;
   picture: string | null;
 }
 
 interface OfficeRows {
-  /** A project is missing until its list was read. */
+  /** Projects whose list is not loaded yet are missing. */
   rowsByBoard: Readonly<Record<string, readonly OfficeFileRow[]>>;
-  /** By file; null if it was deleted. */
+  /** The key is the file id. Null means that the file was deleted. */
   facts: Readonly<Record<string, OfficeFacts | null>>;
 }
 
-/** All cards of a board ask at the same moment. */
+/** All cards of a board request the list at the same time, so requests within this time share one read. */
 const FRESH_MS = 1_000;
-/** Other people save new versions. */
+/** Reload regularly, because other people save new versions. */
 const LOOK_AGAIN_MS = 20_000;
 const NONE: OfficeRows = { rowsByBoard: {}, facts: {} };
 
@@ -46,12 +46,12 @@ export async function loadOfficeRows(boardId: string): Promise<void> {
 export function refreshOfficeRows(boardId: string): void {
   if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
   loadOfficeRows(boardId).catch((error: unknown) => {
-    // The cards keep the titles that are stored with them.
+    // The cards contain the titles, so they can be shown without the list.
     console.warn('[office] the files of a project could not be listed:', codeOf(error));
   });
 }
 
-/** Keeps the list of a project fresh while a screen shows it. */
+/** Reloads the list of a project regularly while a screen shows it. */
 export function useFreshOfficeRows(boardId: string): void {
   useEffect(() => {
     const look = () => document.visibilityState === 'visible' && refreshOfficeRows(boardId);
@@ -65,16 +65,16 @@ export function useFreshOfficeRows(boardId: string): void {
   }, [boardId]);
 }
 
-/** What the card of a file shows: undefined until it was read, null if the file was deleted. */
+/** Returns the data for the card of a file: undefined until it is loaded, null if the file was deleted. */
 export function useOfficeFacts(boardId: string, fileId: string): OfficeFacts | null | undefined {
   const rows = useStore(officeRows, ({ rowsByBoard }) => rowsByBoard[boardId]);
   const facts = useStore(officeRows, (state) => state.facts[fileId]);
   const row = rows?.find(({ id }) => id === fileId);
   const updatedAt = row?.updatedAt ?? null;
-  // Files of other projects, and deleted ones, are in no list: their record tells.
+  // Deleted files and those of other projects are not in the list, so load their data to find out.
   const isOutdated = rows !== undefined && (row ? facts?.updatedAt !== updatedAt : facts !== null);
   const readFor = facts?.updatedAt;
-  // After a failure, the next list of the project is the occasion to ask again. Without it, the card would stay without a picture.
+  // After a failure, retry when the project's list is loaded again. Otherwise, the card would never get its preview.
   const unansweredFor = facts === undefined ? rows : null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version can be listed while the old one is being read
   useEffect(() => {

@@ -1,4 +1,4 @@
-/** The office files that are open in other programs, with what the user must know of them. */
+/** Tracks the office files that are open in other programs, and shows messages about them. */
 import { createStore } from 'zustand/vanilla';
 import type { OfficeEditing, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
@@ -45,14 +45,14 @@ function update(fileId: string, change: Partial<OpenOfficeFile> | null): void {
   });
 }
 
-/** A window that was loaded again still hears of the files that it had opened. */
+/** Subscribes at startup, so that a reloaded window still gets the events of files that it opened earlier. */
 if (hasDesktopBridge()) {
   onMainEvent('office-files:state', (_, state) => void i18n.loadNamespaces('officeFiles').then(() => onState(state)));
 }
 
 export async function openOfficeFile(file: NamedOfficeFile): Promise<void> {
   const { id: fileId, title, boardId } = file;
-  // Pages link to files without having their texts.
+  // Pages can contain links to files without having loaded these texts.
   await i18n.loadNamespaces('officeFiles');
   if (openFiles.getState().files[fileId]) return tellAlreadyOpen(title);
   const opening: OpenOfficeFile = { title, boardId, step: 'opening', readOnly: false, editing: 'editor' };
@@ -62,7 +62,7 @@ export async function openOfficeFile(file: NamedOfficeFile): Promise<void> {
     const answer = await askOffice('office-files:open', { fileId });
     if ('alreadyOpen' in answer) {
       update(fileId, null);
-      // A window that was loaded again has lost the button, and without it the file would stay open.
+      // A reloaded window no longer shows the button that finishes editing. Without it, the file would stay open.
       return answer.editing === 'button' ? offerToFinish(fileId, title) : tellAlreadyOpen(title);
     }
     const { readOnly, editing, olderCopies } = answer;
@@ -88,7 +88,7 @@ export async function openOfficeFile(file: NamedOfficeFile): Promise<void> {
   }
 }
 
-/** Nobody tells us when such a program closes the file. */
+/** Shows a button that finishes editing, because these programs don't report when they close a file. */
 function offerToFinish(fileId: string, name: string): void {
   const actions = [{ label: t('officeFiles:finish'), onClick: () => void finishOfficeFile(fileId) }];
   const title = t('officeFiles:editingElsewhere', { name });
@@ -138,7 +138,7 @@ function onState(state: OfficeFileState): void {
   }
 }
 
-/** Says where the user's own text is. It stays until the user has read it. */
+/** Shows where the user's version was saved. The message stays until it is closed. */
 function tellKept(fileId: string, { title, folder }: { title: string; folder: string }): void {
   const show = () => void invokeMain('open-containing-folder', folder).catch(() => '');
   const actions = [{ label: t('officeFiles:showFolder'), onClick: show }];
@@ -147,7 +147,7 @@ function tellKept(fileId: string, { title, folder }: { title: string; folder: st
 
 const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? path;
 
-/** For programs that don't tell when they close a file. */
+/** Ends editing in programs that don't report when they close a file. */
 export async function finishOfficeFile(fileId: string): Promise<void> {
   try {
     await askOffice('office-files:finish', { fileId });

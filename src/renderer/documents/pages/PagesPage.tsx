@@ -14,7 +14,7 @@ import styles from './PagesPage.module.css';
 import { leavePage } from './pageCommands.ts';
 import { pages } from './state/index.ts';
 
-/** The pages of one project, and the one that is open. */
+/** Shows the list of a project's pages, or the open page. */
 export default function PagesPage({ params: { id = '', page, canvas } }: PageProps) {
   const { t } = useTranslation(['pages', 'estimate']);
   const folders = useStore(projects.store, (state) => state.projects);

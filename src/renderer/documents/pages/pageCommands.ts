@@ -1,4 +1,4 @@
-/** What people do with pages, with the words that tell how it went. */
+/** The page actions of the user, including their messages. */
 
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
@@ -15,10 +15,10 @@ import { pages } from './state/index.ts';
 
 const { lists, detail, store } = pages;
 
-/** A double click creates one page. */
+/** Prevents a double click from creating two pages. */
 const creations = createSingleFlight<void>();
 
-/** Opens it with the keys in its title. */
+/** Creates a page and opens it with the focus in the title. */
 export async function createPage(boardId: string, canvas: string | null = null): Promise<void> {
   const openNext = openPageFromHere();
   await creations.run(boardId, () =>
@@ -30,7 +30,7 @@ export async function createPage(boardId: string, canvas: string | null = null):
   );
 }
 
-/** What could not be sent does not leave the screen without a word. */
+/** Closes the page, and warns the user if the latest changes could not be sent. */
 export async function leavePage(): Promise<void> {
   const account = captureAccountScope();
   const sent = await detail.closePage();
@@ -43,10 +43,10 @@ export const renamePage = (pageId: string, title: string) => attempt(() => lists
 export const changePageIcon = (pageId: string, icon: string | null) => attempt(() => lists.changeIcon(pageId, icon));
 export const movePage = (page: PageRecord, step: -1 | 1) => attempt(() => lists.movePage(page.boardId, page.id, step));
 
-/** Without a target, beside itself. */
+/** Copies the page to another project. Without a target, duplicates it in its own. */
 export async function copyPage(page: PageRecord, target?: CopyTarget): Promise<void> {
   await attempt(async () => {
-    // The server copies what it holds.
+    // The server copies its own version, so send the latest changes first.
     const sent = store.getState().selectedPageId === page.id ? await detail.flush() : null;
     if (sent && !sent.success) throw codedError('item_copy_unsent');
     const title = target ? null : i18n.t('pages:copy.name', { name: titleOf(page) });
@@ -86,7 +86,7 @@ export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', pa
   });
 }
 
-/** In the form that a client can open. */
+/** Saves the page as a PDF file. */
 export async function savePdf(document: Promise<string>, title: string): Promise<void> {
   await attempt(async () => {
     const pdf = await invokeMain('export:page-print-to-pdf', { html: await document });
@@ -106,12 +106,12 @@ export async function printPage(document: Promise<string>): Promise<void> {
   }, 'exportFailed');
 }
 
-/** The server's name for a page without one is shown in the language of the screen. */
+/** Translates the server's default title for pages without one. */
 export function titleOf({ title }: { title: string }): string {
   return title === 'Untitled' || title === '' ? i18n.t('pages:untitled') : title;
 }
 
-/** A failure is told, and ends here. */
+/** Runs the task and shows an error message if it fails. Never rejects. */
 export async function attempt(
   task: () => Promise<unknown>,
   failure: 'changeFailed' | 'copyFailed' | 'exportFailed' = 'changeFailed',

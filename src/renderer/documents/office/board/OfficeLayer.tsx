@@ -15,7 +15,7 @@ import { type AddedFile, chooseOfficeFiles, createOfficeFile } from '../officeCo
 import { useFreshOfficeRows } from '../officeRows.ts';
 import { type CardOfficeFile, officeCards, officeFileOf } from './officeCards.ts';
 
-/** The board over which the dialog is open. */
+/** The board for which the dialog is open. */
 const dialog = createStore<{ canvas: BoardCanvasCore | null }>(() => ({ canvas: null }));
 const close = () => dialog.setState({ canvas: null });
 export const chooseOfficeFile = (canvas: BoardCanvasCore) => dialog.setState({ canvas });
@@ -28,7 +28,7 @@ const FILES: WaitingCards<CardOfficeFile> = {
   ...officeCards,
 };
 
-/** Places cards of office files, keeps them fresh, and asks which file to place. */
+/** Shows the dialog for adding a file to the board, and keeps the cards up to date. */
 export function OfficeLayer() {
   const canvas = useCanvas();
   useWaitingCards(FILES);

@@ -1,4 +1,4 @@
-/** Office files on a board: each is a card that opens the file in its own program. */
+/** The cards for office files on a board. Opening a card opens the file in its own program. */
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { createOfficeFileNode } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
@@ -18,13 +18,13 @@ export const officeCards = createCards('officeFileNode', ({ id, title, kind }: C
   createOfficeFileNode({ position, officeFileId: id, title, kind, selected: false }),
 );
 
-/** Null for a card that names no file. */
+/** Returns null for a card without a file. */
 export function officeFileOf({ data }: BoardNode): CardOfficeFile | null {
   const { officeFileId: id, title, kind } = data;
   return isOfficeFileId(id) && isOfficeFileKind(kind) ? { id, title: textOf(title), kind } : null;
 }
 
-/** Adds files to the project, each with a card on the board. */
+/** Adds the files to the project and places a card for each on the board. */
 export function addOfficeFiles(canvas: BoardCanvasCore, files: readonly File[], at: Point): Promise<void> {
   const { width } = BOARD_NODE_KINDS.officeFileNode.size;
   return importOfficeFiles(canvas.board.boardId, files, (file, index) =>

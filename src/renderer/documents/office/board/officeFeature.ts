@@ -12,7 +12,7 @@ function onlyFile({ items: [item, ...others] }: ActionContext) {
   return item && others.length === 0 ? officeFileOf(item.node) : null;
 }
 
-/** Word, Hangul, Excel and PowerPoint files stand on a board as cards. Their own programs edit them. */
+/** Shows Word, Hangul, Excel and PowerPoint files as cards, which open in their own programs. */
 export const officeFeature: BoardFeature = {
   id: 'officeFiles',
   texts: ['officeFiles'],
@@ -36,7 +36,7 @@ export const officeFeature: BoardFeature = {
       run: (context) => void downloadOfficeFile(onlyFile(context)?.id ?? ''),
     },
   ],
-  /** Presentations can also become slides, so the slides ask about them. */
+  /** Leaves presentations to the slides feature, which asks whether to convert them. */
   takeFiles(canvas, files, at) {
     const taken = files.filter(({ name }) => OFFICE_FILE.test(name));
     if (taken.length) void addOfficeFiles(canvas, taken, at);

@@ -5,7 +5,7 @@ import { loadOfficeRows, officeRows } from '../officeRows.ts';
 
 const NO_ROWS: readonly OfficeFileRow[] = [];
 
-/** The office files of a project: those that are known already, and then those of the server. */
+/** Returns the office files of a project: first the cached list, then the one from the server. */
 export function useOfficeList(boardId: string) {
   const rows = useStore(officeRows, ({ rowsByBoard }) => rowsByBoard[boardId]);
   const [loaded, retry] = useLoaded(() => loadOfficeRows(boardId));

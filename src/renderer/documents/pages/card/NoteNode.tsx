@@ -26,7 +26,8 @@ function NoteNode({ node }: NodeViewProps) {
   const isGone = useIsDeleted(page === undefined ? pageIdOf(node) : null, projects);
   const isHidden = isGone && isCardOfHiddenProject(node, boardId);
   const lines = useExcerpt(page);
-  // A press on the new card must not leave the title field: without a title, the card would go before it can be opened.
+  // Clicking the new card must not move the focus out of the title field. An untitled card would be deleted before it
+  // opens.
   const naming = {
     'data-own-pointer': true,
     onMouseDown: (event: MouseEvent) => event.target instanceof HTMLInputElement || event.preventDefault(),
@@ -49,7 +50,7 @@ function NoteNode({ node }: NodeViewProps) {
         <div className={styles.lines}>
           {lines?.length === 0 && <p className={styles.empty}>{t('card.empty')}</p>}
           {lines?.map(({ kind, words }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing else
+            // biome-ignore lint/suspicious/noArrayIndexKey: lines have no id
             <p key={index} data-kind={kind}>
               {kind === 'picture' || kind === 'estimate' ? t(`card.${kind}`) : words}
             </p>
@@ -60,7 +61,7 @@ function NoteNode({ node }: NodeViewProps) {
   );
 }
 
-/** For a new card. Its page is created when the user leaves the field with a title, otherwise the card goes again. */
+/** The title field of a new card. Leaving it creates the page, or deletes the card if there is no title. */
 function TitleField({ node: card }: { node: BoardNode }) {
   const { id } = card;
   const { t } = useTranslation('pages');
@@ -70,7 +71,7 @@ function TitleField({ node: card }: { node: BoardNode }) {
       const { editing, scene } = canvas.state.getState();
       const node = scene.byId.get(id)?.node;
       if (editing === id || !node || !canvas.isEditable()) return;
-      // Somebody else may have opened the card, which has created its page.
+      // Another user may have opened the card, which has created its page.
       if (noteOf(node).title || pageIdOf(node)) void storeNote(canvas, id);
       else canvas.edit([{ type: 'nodes.remove', ids: [id] }], { merge: noteStep(id) });
     },
@@ -104,7 +105,7 @@ function TitleField({ node: card }: { node: BoardNode }) {
   );
 }
 
-/** For a card whose page is missing from the lists; null if it isn't. */
+/** Returns whether the page of a card was deleted. Pass null if the page is in the lists. */
 function useIsDeleted(missingId: string | null, projects: string): boolean {
   const [deletedId, setDeletedId] = useState<string | null>(null);
   useEffect(() => {
@@ -129,7 +130,7 @@ function useExcerpt(page: PageRecord | null | undefined): readonly ExcerptLine[]
     readExcerpt({ id, revision }).then(
       (read) => isShown && setLines(read),
       () => {
-        // The title says enough until there is a connection.
+        // Offline, the card shows only the title.
       },
     );
     return () => {

@@ -1,4 +1,4 @@
-/** Pages on a board: each is a card that opens it. */
+/** The cards for pages on a board. */
 
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
@@ -17,7 +17,7 @@ import type { PagesState } from '../state/pagesState.ts';
 export type NoteData = {
   /** Empty until the page is created. */
   pageId: string;
-  /** The project that the page is in. A copied card still names the one it was copied from. */
+  /** The project of the page. A copied card still refers to the original project. */
   boardId: string;
   title: string;
   label: string;
@@ -36,7 +36,7 @@ export function pageIdOf(node: BoardNode): string | null {
   return noteOf(node).pageId || null;
 }
 
-/** Returns null if it is not known yet, and undefined if the page was deleted. */
+/** Returns null if the page is not loaded yet, and undefined if it was deleted. */
 export function pageOfCard(
   node: BoardNode,
   boardId: string,
@@ -57,7 +57,10 @@ export async function openNote(canvas: BoardCanvasCore, node: BoardNode): Promis
   if (pageId) openNext('pages', { id: page?.boardId ?? boardId, page: pageId, canvas: canvas.viewId });
 }
 
-/** A card without a page. The page is created with its first words, so that trying the tool leaves nothing behind. */
+/**
+ * Creates a card without a page. The page is created when the user enters a title, so that trying the tool leaves no
+ * empty pages.
+ */
 export function newNote(position: Point): NewNode {
   const data = { title: '', label: '', locked: false };
   const { size } = BOARD_NODE_KINDS.noteNode;
@@ -66,13 +69,13 @@ export function newNote(position: Point): NewNode {
   return { node, write: true, merge: noteStep(id) };
 }
 
-/** The card, its title and its page are one step of undo. */
+/** Merges adding the card, its title and its page into one undo step. */
 export const noteStep = (nodeId: string) => `note:${nodeId}`;
 
-/** Opening a card while its page is being created must not create a second one. */
+/** Prevents a second page if the card is opened while its page is being created. */
 const creations = createKeyedQueue();
 
-/** Creates the page of a new card and returns its id, or null if that failed. Opening the card tries again. */
+/** Creates the page of a new card and returns its id, or null if that failed. Opening the card retries. */
 export function storeNote(canvas: BoardCanvasCore, nodeId: string): Promise<string | null> {
   return creations.run(nodeId, async () => {
     const read = () => canvas.state.getState().scene.byId.get(nodeId)?.node;

@@ -1,4 +1,4 @@
-/** The first lines of a page, as its card shows them. */
+/** Extracts the first lines of a page for its card. */
 
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { isRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';

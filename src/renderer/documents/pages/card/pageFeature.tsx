@@ -5,7 +5,7 @@ import { noteView } from './NoteNode.tsx';
 import { newNote } from './noteCards.ts';
 import { WaitingNotes } from './WaitingNotes.tsx';
 
-/** Pages stand on a board as cards that open them. */
+/** Shows pages on a board as cards that open them. */
 export const pageFeature: BoardFeature = {
   id: 'pages',
   nodeViews: { noteNode: noteView },

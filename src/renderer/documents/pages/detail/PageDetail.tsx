@@ -24,7 +24,7 @@ export interface PageDetailProps {
   canEdit: boolean;
 }
 
-/** The first edit takes the lease, so the page can be edited before this window has it. */
+/** In these states, the page can be edited. The first edit acquires the lease. */
 const EDITABLE: readonly EditLeaseStatus[] = ['idle', 'acquiring', 'editing'];
 
 export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
@@ -37,7 +37,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   const [ribbon, setRibbon] = useState<HTMLElement | null>(null);
   const view = usePageView(surface);
   useEffect(() => {
-    // Comes while the page itself is still on its way.
+    // Load the editor in parallel with the page.
     loadEditor().catch(() => {});
     return pages.detail.watch();
   }, []);
@@ -50,7 +50,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
       thaw() {
         isClosing = false;
       },
-      // Without a connection the changes stay on this computer as a draft.
+      // Offline, the changes stay on this computer as a draft.
       drain: async () => void (await (isClosing ? pages.detail.prepareForClose() : pages.detail.flush())),
     });
   }, []);

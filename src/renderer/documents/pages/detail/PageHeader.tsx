@@ -8,7 +8,7 @@ import { changePageIcon } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './PageDetail.module.css';
 
-/** Stays in sight above a long page. */
+/** Stays visible while the page is scrolled. */
 export function PageBar({ children }: { children: ReactNode }) {
   return <div className={styles.bar}>{children}</div>;
 }
@@ -16,7 +16,7 @@ export function PageBar({ children }: { children: ReactNode }) {
 export interface PageHeaderProps {
   page: PageRecord | null;
   isEditable: boolean;
-  /** The editor below the title has loaded. */
+  /** True when the editor below the title is loaded. */
   isReady: boolean;
 }
 
@@ -35,13 +35,13 @@ function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disa
   const { pendingOpenPage, selectedPageId, unsentTitle } = useStore(pages.store);
   const isNew = page !== null && pendingOpenPage === page.id && selectedPageId === page.id;
   const storedTitle = unsentTitle ?? page?.title ?? '';
-  // The server's name for a page without a title.
+  // The server stores this default for pages without a title.
   const title = storedTitle === 'Untitled' ? '' : storedTitle;
   useEffect(() => {
     const { current } = field;
     if (current && current !== document.activeElement) current.value = title;
   }, [title]);
-  // A new page gets its title first. The editor below can take seconds to load, and the first words would be lost meanwhile.
+  // Focus the title of a new page. The editor can take seconds to load, and text that is typed before would be lost.
   useEffect(() => {
     if (!isNew || disabled) return;
     field.current?.focus();
@@ -66,7 +66,7 @@ function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disa
         if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
         event.preventDefault();
         if (isReady) return focusText();
-        // What follows is not part of the title. The text gets the focus as soon as it has loaded.
+        // The title is complete, so the text gets the focus as soon as it is loaded.
         isTitleDone.current = true;
         event.currentTarget.blur();
       }}

@@ -11,7 +11,7 @@ import type { PageView } from '../view/usePageView.ts';
 
 const PagePaper = lazy(() => import('../export/PagePaper.tsx'));
 
-/** What can be done with the whole page. */
+/** The menu with the actions for the whole page. */
 export function PageMenu({ page, view }: { page: PageRecord; view: PageView }) {
   const { t } = useTranslation('pages');
   const [leaving, setLeaving] = useState<typeof savePdf | null>(null);

@@ -38,22 +38,22 @@ import { isTextEdit } from './typing/isTextEdit.ts';
 import { quickTyping } from './typing/quickTyping.ts';
 
 export interface PageEditorProps {
-  /** What the editor opens with, and shows again whenever `reloadToken` changes. */
+  /** The initial content. The editor also replaces its content with it when `reloadToken` changes. */
   blocks: readonly PageBlock[];
   reloadToken?: number;
   editable: boolean;
-  /** Without it, that of the window. */
+  /** The default is the theme of the window. */
   theme?: 'light' | 'dark';
   boardId: string;
-  /** Where the ribbon is shown. Without it, the tools float over the selected text. */
+  /** The element that shows the ribbon. Without it, the tools float above the selected text. */
   ribbon?: HTMLElement | null;
-  /** Reading the blocks of a large table takes time, so they are read when they are needed. */
+  /** Call `readBlocks` only when the blocks are needed, because reading a large table is slow. */
   onChange: (readBlocks: () => readonly PageBlock[]) => void;
-  /** It takes the keys. */
+  /** Called when the editor can receive the focus. */
   onReady: () => void;
 }
 
-/** Of the editor's buttons, those for files elsewhere: a page holds only stored pictures. */
+/** These buttons of the editor are for files with external addresses, but pages can only contain stored images. */
 const UNFIT_BUTTONS = ['replaceFileButton', 'fileRenameButton', 'fileDownloadButton', 'filePreviewButton'];
 
 export default function PageEditor(props: PageEditorProps) {
@@ -70,7 +70,7 @@ export default function PageEditor(props: PageEditorProps) {
       tables: { splitCells: true, cellBackgroundColor: true, cellTextColor: true, headers: true },
       async uploadFile(file, blockId) {
         const url = await savePicture(file);
-        // Nothing would ever come into its place.
+        // The upload failed, so remove the block that was waiting for the image.
         if (!url && blockId) editor.removeBlocks([blockId]);
         return url ?? '';
       },
@@ -78,7 +78,7 @@ export default function PageEditor(props: PageEditorProps) {
       pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
         pasteWithPictures(event, target as unknown as PageEditorCore) || defaultPasteHandler(),
       extensions: [followTables(), rowResizing(), dropWithPictures(), quickTyping()],
-      // Only for blocks that show a preview of their source, which pages don't have. It reads the whole table for each key.
+      // Pages have no blocks of this kind, but the extension would read the whole table on every key press.
       disableExtensions: ['sourceBlockWithPreview'],
     },
     [language],
@@ -97,9 +97,9 @@ export default function PageEditor(props: PageEditorProps) {
     showBlocks(editor as unknown as PageEditorCore, blocks);
     isReloading.current = false;
   }, [reloadToken]);
-  // Hidden borders are visible only while the page can be edited.
+  // Hidden borders are only shown while the page can be edited.
   useEffect(() => setLayout(layoutStylesOf(editor.document as readonly PageBlock[], editable)), [editor, editable]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each editor
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each editor
   useEffect(onReady, []);
 
   return (
@@ -135,7 +135,7 @@ export default function PageEditor(props: PageEditorProps) {
   );
 }
 
-/** Reads the board when "/" is pressed first. The menu does not wait for it: the links are added with the next letter. */
+/** Reads the board when "/" is first pressed. The menu does not wait for it; the links appear with the next letter. */
 function officeLinksOf(boardId: string): () => readonly PageOfficeLinkProps[] {
   let links: readonly PageOfficeLinkProps[] | null = null;
   return () => {
@@ -149,7 +149,7 @@ function officeLinksOf(boardId: string): () => readonly PageOfficeLinkProps[] {
   };
 }
 
-/** Without selected text there is nothing to show, and the toolbar would still read the block after every letter. */
+/** Renders the toolbar only for selected text. It would otherwise read the block after every letter. */
 function FloatingTools() {
   const editor = useBlockNoteEditor() as unknown as PageEditorCore;
   const isNeeded = useEditorState({ editor, selector: () => !editor.prosemirrorState.selection.empty });
@@ -167,7 +167,7 @@ function PageFormattingToolbar() {
   );
 }
 
-/** With the names that these tools have on boards and in slides. */
+/** Uses the same names as the tools on boards and in slides. */
 const KOREAN: typeof ko = {
   ...ko,
   formatting_toolbar: {

@@ -20,17 +20,18 @@ import { selectBlockForHandle } from './currentBlock.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { groupOf, joinPictures, neighbourOf, separatePictures } from './pictures/sideBySide.ts';
 
-/** How far below its top a block has the middle of its first line, less half of the menu. Zero for a line of text. */
+/** The offset that centers the menu on the first line of a block, in pixels. Text blocks need none. */
 const FIRST_LINES: Readonly<Record<string, number>> = { heading1: 21, heading2: 17, heading3: 15.5, table: 15 };
 
-/** Shows the handles of all blocks in the left margin of the page, where those of an indented block cover nothing. */
+/** Shows the handles of all blocks in the left margin, so that those of indented blocks don't cover any text. */
 export function PageSideMenuController() {
   const editor = useBlockNoteEditor() as unknown as PageEditorCore;
   const kind = useExtensionState(SideMenuExtension, { editor, selector: (state) => state && kindOf(state.block) });
   const floatingUIOptions = useMemo(() => {
     const inMargin: Middleware = {
       name: 'inMargin',
-      // The library compares these, and functions only by their source.
+      // The library only updates the position if this value changes. It compares functions by their source, so `fn` is
+      // not enough.
       options: kind,
       fn: ({ x, y, elements }) => ({
         x: x - surfaceLeftOffset(elements.reference),
@@ -52,7 +53,7 @@ function kindOf({ type, props }: { type: string; props: object }): string {
   return type === 'heading' ? `heading${recordOf(props).level}` : type;
 }
 
-/** How far the block of a menu is indented, in pixels of the window. */
+/** Returns the indent of the menu's block, in window pixels. */
 function surfaceLeftOffset(anchor: Element | { getBoundingClientRect(): { left: number }; contextElement?: Element }) {
   const element = anchor instanceof Element ? anchor : anchor.contextElement;
   const surface = element?.closest('.bn-editor');
@@ -88,7 +89,7 @@ function PageBlockHandleMenu() {
   );
 }
 
-/** Puts a picture beside its neighbour, or such a group back under each other. */
+/** Places an image beside its neighbor, or separates a group of images. */
 function SideBySideMenuItem() {
   const { t } = useTranslation('pages');
   const { Generic } = useComponentsContext() ?? {};

@@ -18,14 +18,14 @@ function openPage(): PageEditorCore {
 const elementOf = (editor: PageEditorCore, id: string) =>
   editor.domElement?.querySelector(`[data-node-type="blockOuter"][data-id="${id}"]`) ?? null;
 
-test('a command acts on the named block, else on the one with the cursor', () => {
+test('a command changes the given block, otherwise the one with the cursor', () => {
   const editor = openPage();
   editor.setTextCursorPosition('last');
   expect(findCurrentBlock(editor, 'first')?.id).toBe('first');
   expect(findCurrentBlock(editor, 'nested')?.id).toBe('last');
 });
 
-test('a handle moves the cursor to its block, but keeps a selection that includes the block', () => {
+test('using a handle moves the cursor to its block, but keeps a selection that contains the block', () => {
   const editor = openPage();
   editor.setTextCursorPosition('first');
   expect(selectBlockForHandle(editor, elementOf(editor, 'nested'))).toBe(true);

@@ -1,8 +1,8 @@
-/** Which block a command or a handle acts on. */
+/** Finds the block that a command or a handle changes. */
 import { Selection } from 'prosemirror-state';
 import type { PageEditorCore } from './pageSchema.tsx';
 
-/** The block with this id, else the one with the cursor, else the last one. */
+/** Returns the block with this id, otherwise the one with the cursor, otherwise the last one. */
 export function findCurrentBlock(editor: PageEditorCore, blockId: string | null) {
   return editor.document.find(({ id }) => id === blockId) ?? blockAtCursor(editor) ?? editor.document.at(-1);
 }
@@ -16,8 +16,9 @@ function blockAtCursor(editor: PageEditorCore) {
 }
 
 /**
- * Moves the cursor to the block whose handle is used, so that the ribbon shows and changes that block. A selection that
- * includes the block stays: the menu of the handle deletes all selected blocks. Returns false if the block is gone.
+ * Moves the cursor to the block whose handle is used, so that the ribbon applies to that block. A selection that
+ * contains the block is kept, because the menu of the handle deletes all selected blocks. Returns false if the block
+ * does not exist.
  */
 export function selectBlockForHandle(editor: PageEditorCore, blockElement: Element | null): boolean {
   const view = editor.prosemirrorView;

@@ -1,6 +1,6 @@
 /**
- * Every kind of block that a page can hold, so that none is lost when a page is opened: those of the editor with the
- * program's own props, and the program's own blocks.
+ * All types of blocks that a page can contain: those of the editor with additional props, and our own. If a type were
+ * missing, opening a page would delete its blocks.
  */
 import {
   type BlockNoteEditor,
@@ -33,13 +33,13 @@ const {
   ...textBlocks
 } = defaultBlockSpecs;
 
-/** The same block with further text props, empty unless they are set. */
+/** Adds text props to a type of block. They are empty by default. */
 function withProps<Spec extends { config: { propSchema: PropSchema } }>(spec: Spec, ...names: string[]): Spec {
   const added = Object.fromEntries(names.map((name) => [name, { default: '' }]));
   return { ...spec, config: { ...spec.config, propSchema: { ...spec.config.propSchema, ...added } } };
 }
 
-/** Its node is the editor's own and has to learn of the props, too. */
+/** Tables have their own node type, so the props have to be added there, too. */
 function tableWithLooks(): typeof table {
   const names = [PAGE_CELL_FORMAT_PROP, CELL_BORDERS_PROP, ROW_HEIGHTS_PROP];
   const spec = withProps(table, ...names);

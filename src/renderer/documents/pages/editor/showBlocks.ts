@@ -2,8 +2,8 @@ import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import type { PageEditorCore, PagePartialBlock } from './pageSchema.tsx';
 
 /**
- * Shows other content in an editor that is open. It replaces only the blocks that differ, so that a reader keeps the
- * place in the page while somebody else edits it.
+ * Replaces the content of an open editor. Only the blocks that differ are replaced, so that the scroll position stays
+ * while somebody else edits the page.
  */
 export function showBlocks(editor: PageEditorCore, content: readonly PageBlock[]): void {
   const shown = editor.document;
@@ -19,7 +19,7 @@ export function showBlocks(editor: PageEditorCore, content: readonly PageBlock[]
   const added = blocks.slice(start, blocks.length - end);
   if (removed.length === 0 && added.length === 0) return;
   editor.transact((change) => {
-    // Undo is for the user's own edits.
+    // Undo must only revert the user's own edits.
     change.setMeta('addToHistory', false);
     const next = shown[start];
     const previous = shown[start - 1];

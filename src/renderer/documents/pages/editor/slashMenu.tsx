@@ -1,4 +1,7 @@
-/** What "/" and the insert menu offer: blocks of the editor that pages can hold, images of this computer, and our own. */
+/**
+ * The entries of the "/" menu and of the insert menu: blocks that pages can contain, images from this computer, and our
+ * own blocks.
+ */
 import { filterSuggestionItems, insertOrUpdateBlockForSlashMenu } from '@blocknote/core';
 import { type DefaultReactSuggestionItem, getDefaultReactSlashMenuItems } from '@blocknote/react';
 import { ImagePlus, type LucideIcon, MessageSquareText, ReceiptText, SeparatorHorizontal } from 'lucide-react';
@@ -20,7 +23,7 @@ export async function slashMenuItems(
   return filterSuggestionItems([...ownItems(editor), ...editorItems(editor), ...links], query);
 }
 
-/** Everything but the kinds of text, which have a menu of their own. */
+/** Returns everything except the text styles, which have their own menu. */
 export function insertItems(editor: PageEditorCore): Item[] {
   const { image, table, divider } = editor.dictionary.slash_menu;
   const items = editorItems(editor);
@@ -33,14 +36,14 @@ function editorItems(editor: PageEditorCore): Item[] {
   return getDefaultReactSlashMenuItems(editor)
     .map(withUsualShortcut)
     .flatMap((item) =>
-      // Opens the choice of a file at once: a page cannot show images from other addresses.
+      // Open the file dialog at once, because pages can't show images from other addresses.
       item.title === image.title
         ? [{ ...item, onItemClick: () => choosePictureFor(editor) }, inlineImageItem(editor, image.group)]
         : item,
     );
 }
 
-/** The editor writes "Ctrl-Alt-1" where the other menus of the program write "Ctrl+Alt+1". */
+/** Changes "Ctrl-Alt-1" to "Ctrl+Alt+1", as in the other menus. */
 function withUsualShortcut<SomeItem extends Item>(item: SomeItem): SomeItem {
   return item.badge ? { ...item, badge: item.badge.replaceAll('-', '+') } : item;
 }

@@ -11,10 +11,10 @@ export interface PagePaperProps {
   onDocument: (html: Promise<string>) => void;
 }
 
-/** Draws a page as it is printed, out of sight, and hands it over once. */
+/** Renders the page for printing outside the visible area, and calls `onDocument` once. */
 export default function PagePaper({ title, blocks, boardId, onDocument }: PagePaperProps) {
   const surface = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: one page, one document
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, because each page is exported once
   useEffect(() => {
     if (surface.current) onDocument(pageDocumentOf(surface.current, title));
   }, []);

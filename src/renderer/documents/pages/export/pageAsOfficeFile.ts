@@ -1,4 +1,4 @@
-/** Adds the open page to its project as a Word or Hangul file. The page itself stays as it is. */
+/** Saves a copy of the open page in its project as a Word or Hangul file. */
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { i18n } from '../../../locales/index.ts';
@@ -8,7 +8,7 @@ import { loadOfficeRows } from '../../office/officeRows.ts';
 import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
 import { createPagePictures } from '../editor/pictures/pagePictures.ts';
 
-/** More than that are refused. */
+/** The main process rejects more images. */
 const MAX_IMAGES = 30;
 
 export interface SavedPage {
@@ -33,7 +33,7 @@ export async function savePageAsOfficeFile(kind: 'docx' | 'hwpx', { boardId, tit
         { label: i18n.t('officeFiles:download'), onClick: () => void downloadOfficeFile(file.id) },
       ],
     });
-    await loadOfficeRows(boardId).catch(() => {}); // The list of files reads itself again when it is shown.
+    await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list is loaded when it is shown.
   } catch (error) {
     addToast({ type: 'error', title: i18n.t('officeFiles:createFailed'), message: describeOfficeError(error) });
   } finally {
@@ -58,7 +58,7 @@ function imageBlocks(blocks: readonly PageBlock[]): PageBlock[] {
   return blocks.flatMap((block) => [...(block.type === 'image' ? [block] : []), ...imageBlocks(block.children ?? [])]);
 }
 
-/** Hangul can't show WebP, the format in which images are stored. */
+/** Converts images for Hangul, which doesn't support the stored WebP format. */
 async function officeImage(address: string): Promise<Uint8Array> {
   const image = new Image();
   image.src = address;
@@ -67,7 +67,7 @@ async function officeImage(address: string): Promise<Uint8Array> {
   [surface.width, surface.height] = [image.naturalWidth, image.naturalHeight];
   const context = surface.getContext('2d');
   if (!context) throw new Error('An image could not be drawn.');
-  // Clear parts would become black.
+  // Transparent parts would become black.
   context.fillStyle = '#fff';
   context.fillRect(0, 0, surface.width, surface.height);
   context.drawImage(image, 0, 0);

@@ -1,11 +1,11 @@
-/** A page as one document that needs nothing from outside, for prints and PDFs. */
+/** Creates a self-contained HTML document from a page, for printing and PDF files. */
 import { pageStyles } from '../../../board/frames/pageStyles.ts';
 
 const PICTURES_MS = 20_000;
-/** The editor keeps it free for the handles of a table. */
+/** The margin that the editor reserves for the handles of a table. */
 const TABLE_MARGIN = 12;
 
-/** Its paper is white in every theme, and as long as it needs. */
+/** Paper is white in every theme, and the content flows over as many sheets as needed. */
 const PAPER = `
   @page { size: A4; margin: 18mm 16mm; }
   html, body { height: auto !important; overflow: visible !important; background: #fff !important; }
@@ -34,12 +34,12 @@ export async function pageDocumentOf(surface: HTMLElement, title: string): Promi
   heading.textContent = title;
   page.head.append(style);
   page.body.append(heading, page.importNode(surface, true));
-  // Nobody can open a toggle on paper.
+  // Open all toggles, because their content would be missing on paper.
   for (const toggle of page.querySelectorAll('.bn-toggle-button')) toggle.setAttribute('aria-expanded', 'true');
   return `<!doctype html>${page.documentElement.outerHTML}`;
 }
 
-/** On the screen, a wide table scrolls. On paper, its last columns would be cut off. */
+/** Scales down wide tables. On the screen they can be scrolled, but on paper the last columns would be cut off. */
 function fitTables(surface: HTMLElement): void {
   for (const table of surface.querySelectorAll('table')) {
     const room = surface.clientWidth - 2 * TABLE_MARGIN;
@@ -47,7 +47,7 @@ function fitTables(surface: HTMLElement): void {
   }
 }
 
-/** They are shown from addresses that carry their bytes. One that does not come is left out, not waited for. */
+/** Waits until the images are loaded as data URLs. After the timeout, missing ones are left out. */
 async function picturesOf(surface: HTMLElement): Promise<void> {
   const end = performance.now() + PICTURES_MS;
   const isWaiting = () => [...surface.querySelectorAll('img')].some((img) => !img.src || !img.complete);

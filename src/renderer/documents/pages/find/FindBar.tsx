@@ -5,11 +5,11 @@ import { IconButton, useEscape } from '../../../ui/index.ts';
 import styles from './FindBar.module.css';
 import { findTextMatches } from './findTextMatches.ts';
 
-/** Names in FindBar.module.css. */
+/** The names of the highlights in FindBar.module.css. */
 const ALL = 'page-matches';
 const CURRENT = 'page-match';
 
-/** Ctrl+F on a page. */
+/** The search bar of a page, which opens with Ctrl+F. */
 export function FindBar({ surface }: { surface: RefObject<HTMLElement | null> }) {
   const [isOpen, setOpen] = useState(false);
   useEffect(() => {
@@ -57,7 +57,7 @@ function OpenFindBar({ surface, onClose }: { surface: RefObject<HTMLElement | nu
         value={query}
         aria-label={t('find.label')}
         placeholder={t('find.label')}
-        // biome-ignore lint/a11y/noAutofocus: somebody has just asked to write here
+        // biome-ignore lint/a11y/noAutofocus: the user has just opened the search and wants to type
         autoFocus
         onChange={({ target }) => {
           setQuery(target.value);

@@ -1,4 +1,4 @@
-/** Where words stand in a page. A match never reaches from one block, or one cell, into the next. */
+/** Finds text in a page. A match never extends over several blocks or cells. */
 
 const BLOCKS = '.bn-inline-content, td > p, th > p';
 
@@ -19,14 +19,14 @@ export function findTextMatches(surface: Element, query: string): Range[] {
   });
 }
 
-/** From left to right, without overlaps. */
+/** Returns the positions of the matches from left to right, without overlaps. */
 export function startsOf(text: string, wanted: string): number[] {
   const starts: number[] = [];
   for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) starts.push(at);
   return starts;
 }
 
-/** Letter by letter: a capital may be longer in small letters, and every place must stay its own. */
+/** Converts letter by letter: some letters get longer in lowercase, which would shift the following positions. */
 function placesIn(block: Element) {
   const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
   const places: { node: Text; offset: number; letter: string }[] = [];

@@ -1,8 +1,8 @@
-/** What Word and Hangul files have in common once they are read: pieces of paragraphs, which become blocks of a page. */
+/** The common format for Word and Hangul files: pieces of paragraphs, which are converted to blocks of a page. */
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { PAGE_INLINE_IMAGE_TYPE } from '../../../../shared/pages/pageBlocks.ts';
 
-/** An image that is to be stored. The places that show it name its index in `importedImage`. */
+/** An image that has to be stored. `importedImage` contains its index wherever it is shown. */
 export interface ImportedImage {
   name: string;
   bytes: Uint8Array<ArrayBuffer>;
@@ -37,15 +37,15 @@ export interface PicturePiece {
   /** In pixels, 0 if unknown. */
   width: number;
   height: number;
-  /** Not a part of the line. */
+  /** True if it is positioned outside the line. */
   isFloating: boolean;
 }
 
-/** `blocks` are tables and text boxes, which a file can hold in a line. */
+/** `blocks` are tables and text boxes, which a file can contain within a line. */
 export type Piece = TextPiece | PicturePiece | { kind: 'pageBreak' } | { kind: 'blocks'; entries: ImportedEntry[] };
 
 export interface ListPlace {
-  /** Paragraphs with the same key are counted together. */
+  /** Paragraphs with the same key share one numbering. */
   key: string;
   level: number;
   isOrdered: boolean;
@@ -54,7 +54,7 @@ export interface ListPlace {
 export interface ImportedEntry {
   block: PageBlock;
   list?: ListPlace;
-  /** The size of its text, if all of it has the same. */
+  /** The font size, if all of the text has the same. */
   size?: number | null;
 }
 
@@ -64,10 +64,10 @@ export interface ParagraphForm {
   list?: ListPlace;
 }
 
-/** Larger images get a block of their own. */
+/** In pixels. Higher images get their own block. */
 const INLINE_HEIGHT = 64;
 
-/** A paragraph becomes several blocks if there are images, tables or page breaks in it. */
+/** Splits a paragraph into several blocks if it contains images, tables or page breaks. */
 export function entriesOfParagraph(pieces: readonly Piece[], form: ParagraphForm): ImportedEntry[] {
   const entries: ImportedEntry[] = [];
   const floating: ImportedEntry[] = [];
@@ -82,7 +82,7 @@ export function entriesOfParagraph(pieces: readonly Piece[], form: ParagraphForm
         size: commonSize(line),
         ...(list && { list }),
       });
-      // What follows an image in a list item belongs to the item, but has no mark of its own.
+      // Text after an image in a list item belongs to the item, but must not get another bullet.
       if (list) [type, list] = ['paragraph', undefined];
     }
     line = [];
@@ -116,7 +116,7 @@ function imageBlock({ image, width }: PicturePiece, { props }: ParagraphForm): P
   };
 }
 
-/** Neighbors that look the same become one text: programs cut their texts at every check of the spelling. */
+/** Merges neighboring texts with the same style. Office programs split texts, for example at every spell check. */
 export function inlineItems(line: readonly (TextPiece | PicturePiece)[]): object[] {
   const items: object[] = [];
   let last: { key: string; item: { text: string } } | undefined;
@@ -145,7 +145,7 @@ function commonSize(line: readonly (TextPiece | PicturePiece)[]): number | null 
   return sizes.size === 1 ? ([...sizes][0] ?? null) : null;
 }
 
-/** Only addresses that the program opens in the browser. */
+/** Returns null for addresses that the program does not open in the browser. */
 export function linkAddress(address: string | null | undefined): string | null {
   const url = URL.parse(address ?? '');
   return url && ['http:', 'https:', 'mailto:'].includes(url.protocol) ? url.href : null;

@@ -1,4 +1,4 @@
-/** Turns the flat list of imported blocks into the content of a page. */
+/** Converts the flat list of imported blocks to the content of a page. */
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import {
   PAGE_SPACING_PROP,
@@ -8,22 +8,22 @@ import {
 import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { ImportedEntry } from './documentPieces.ts';
 
-/** Each as a multiple of the body text. */
+/** The minimum sizes of the heading levels, as multiples of the body text. */
 const HEADING_SIZES = [1.6, 1.35, 1.2];
 const MAX_HEADING_LENGTH = 80;
-/** Marks that were written as text, one for each level. Our own exports have them, too. */
+/** Bullets that were typed as text, one for each level. Our own exports contain them, too. */
 const BULLETS = '•◦▪▫';
 const CHECKS = '☐☑';
 const TYPED_MARK = new RegExp(`^([${BULLETS}${CHECKS}])\\s+`);
 
 export type SizeCounts = ReadonlyMap<number, number>;
 
-/** `sizeCounts`: how many characters have each font size. */
+/** `sizeCounts` contains the number of characters in each font size. */
 export function finishBlocks(entries: readonly ImportedEntry[], sizeCounts: SizeCounts): PageBlock[] {
   const bodySize = [...sizeCounts].sort(([, one], [, other]) => other - one)[0]?.[0] ?? 0;
   const blocks = nestLists(entries.map((entry) => withPlainHeading(withHeading(withTypedMark(entry), bodySize))));
   while (blocks.length > 1 && isEmptyLine(blocks.at(-1))) blocks.pop();
-  // To go on writing. The editor would select an image at the end of the page.
+  // Add an empty paragraph for typing. The editor would otherwise select an image at the end of the page.
   if (!Array.isArray(blocks.at(-1)?.content)) blocks.push({ type: 'paragraph', content: [] });
   return blocks.map(withIds);
 }
@@ -43,7 +43,7 @@ function withTypedMark(entry: ImportedEntry): ImportedEntry {
   return { block: { ...block, type: 'checkListItem', props: { ...props, checked: mark === '☑' }, content }, list };
 }
 
-/** Headings of a page are bold already. */
+/** Removes bold from headings, because those of a page are always bold. */
 function withPlainHeading(entry: ImportedEntry): ImportedEntry {
   const { block } = entry;
   if (block.type !== 'heading') return entry;
@@ -54,7 +54,7 @@ function withPlainHeading(entry: ImportedEntry): ImportedEntry {
   return { ...entry, block: { ...block, content } };
 }
 
-/** Many people make headings by hand: a short line in large letters. */
+/** Detects headings without a heading style: short lines in a larger font. */
 function withHeading(entry: ImportedEntry, bodySize: number): ImportedEntry {
   const { block, size, list } = entry;
   if (block.type !== 'paragraph' || list || !size || !bodySize) return entry;
@@ -89,7 +89,7 @@ function nestLists(entries: readonly ImportedEntry[]): PageBlock[] {
     const number = (counted[list.level] ?? 0) + 1;
     counted[list.level] = number;
     numbers.set(list.key, counted);
-    // The editor numbers neighbors by itself. A list that goes on below a paragraph has to say where.
+    // The editor numbers consecutive items itself. A list that continues after a paragraph needs its start number.
     const isContinued = list.isOrdered && number > 1 && siblings.at(-1)?.type !== block.type;
     siblings.push({ ...block, ...(isContinued && { props: { ...block.props, start: number } }), children });
     open.push({ level: list.level, children });
@@ -105,7 +105,7 @@ function withIds(block: PageBlock): PageBlock {
   return { id: crypto.randomUUID(), props: {}, ...block, children: (block.children ?? []).map(withIds) };
 }
 
-/** The text of blocks that are in a table cell, where a page can only have lines. */
+/** Returns the text of blocks in a table cell, because cells of a page can only contain lines. */
 export function plainTextOf(blocks: readonly PageBlock[]): string {
   return blocks
     .map(({ content }) => lineTextOf(content))

@@ -29,7 +29,7 @@ const textIn = (value: unknown): string =>
     ? value.map(textIn).join('')
     : String(recordOf(value).text ?? textIn(recordOf(value).content ?? []));
 
-/** One line for each block, indented like its list. */
+/** Returns one line for each block, indented by its level. */
 function outline(blocks: readonly PageBlock[], indent = ''): string[] {
   return blocks.flatMap(({ type, props, content, children = [] }) => {
     const { level = '', start } = recordOf(props);
@@ -168,7 +168,7 @@ test.each([
   expect(readHwpxParagraphSpacing(shape)).toEqual({ line: 1.6, before: 0, after: 5, left: 10, first: -10 });
 });
 
-test('a heading style counts more than the bullet of its paragraph', () => {
+test('prefers the heading style of a paragraph to its bullet', () => {
   const shapes = { paraKinds: new Map([['3', { headingType: 'BULLET' }]]), styleLevels: new Map([['2', 1]]) };
   const kindOf = (style: number) =>
     classifyHwpxParagraph(parseXml(`<hp:p paraPrIDRef="3" styleIDRef="${style}"/>`), shapes);

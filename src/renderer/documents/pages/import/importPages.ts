@@ -1,4 +1,4 @@
-/** Makes pages of Word and Hangul files. */
+/** Creates pages from Word and Hangul files. */
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
@@ -20,7 +20,7 @@ export async function choosePageFiles(boardId: string, canvas: string | null = n
   if (files.length > 0) await importPages(boardId, files, canvas);
 }
 
-/** Makes a page of a Word or Hangul file of the project, which stays as it is. */
+/** Creates a page from a Word or Hangul file of the project. The file stays unchanged. */
 export async function importOfficeFile(boardId: string, { id: fileId, title }: { id: string; title: string }) {
   await i18n.loadNamespaces(['pages', 'officeFiles']);
   try {
@@ -35,7 +35,7 @@ export async function importOfficeFile(boardId: string, { id: fileId, title }: {
   }
 }
 
-/** One after the other. The last page is opened, if the user has not gone elsewhere meanwhile. */
+/** Imports the files one after the other. Opens the last page, unless the user has opened another screen meanwhile. */
 export async function importPages(boardId: string, files: readonly File[], canvas: string | null = null) {
   const openNext = openPageFromHere();
   const account = captureAccountScope();
@@ -68,7 +68,7 @@ function describeImportError(error: unknown): string {
   return i18n.exists(key) ? textOf(key as TextKey) : i18n.t('pages:changeFailedDetail');
 }
 
-/** The text is saved first: the images of a team page can only be stored for a page that exists. */
+/** Saves the text first, because images of a team page can only be stored if the page exists. */
 async function createImportedPage(boardId: string, title: string, { blocks, images }: ImportedDocument) {
   const page = await pages.lists.createPage(boardId, title, blocks);
   if (images.length === 0) return { page, missingImages: 0 };
@@ -77,7 +77,7 @@ async function createImportedPage(boardId: string, title: string, { blocks, imag
       const addresses: (string | null)[] = [];
       for (const image of images) {
         addresses.push(await storeImage(image, page));
-        // Many images take longer than the lease lasts.
+        // Storing many images takes longer than the edit lease lasts.
         await invokeMain('pages:renew-edit', { pageId: page.id });
       }
       const content = placeImages(blocks, addresses);
@@ -91,7 +91,7 @@ async function createImportedPage(boardId: string, title: string, { blocks, imag
   }
 }
 
-/** Returns null for images that a page can't show, for example drawings of old programs. */
+/** Returns null for images that pages can't show, for example old drawing formats. */
 async function storeImage({ bytes, name }: ImportedImage, page: PageRecord): Promise<string | null> {
   try {
     const picture = sniffImageKind(bytes) === 'image/gif' ? bytes : await toStoredPicture(bytes);

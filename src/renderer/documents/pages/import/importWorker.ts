@@ -1,4 +1,4 @@
-/** Reads Word and Hangul files beside the window, which would not react while it reads a large one. */
+/** Reads Word and Hangul files in a worker, because large ones would block the window. */
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ImportedDocument } from './documentPieces.ts';
 import { importDocxToPageBlocks } from './docx/importDocxToPageBlocks.ts';
@@ -15,7 +15,7 @@ self.onmessage = async ({ data: file }: MessageEvent<File>) => {
     const read = /\.hwpx$/i.test(file.name) ? importHwpxToPageBlocks : importDocxToPageBlocks;
     answer({ document: await read(archive) });
   } catch (error) {
-    // Errors without a code are those of the XML parser.
+    // Errors without a code come from the XML parser.
     answer({ code: codeOf(error) ?? 'office_file_damaged', message: messageOf(error) });
   }
 };

@@ -1,18 +1,18 @@
-/** The parts of a Word or Hangul file, by their paths. */
+/** The unzipped parts of a Word or Hangul file, by path. */
 import { parseXml, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readZipArchive, type ZipLimits } from '../../../../shared/office/zipArchive.ts';
 import type { ImportedImage } from './documentPieces.ts';
 
 export type OfficeArchive = ReadonlyMap<string, Uint8Array<ArrayBuffer>>;
 
-/** Far more than in any real document. */
+/** Far above the values of real documents. */
 const LIMITS: ZipLimits = { maxParts: 10_000, maxPartBytes: 128 * 1024 ** 2, maxTotalBytes: 256 * 1024 ** 2 };
 
 export function openOfficeArchive(bytes: Uint8Array): OfficeArchive {
   return readZipArchive(bytes, LIMITS);
 }
 
-/** Returns undefined if there is no such part. Throws if its XML is damaged. */
+/** Returns undefined if the part does not exist. Throws if its XML is damaged. */
 export function xmlPartOf(archive: OfficeArchive, path: string): XmlElement | undefined {
   const bytes = archive.get(path);
   return bytes && parseXml(new TextDecoder().decode(bytes));
@@ -20,7 +20,7 @@ export function xmlPartOf(archive: OfficeArchive, path: string): XmlElement | un
 
 export type AddImage = (path: string) => number | null;
 
-/** Collects the images that a document shows. Each is stored once, however often it is shown. */
+/** Collects the images of a document. An image that is shown several times is stored only once. */
 export function createImageList(archive: OfficeArchive): { images: ImportedImage[]; addImage: AddImage } {
   const images: ImportedImage[] = [];
   const known = new Map<string, number>();

@@ -1,4 +1,4 @@
-/** The page editor knows ten colors by name. Other programs store any color. */
+/** Maps colors to the ten named colors of the page editor. */
 
 const HUES = [
   ['red', 16],
@@ -11,7 +11,7 @@ const HUES = [
   ['red', 361],
 ] as const;
 
-/** `color` is written as "RRGGBB" or "#RRGGBB". Returns null for black, white and anything that is no color. */
+/** `color` is "RRGGBB" or "#RRGGBB". Returns null for black, white and invalid colors. */
 export function pageColorName(color: string | undefined): string | null {
   const digits = /^#?([\da-f]{6})$/i.exec(color ?? '')?.[1];
   if (!digits) return null;

@@ -1,7 +1,7 @@
 import { PAGE_INLINE_IMAGE_TYPE, type PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { isRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 
-/** Gives the images of an imported document their addresses, by index. Images without an address are left out. */
+/** Replaces the image indexes of an imported document with addresses. Images without an address are removed. */
 export function placeImages(blocks: readonly PageBlock[], addresses: readonly (string | null)[]): PageBlock[] {
   const placed = (props: unknown) => {
     const { importedImage, ...others } = recordOf(props);

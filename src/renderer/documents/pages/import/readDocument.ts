@@ -8,7 +8,7 @@ const TIME_LIMIT_MS = 60_000;
 
 export function readDocument(file: File): Promise<ImportedDocument> {
   const { promise, resolve, reject } = Promise.withResolvers<ImportedDocument>();
-  // The older format is not a package of XML parts.
+  // The old binary HWP format is not supported.
   if (/\.hwp$/i.test(file.name)) return Promise.reject(codedError('page_import_hwp'));
   if (file.size > MAX_BYTES) return Promise.reject(codedError('office_file_too_large'));
   const worker = new Worker(new URL('./importWorker.ts', import.meta.url), { type: 'module' });

@@ -1,4 +1,4 @@
-/** Tables of Word and Hangul files as tables of a page. */
+/** Converts tables of Word and Hangul files to tables of a page. */
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { PAGE_CELL_FORMAT_PROP, serializeCellFormats } from '../../../../shared/pages/pageCellFormats.ts';
 import {
@@ -61,7 +61,7 @@ function cellBlock({ paragraphs, colspan, rowspan, alignment, backgroundColor }:
   };
 }
 
-/** A cell holds one text with line breaks. */
+/** Joins the paragraphs of a cell into one text with line breaks. */
 function linesOf(paragraphs: readonly (readonly Piece[])[]): (TextPiece | PicturePiece)[] {
   const lines = paragraphs.map((pieces) =>
     pieces.flatMap((piece) => {
@@ -73,7 +73,7 @@ function linesOf(paragraphs: readonly (readonly Piece[])[]): (TextPiece | Pictur
   return lines.flatMap((line, index) => (index > 0 ? [plainText('\n'), ...line] : line));
 }
 
-/** Cells of a page have no lists, so that the marks become text. */
+/** Cells of a page can't contain lists, so bullets and numbers are added as text. */
 export function withListMarks(
   paragraphs: readonly { form: { list?: ListPlace }; pieces: readonly Piece[] }[],
 ): (readonly Piece[])[] {

@@ -1,4 +1,4 @@
-/** Finds elements and attributes by their local names, because programs choose the prefixes of an office file freely. */
+/** Finds elements and attributes by local name, because each program can use other namespace prefixes. */
 import { attributesOf, decodeXmlText, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 
 export function localName({ name }: { name: string }): string {
@@ -9,7 +9,7 @@ export function childrenNamed(element: XmlElement | undefined, name: string): re
   return element?.children.filter((child) => localName(child) === name) ?? [];
 }
 
-/** Follows a path of names. At each level, the first child with that name is used. */
+/** Follows a path of names, using the first child with each name. */
 export function childNamed(element: XmlElement | undefined, ...path: readonly string[]): XmlElement | undefined {
   return path.reduce<XmlElement | undefined>(
     (parent, name) => parent?.children.find((child) => localName(child) === name),
@@ -17,7 +17,7 @@ export function childNamed(element: XmlElement | undefined, ...path: readonly st
   );
 }
 
-/** All descendants with that name, in document order. */
+/** Returns all descendants with that name, in document order. */
 export function elementsNamed(element: XmlElement | undefined, name: string): XmlElement[] {
   const found: XmlElement[] = [];
   const rest = element?.children.toReversed() ?? [];
@@ -41,7 +41,7 @@ export function numberNamed(element: XmlElement | undefined, name: string): numb
   return Number.isFinite(number) ? number : 0;
 }
 
-/** The texts and elements in an element, in their order. */
+/** Returns the texts and elements within an element, in order. */
 export function mixedContentOf(element: XmlElement): (string | XmlElement)[] {
   const { source, children, contentStart, contentEnd } = element;
   const content: (string | XmlElement)[] = [];

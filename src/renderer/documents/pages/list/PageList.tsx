@@ -38,7 +38,7 @@ export interface PageListProps {
   boardId: string;
   selectedId: string | null;
   canEdit: boolean;
-  /** The board that somebody came from, and may go back to. */
+  /** The board from which the user came, for the back button. */
   canvas: string | null;
 }
 

@@ -23,8 +23,8 @@ export function createPages({
   return { store, leases, lists, detail: createPageDetail({ store, leases, invoke, drafts, lists }) };
 }
 
-/** The pages of this window. */
+/** The pages in this window. */
 export const pages = createPages();
 
-// The window loads its page anew, which would cancel a write that has not begun.
+// Save the draft now: the page reloads after signing out, which would cancel a pending write.
 onAccountCleanup(({ reason }) => (reason === 'account-deleted' ? undefined : pages.detail.persistDraft()));

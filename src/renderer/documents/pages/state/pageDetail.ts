@@ -1,4 +1,6 @@
-/** The page that is open in this window. Its editing session does the saving; this adds what only pages have. */
+/**
+ * The page that is open in this window. Its editing session saves it; this module adds the functions specific to pages.
+ */
 import type { Calls } from '../../../../shared/channels/index.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -27,7 +29,7 @@ export function createPageDetail({
       const isEditing = (state.editLeaseStatus ?? now.editLeaseStatus) === 'editing';
       const next: Partial<PagesState> = { ...state, editingPageId: isEditing ? now.selectedPageId : null };
       const hasChanged = Object.entries(next).some(([name, value]) => now[name as keyof PagesState] !== value);
-      // Every typed letter reports the same state. The screens around the editor must not render for each of them.
+      // Every typed letter reports the same state, and the screens around the editor must not render each time.
       if (hasChanged) store.setState(next);
     },
     onContent: reload,
@@ -81,14 +83,14 @@ export function createPageDetail({
       return closed;
     },
 
-    /** Lets others edit the page. */
+    /** Releases the edit lease, so that others can edit the page. */
     async finishEditing(): Promise<void> {
       const { selectedPageId } = store.getState();
       const { success } = await session.flush();
       if (success && store.getState().selectedPageId === selectedPageId) await endExplicitEdit(selectedPageId);
     },
 
-    /** Ends a conflict. "copy" keeps both versions and returns the new page with the changes of this computer. */
+    /** Resolves a conflict. "copy" keeps both versions and returns the new page with the changes from this computer. */
     async resolveConflict(choice: 'mine' | 'theirs' | 'copy', copyTitle = ''): Promise<PageRecord | null> {
       const { activeBoardId } = store.getState();
       const content = session.content() ?? [];

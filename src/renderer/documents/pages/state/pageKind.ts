@@ -1,4 +1,4 @@
-/** How the editing session reads, saves and locks a page. */
+/** Tells the editing session how to read, save and lock pages. */
 import { textFingerprint } from '../../../../shared/board/content/fingerprint.ts';
 import type { PageFailure, PageRecord } from '../../../../shared/channels/pages.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -12,7 +12,7 @@ import type { PageLists } from './pageLists.ts';
 export type PageContent = readonly PageBlock[];
 
 export function createPageKind({ invoke, lists }: { invoke: InvokeMain; lists: PageLists }): DocumentKind<PageContent> {
-  /** Titles, icons and revisions in the lists of the window come from every answer. */
+  /** Updates the title, icon and revision in the page lists from every response. */
   function storedOf(page: PageRecord) {
     lists.adopt(page);
     return { revision: page.revision, content: page.content };
@@ -29,7 +29,7 @@ export function createPageKind({ invoke, lists }: { invoke: InvokeMain; lists: P
     async save(pageId, content, revision) {
       const answer = await invoke('pages:update-content', { pageId, content, revision }).catch(failureOf);
       if (answer.success) return { success: true, revision: storedOf(answer.page).revision };
-      // The server may have undone the save, which is a revision of its own.
+      // If the server has reverted the save, the page has a new revision.
       return { success: false, error: answer.error, ...(answer.page && { revision: answer.page.revision }) };
     },
     async rename(pageId, title) {

@@ -1,4 +1,4 @@
-/** The pages of each board, and what can be done with them beside writing. */
+/** The pages of each board, and all actions except for editing their content. */
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { PageFailure, PageRecord } from '../../../../shared/channels/pages.ts';
@@ -26,7 +26,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     store.setState(({ pagesByBoard }) => ({ pagesByBoard: { ...pagesByBoard, [boardId]: pages } }));
   }
 
-  /** Takes over what an answer says of one page, without its content. */
+  /** Updates the list entry of a page, without its content. */
   function adopt({ content: _, ...summary }: PageRecord): void {
     const page = { ...summary, content: [], contentLoaded: false };
     const pages = pagesOf(page.boardId) ?? [];
@@ -34,7 +34,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     keep(page.boardId, isKnown ? pages.map((held) => (held.id === page.id ? page : held)) : [...pages, page]);
   }
 
-  /** Returns whether the list could be read. */
+  /** Returns false if the list could not be read. */
   async function loadPages(boardId: string): Promise<boolean> {
     store.setState({ loading: true, error: null });
     try {
@@ -62,7 +62,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     adopt,
     loadPages,
 
-    /** For the cards of a board, which all ask at once. */
+    /** Reloads the list for the cards of a board. They all call this at once, which causes only one request. */
     freshen(boardId: string): void {
       if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
       readAt.set(boardId, Date.now());
@@ -70,8 +70,8 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     },
 
     /**
-     * Returns whether a page that is missing from our lists was deleted. The lists are read again for that, because
-     * somebody else may have created the page since.
+     * Returns true if a page that is missing from our lists was deleted. Reloads the lists first, because somebody else
+     * may have created the page in the meantime.
      */
     async isDeleted(pageId: string, boardIds: readonly string[]): Promise<boolean> {
       if (!deletedIds.has(pageId)) {
@@ -82,7 +82,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       return true;
     },
 
-    /** Asks for the whole list, because that also brings the new pages and titles of other people. */
+    /** Reloads the whole list, which also updates the pages and titles that other people have changed. */
     async hasNewerRevision(pageId: string, revision: number): Promise<boolean> {
       const boardId = findPage(pageId)?.boardId;
       const answer = boardId ? await invoke('pages:list', { boardId }).catch(() => null) : null;
@@ -91,14 +91,14 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       return findPage(pageId)?.revision !== revision;
     },
 
-    /** This window may write the new page; its right ends with `leases.letGo`. */
+    /** Creates a page. The server gives this window the edit lease, which is released at once. */
     async createPage(boardId: string, title = '', initialContent: readonly PageBlock[] = []): Promise<PageRecord> {
       const request = { boardId, title, initialContent };
       const { page } = await create(request, async (pageId) =>
         accepted(await invoke('pages:create', { ...request, pageId })),
       );
       adopt(page);
-      // Whoever opens it asks for the right anew, which the server gives to the same window at once.
+      // Opening the page acquires the lease again.
       await invoke('pages:release-edit', { pageId: page.id }).catch(() => {});
       return page;
     },
@@ -121,7 +121,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       keep(boardId, accepted(await invoke('pages:reorder', { boardId, orderedIds })).pages);
     },
 
-    /** To its own project it is a duplicate. */
+    /** Copying to the same project creates a duplicate. */
     async copyPage(itemId: string, targetBoardId: string, title: string | null): Promise<void> {
       accepted(await invoke('item-copy:copy', { kind: 'page', itemId, targetBoardId, title }));
       await loadPages(targetBoardId);
@@ -148,7 +148,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
   };
 }
 
-/** The answer of a success; a refusal is thrown with its code. */
+/** Returns the answer if it is successful. Otherwise throws an error with its code. */
 export function accepted<Answer extends { success: true } | PageFailure>(
   answer: Answer,
 ): Extract<Answer, { success: true }> {

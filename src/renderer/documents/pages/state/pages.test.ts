@@ -19,7 +19,7 @@ const text = (words: string): PageBlock[] => [
   { type: 'paragraph', content: [{ type: 'text', text: words, styles: {} }], children: [] },
 ];
 
-/** A server with one page, which windows of two people open. Each person has a computer with its own storage. */
+/** A server with one page that two people open in several windows. Each person's computer has its own storage. */
 function createServer() {
   const page = { id: 'p', boardId: 'b', title: 'T', revision: 1, content: text('old'), contentLoaded: true };
   const storages = new Map<string, Map<string, unknown>>();
@@ -39,7 +39,7 @@ function createServer() {
     const profile = { displayName: server.holder, email: null, avatarDataUrl: null };
     if (channel === 'pages:get') return { success: true, page: structuredClone(page) };
     if (channel === 'pages:list') return { success: true, pages: [structuredClone(page)] };
-    // The server does not know which window asks, so its own lease counts as a lock, too.
+    // The server doesn't know which window asks, so it also reports the user's own lease as a lock.
     if (channel === 'pages:edit-status')
       return {
         success: true,
@@ -62,7 +62,7 @@ function createServer() {
     return { success: true, released: true, error: null, page: structuredClone(page) };
   }
 
-  /** The first letter of a name is the person. */
+  /** The first letter of the name identifies the person. */
   function openWindow(me: string) {
     const person = me.charAt(0);
     const stored = storages.get(person) ?? new Map<string, unknown>();

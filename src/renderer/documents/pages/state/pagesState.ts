@@ -1,24 +1,24 @@
-/** What the window knows of the pages of boards, and of the one that is open. */
+/** The pages of the boards and the open page in this window. */
 import { createStore } from 'zustand/vanilla';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { CLOSED_SESSION, type SessionState } from '../../items/session/documentKind.ts';
 
 export interface PagesState extends SessionState {
   activeBoardId: string | null;
-  /** A page that was just made here: its title is to be written first. */
+  /** A page that was just created in this window. Its title gets the focus. */
   pendingOpenPage: string | null;
-  /** Without contents. A board is missing until its list was read. */
+  /** List entries without content. Boards whose list is not loaded yet are missing. */
   pagesByBoard: Readonly<Record<string, readonly PageRecord[]>>;
   selectedPageId: string | null;
   detailOpen: boolean;
-  /** The page that this window may write. */
+  /** The page for which this window has the edit lease. */
   editingPageId: string | null;
   loading: boolean;
-  /** Sends what the open page has not sent yet. */
+  /** Sends the unsent changes of the open page. */
   detailFlushHandler: (() => Promise<unknown>) | null;
-  /** Why a list could not be read. */
+  /** The reason why a list could not be read. */
   error: string | null;
-  /** Increases when the editor has to show other content than its own. */
+  /** Increases when the editor has to replace its content. */
   contentReloadToken: number;
 }
 

@@ -1,17 +1,17 @@
 import { useEffect, useRef, useState } from 'react';
 import styles from './PageRuler.module.css';
 
-/** Between the margins of a printed page. */
+/** The width between the margins of a printed page. */
 const PAPER_WIDTH_CM = 17.8;
 
 export interface PageRulerMarks {
   left: number;
   width: number;
-  /** One for each half centimeter. */
+  /** One mark for each half centimeter. */
   marks: { left: number; label: string }[];
 }
 
-/** `surface` is the text of the page, `host` the element that shows the ruler. */
+/** `surface` is the text of the page, and `host` the element that contains the ruler. */
 export function measurePageRuler(surface: Element | null, host: Element | null): PageRulerMarks {
   if (!surface || !host) return { left: 0, width: 0, marks: [] };
   const { left, width } = surface.getBoundingClientRect();
@@ -24,11 +24,11 @@ export function measurePageRuler(surface: Element | null, host: Element | null):
   return { left: left - host.getBoundingClientRect().left - host.clientLeft, width, marks };
 }
 
-/** Centimeters as on paper. */
+/** A ruler in centimeters of the printed page. */
 export function PageRuler({ surface, isReady }: { surface: HTMLElement | null; isReady: boolean }) {
   const host = useRef<HTMLDivElement>(null);
   const [{ left, width, marks }, setRuler] = useState<PageRulerMarks>({ left: 0, width: 0, marks: [] });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the editor is loaded later than the page around it
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the editor is loaded after the page around it
   useEffect(() => {
     const text = surface?.querySelector('.bn-editor');
     if (!text) return;

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { bindZoomShortcuts } from './pageZoom.ts';
 
-test('zooms with Ctrl and the wheel, and leaves other keys and turns to the page', () => {
+test('zooms with Ctrl and the mouse wheel, and ignores other keys and plain scrolling', () => {
   const page = document.createElement('div');
   let zoom = 1;
   const release = bindZoomShortcuts(page, {

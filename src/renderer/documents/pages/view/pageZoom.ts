@@ -1,8 +1,8 @@
-/** The zoom of a page: Ctrl and the wheel, as on a board, and Ctrl+0 for the normal size. */
+/** The zoom shortcuts of a page: Ctrl with the mouse wheel, as on a board, and Ctrl+0 to reset. */
 
 export const ZOOM_STEPS = [0.5, 0.75, 0.9, 1, 1.25, 1.5, 2] as const;
 
-/** A positive delta, towards the user, makes the page smaller. */
+/** Returns the next zoom step. A positive delta zooms out. */
 export function nextZoom(zoom: number, delta: number): number {
   const steps = delta > 0 ? ZOOM_STEPS.filter((step) => step < zoom) : ZOOM_STEPS.filter((step) => step > zoom);
   return (delta > 0 ? steps.at(-1) : steps[0]) ?? zoom;
@@ -23,7 +23,7 @@ export function bindZoomShortcuts(
     event.preventDefault();
     setZoom(1);
   };
-  // The browser would zoom the whole window otherwise.
+  // The listener must not be passive, because it has to prevent the browser from zooming the whole window.
   element.addEventListener('wheel', onWheel, { passive: false });
   element.addEventListener('keydown', onKeyDown);
   return () => {

@@ -4,7 +4,7 @@ import { usePersistedFlag } from './viewSettings.ts';
 
 export type PageView = ReturnType<typeof usePageView>;
 
-/** How the open page is shown. Nothing of it changes the page. */
+/** The view settings of the open page. They don't change the page itself. */
 export function usePageView(surface: RefObject<HTMLElement | null>) {
   const [hasRibbon, showRibbon] = usePersistedFlag('tarvexbrd.pageRibbon', true);
   const [hasRuler, showRuler] = usePersistedFlag('tarvexbrd.pageRuler', false);

@@ -1,8 +1,8 @@
-/** How this computer shows pages. */
+/** Settings for how pages are shown on this computer. */
 import { useState } from 'react';
 import { recall, remember } from '../../../bridge/remembered.ts';
 
-/** A switch that outlasts the window. */
+/** A boolean state that is kept after the window is closed. */
 export function usePersistedFlag(key: string, fallback: boolean): [boolean, (value: boolean) => void] {
   const [value, setValue] = useState(() => {
     const stored = recall(key);

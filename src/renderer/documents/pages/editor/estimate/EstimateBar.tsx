@@ -18,7 +18,7 @@ export interface EstimateBarProps {
   onDesign: (design: PageEstimateDesign) => void;
 }
 
-/** Tools of one estimate; they are not printed. */
+/** The toolbar of an estimate, which is not printed. */
 export function EstimateBar({ design, model, onDesign }: EstimateBarProps) {
   const { t } = useTranslation('estimate');
   const { data, change } = model;

@@ -26,13 +26,13 @@ export interface EstimateCell {
   column: 'd' | 'q' | 'u' | 'p' | 'a';
 }
 
-/** What a sheet is drawn from, in every design. */
+/** The data and functions that all designs of the sheet use. */
 export interface EstimateSheetModel {
-  /** It can be written. */
+  /** True if it can be edited. */
   live: boolean;
   data: EstimateDocument;
   totals: EstimateTotals;
-  /** The field that has the keys: it shows what was typed instead of its finished form. */
+  /** The field that has the focus. It shows the raw input instead of the formatted value. */
   editingKey: string | null;
   styleTarget: EstimateCell | null;
   startEdit(key: string): void;
@@ -82,7 +82,7 @@ function LiveEstimate({
   const [editingKey, setEditingKey] = useState<string | null>(null);
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
   const isNew = isUninitializedEstimateData(text);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `write` is made anew each time
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `write` is a new function in each render
   useEffect(() => {
     if (!isNew) return;
     let isWanted = true;

@@ -13,21 +13,24 @@ import { readEstimateField } from './estimateFields.ts';
 
 export interface FieldProps {
   model: EstimateSheetModel;
-  /** As in `parseEstimateFieldKey`. */
+  /** The key of the field, as for `parseEstimateFieldKey`. */
   name: string;
   label: string;
   multiline?: boolean;
   onFocus?: () => void;
 }
 
-/** One field of the sheet: a plain text until it is written. */
+/** A field of the sheet. It is plain text until it is edited. */
 export function Field({ model, name, label, multiline = false, onFocus }: FieldProps) {
   const value = readEstimateField(model.data, name);
   const kind = kindOf(name);
   const isWritten = model.editingKey === name;
   const [typed, setTyped] = useState('');
   const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
-  /** From the end: commas that appear before it do not move it. */
+  /**
+   * The distance of the cursor from the end of the text. Formatting adds commas before the cursor, which must not move
+   * it.
+   */
   const caret = useRef<number | null>(null);
   useLayoutEffect(() => {
     const { current } = field;
@@ -60,7 +63,7 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
   return <input {...shared} data-numeric={kind === 'price' || kind === 'quantity' || undefined} />;
 }
 
-/** Two fields on one line. The dot between them goes with the one that is empty. */
+/** Two fields on one line, with a dot between them unless one is empty. */
 export function EstimateFieldPair({
   model,
   first,
@@ -104,7 +107,7 @@ function kindOf(name: string): FieldKind {
   return /^items\.\d+\.p$/.test(name) ? 'price' : 'text';
 }
 
-/** As it stands on the sheet. */
+/** Formats the values of fields that are not being edited. */
 const SHOWN: Readonly<Record<FieldKind, (value: string) => string>> = {
   text: (value) => value,
   date: (value) => formatEstimateDate(value, 'dot'),
@@ -113,7 +116,7 @@ const SHOWN: Readonly<Record<FieldKind, (value: string) => string>> = {
   price: groupEstimateKrwDigits,
 };
 
-/** While it is written. */
+/** Formats the values of fields that are being edited. */
 const TYPED: Readonly<Record<FieldKind, (value: string) => string>> = {
   text: (value) => value,
   date: (value) => value.replaceAll('-', '. '),
@@ -122,7 +125,7 @@ const TYPED: Readonly<Record<FieldKind, (value: string) => string>> = {
   price: groupEstimateKrwDigits,
 };
 
-/** However somebody writes a day: 2026-1-5, 2026. 1. 5. or 20260105. */
+/** Accepts common date formats: 2026-1-5, 2026. 1. 5. or 20260105. */
 export function isoDateOf(written: string): string {
   const [, year, month = '', day = ''] = /^\s*(\d{4})\D*(\d{1,2})\D*(\d{1,2})\D*$/.exec(written) ?? [];
   return year ? cleanIsoDate(`${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`) : '';

@@ -20,11 +20,11 @@ import { sealFromFile } from './sealPicture.ts';
 export interface EstimateSheetProps {
   design: PageEstimateDesign;
   model: EstimateSheetModel;
-  /** Tools above the sheet. */
+  /** The toolbar above the sheet. */
   children?: ReactNode;
 }
 
-/** A price quotation, as it is printed. */
+/** A price estimate, as it is printed. */
 export function EstimateSheet({ design, model, children }: EstimateSheetProps) {
   const { t } = useTranslation('estimate');
   const { data, totals, live } = model;
@@ -87,8 +87,8 @@ export function EstimateSheet({ design, model, children }: EstimateSheetProps) {
 }
 
 /**
- * The editor around it would take a press on a button for one on the whole block, and scroll it away from under the
- * pointer. It lets go of presses that are answered.
+ * Prevents the default action of clicks outside text fields. The editor would otherwise select the whole block and
+ * scroll, so that the button moves away from the pointer.
  */
 function keepInPlace(event: MouseEvent): void {
   const isWriting = event.target instanceof Element && event.target.closest('input, textarea');
@@ -198,7 +198,7 @@ function Items({ model, design }: { model: EstimateSheetModel; design: PageEstim
         </thead>
         <tbody>
           {data.items.map((item, row) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: rows are known by their places alone
+            // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
             <tr key={row} data-title={isEstimateTitleRow(item) || undefined}>
               {isForm && <td data-column="n">{numbers[row]}</td>}
               {COLUMNS.map((column) => (
@@ -224,10 +224,10 @@ function Items({ model, design }: { model: EstimateSheetModel; design: PageEstim
             </tr>
           ))}
           {Array.from({ length: empty }, (_, row) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the rows are all alike
+            // biome-ignore lint/suspicious/noArrayIndexKey: all empty rows are the same
             <tr key={`empty-${row}`} aria-hidden>
               {Array.from({ length: 6 }, (_, column) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: the cells are all alike
+                // biome-ignore lint/suspicious/noArrayIndexKey: all empty cells are the same
                 <td key={column} />
               ))}
             </tr>

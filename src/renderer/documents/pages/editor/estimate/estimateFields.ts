@@ -1,4 +1,4 @@
-/** Names of the fields that can be written in an estimate, and how they are read and written. */
+/** The keys of the fields in an estimate, with functions to read and change their values. */
 import {
   ESTIMATE_ITEM_FIELDS,
   ESTIMATE_RECIPIENT_FIELDS,
@@ -18,7 +18,7 @@ export type EstimateField =
   | { section: PartySection; field: string }
   | { section: 'items'; row: number; field: EstimateItemField };
 
-/** "number", "supplier.name" or "items.3.q". */
+/** Parses keys such as "number", "supplier.name" or "items.3.q". */
 export function parseEstimateFieldKey(key: string): EstimateField | null {
   const [section = '', ...rest] = key.split('.');
   if (rest.length === 0) return isOneOf(META_FIELDS, section) ? { section: 'meta', field: section } : null;

@@ -1,4 +1,4 @@
-/** Whom this account has written estimates for, on this computer: the latest first. */
+/** The recipients of the account's latest estimates on this computer, newest first. */
 import {
   type EstimateRecipient,
   normalizeEstimateRecipient,
@@ -14,7 +14,7 @@ export function recentRecipients(): EstimateRecipient[] {
     const kept: unknown = JSON.parse(localStorage.getItem(keyOf()) ?? '[]');
     return Array.isArray(kept) ? kept.map(normalizeEstimateRecipient).filter(({ name }) => name.trim()) : [];
   } catch {
-    return []; // Only a help.
+    return []; // The suggestions are optional.
   }
 }
 
@@ -34,6 +34,6 @@ function keep(recipients: readonly EstimateRecipient[]): void {
   try {
     localStorage.setItem(keyOf(), JSON.stringify(recipients));
   } catch {
-    // No room for a help.
+    // The storage is full. The suggestions are optional.
   }
 }

@@ -1,4 +1,4 @@
-/** What can be done with a line of an estimate, and with the look of its cell that was written last. */
+/** The menu for a row of an estimate, and for the format of the cell that was edited last. */
 import { ArrowDown, ArrowUp, Trash2 } from 'lucide-react';
 import {
   createEmptyEstimateItem,

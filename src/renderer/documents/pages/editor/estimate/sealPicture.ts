@@ -3,7 +3,7 @@ import { resizeImagePreservingAspect } from '../../../../ui/imageSurfaces.ts';
 
 const SIDES = [240, 160, 96];
 
-/** Small enough to travel inside the estimate; null for what is no picture. */
+/** Reduces the image so that it can be stored in the estimate. Returns null if the file is not an image. */
 export async function sealFromFile(file: Blob): Promise<string | null> {
   const address = URL.createObjectURL(file);
   try {

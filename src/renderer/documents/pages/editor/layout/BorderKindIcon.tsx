@@ -4,7 +4,7 @@ const LIGHT = 1;
 const HEAVY = 2.5;
 const DASHES = '1.5 2.5';
 
-/** A table of four cells with the borders that the choice gives it. */
+/** An icon of a table with four cells and the selected borders. */
 export function BorderKindIcon({ choice }: { choice: BorderChoice }) {
   const dashes = choice === 'dotted' || choice === 'none' ? DASHES : undefined;
   return (

@@ -26,7 +26,7 @@ export function SpacingMenu() {
     (editor.getSelection()?.blocks ?? [editor.getTextCursorPosition().block]).filter(({ type }) =>
       PAGE_SPACING_BLOCK_TYPES.includes(type),
     );
-  // As a text, which is quick to compare after every letter.
+  // Select a text, which can be compared quickly after every letter.
   const shown = ({ id, props }: { id: string; props: object }) => `${id} ${recordOf(props)[PAGE_SPACING_PROP]}`;
   useEditorState({ editor, selector: () => spacedBlocks().map(shown).join() });
   if (!editor.isEditable) return null;

@@ -1,6 +1,6 @@
 /**
- * Looks of single table cells. A grid has a list for each row, with an entry for each of its own cells; it is kept as
- * text in a prop of the table.
+ * The formats of single table cells. A grid has a list for each row, with an entry for each of its cells. It is stored
+ * as text in a prop of the table.
  */
 import { listOf } from '../../../../../shared/records/looseValues.ts';
 
@@ -10,7 +10,7 @@ export type CellGrid = (string | null)[][];
 export type CellPlace = readonly [row: number, cell: number];
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const;
-/** As an entry names them, one letter a side. */
+/** Each entry contains one letter for each side of the cell. */
 const BORDER_KINDS = { '-': 'default', t: 'thick', d: 'dotted', n: 'none' } as const;
 const BORDERS = /^[-tdn]{4}$/;
 const NO_BORDERS = '----';
@@ -24,7 +24,7 @@ export function parseBorderGrid(value: unknown): CellGrid {
     const rows = listOf(JSON.parse(typeof value === 'string' && value ? value : '[]'));
     return rows.map((row) => listOf(row).map((entry) => (BORDERS.test(String(entry)) ? String(entry) : null)));
   } catch {
-    return []; // Ordinary lines.
+    return []; // If it is damaged, the table has its default borders.
   }
 }
 
@@ -34,7 +34,7 @@ export function serializeBorderGrid(grid: CellGrid): string {
   return kept.length ? JSON.stringify(kept) : '';
 }
 
-/** Hidden lines are shown faintly while the table is written. */
+/** Hidden borders are shown as faint lines in the editor. */
 export function cellBorderStyleText(entry: string | null | undefined, isEditor: boolean): string {
   if (!entry) return '';
   return SIDES.flatMap((side, place) => {
@@ -50,7 +50,7 @@ export function cellBorderStyleText(entry: string | null | undefined, isEditor: 
   }).join('; ');
 }
 
-/** "outer" draws a thick line around all of them. */
+/** "outer" draws a thick border around the selected area. */
 export function withBorders(grid: CellGrid, cells: readonly EdgedCell[], choice: BorderChoice): CellGrid {
   const kinds = { default: NO_BORDERS, thick: 'tttt', dotted: 'dddd', none: 'nnnn' };
   return withEntries(grid, cells, (entry, { edges }) =>

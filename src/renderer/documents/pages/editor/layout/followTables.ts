@@ -1,6 +1,6 @@
 /**
- * Formats of cells and heights of rows are stored in props of the table, by row and cell. This keeps them with their cells
- * when rows or columns are added, deleted or dragged, as part of the same step of undo.
+ * Formats of cells and heights of rows are stored by index in props of the table. When rows or columns are added,
+ * deleted or dragged, this updates the indexes in the same undo step.
  */
 import { createExtension } from '@blocknote/core';
 import { TableHandlesExtension } from '@blocknote/core/extensions';
@@ -24,7 +24,7 @@ import {
 } from './tableOrigins.ts';
 import { sliceForClipboard } from './tableSlices.ts';
 
-/** What each prop becomes when the cells of its table move. */
+/** How to update each prop when the cells of its table move. */
 const FOLLOWERS: Readonly<Record<string, (text: string, origins: TableOrigins) => string>> = {
   [PAGE_CELL_FORMAT_PROP]: (text, origins) => serializeCellFormats(followCells(parseCellFormats(text), origins)),
   [CELL_BORDERS_PROP]: (text, origins) => serializeBorderGrid(followCells(parseBorderGrid(text), origins)),
@@ -35,7 +35,10 @@ const FOLLOWERS: Readonly<Record<string, (text: string, origins: TableOrigins) =
 };
 
 export const followTables = createExtension(({ editor }) => {
-  /** A row or column that is being dropped. The editor then rebuilds the table, and no mapping says what went where. */
+  /**
+   * The row or column that is being dropped. The editor then rebuilds the table, so its position mapping does not show
+   * which cells moved.
+   */
   let dropped: TableDrag | null = null;
 
   const plugin = new Plugin({
@@ -70,7 +73,8 @@ export const followTables = createExtension(({ editor }) => {
         if (!table) return;
         setTimeout(() => {
           moveEqualCells(table);
-          // The drag began on a handle beside the editor. The next key is meant for the table, for example undo.
+          // The drag started on a handle outside the editor. Return the focus, so that the next key, for example undo,
+          // goes to the table.
           editor.focus();
         });
       };
@@ -78,14 +82,14 @@ export const followTables = createExtension(({ editor }) => {
     },
   };
 
-  /** Cells without text look the same to the editor, so it has changed nothing. Their formats move all the same. */
+  /** If the dropped row equals the one it replaces, the editor reports no change. The formats must move anyway. */
   function moveEqualCells(tableId: string): void {
     const drag = dropped;
     dropped = null;
     if (!drag) return;
     editor.transact((change) => {
       const table = findTable(change.doc, tableId);
-      // The editor refuses to tear merged cells apart.
+      // The editor does not drop rows that would split merged cells.
       if (!table || new Set(TableMap.get(table.node).map).size < TableMap.get(table.node).map.length) return;
       moveProps(change, table, table.node, () => originsAfterDrag(table.node, drag));
     });
@@ -112,7 +116,7 @@ function moveProps(
   before: Node,
   readOrigins: () => TableOrigins,
 ) {
-  // Formats that the edit has set itself are already right, for example after an undo.
+  // Skip props that the edit has changed itself, for example an undo.
   const props = Object.keys(FOLLOWERS).filter((prop) => before.attrs[prop] && before.attrs[prop] === node.attrs[prop]);
   if (props.length === 0) return;
   const origins = readOrigins();
@@ -122,12 +126,12 @@ function moveProps(
   }
 }
 
-/** Tables of the old document in which more than the content of one cell has changed. */
+/** Returns the tables of the old document in which more than the content of one cell has changed. */
 function changedTables(before: Node, after: Node): PlacedTable[] {
   const first = before.content.findDiffStart(after.content);
   const last = before.content.findDiffEnd(after.content)?.a;
   if (first === null || last === undefined) return [];
-  // A new row before an equal one ends, seen from the end of the document, in front of where it starts.
+  // If a new row is inserted before an identical one, the end of the difference is before its start.
   const [from, end] = [Math.min(first, last), Math.max(first, last)];
   const start = before.resolve(from);
   for (let depth = start.sharedDepth(end); depth > 0; depth -= 1) {

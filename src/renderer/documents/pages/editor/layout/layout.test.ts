@@ -63,7 +63,7 @@ describe.each(['equal', 'different'])('formats and row heights of cells with %s 
       extensions: [followTables()],
     });
     editor.mount(document.body.appendChild(document.createElement('div')));
-    // A focused editor scrolls to the cursor, for which there is no layout here.
+    // Focusing scrolls to the cursor, which fails without a layout.
     editor.focus = () => {};
     return editor as unknown as PageEditorCore;
   }
@@ -85,7 +85,7 @@ describe.each(['equal', 'different'])('formats and row heights of cells with %s 
     editor.exec(command);
   };
 
-  /** As the editor does it when a handle of the table is dropped. */
+  /** Drops a row or column as the editor does. */
   const drag = (orientation: 'row' | 'col', from: number, to: number) => (editor: PageEditorCore) => {
     const table = editor.getBlock('table');
     const handles = editor.getExtension(TableHandlesExtension);

@@ -1,4 +1,4 @@
-/** Spacing of paragraphs and looks of table cells stand in props; they reach the page as rules for its blocks. */
+/** Creates CSS rules for the paragraph spacing and table formats that are stored in the props of the blocks. */
 
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import {
@@ -11,10 +11,12 @@ import { listOf, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { CELL_BORDERS_PROP, type CellGrid, cellBorderStyleText, parseBorderGrid } from './cellGrids.ts';
 import { parseRowHeights, ROW_HEIGHTS_PROP } from './rowHeights.ts';
 
-/** From here on, typing in a table would be slow. */
+/** Tables with more rows are slow to edit without these rules. */
 const LARGE_TABLE_ROWS = 60;
 
-/** The editor keeps the same object for a block that has not changed, and this is called with every letter. */
+/**
+ * Caches the rules of each block. This runs after every letter, and the editor reuses the objects of unchanged blocks.
+ */
 const known = { editor: new WeakMap<PageBlock, string>(), paper: new WeakMap<PageBlock, string>() };
 
 export function layoutStylesOf(blocks: readonly PageBlock[], isEditor: boolean): string {
@@ -56,8 +58,8 @@ function rulesOf(block: PageBlock, isEditor: boolean): string[] {
 }
 
 /**
- * With shared borders, the browser paints all cells again for each typed letter. Here each row is painted by itself, and
- * the borders look the same. Tables with borders of their own need the shared ones, where the thicker line wins.
+ * With collapsed borders, the browser repaints all cells after every letter. Separate borders look the same and repaint
+ * only one row. Tables with custom borders need collapsed ones, where the thicker line is shown.
  */
 function separateRows(table: string): string[] {
   return [

@@ -1,20 +1,20 @@
-/** Dragging the lower edge of a table row sets its height. */
+/** Lets the user change the height of a table row by dragging its lower edge. */
 import { createExtension } from '@blocknote/core';
 import { Plugin, PluginKey } from 'prosemirror-state';
 import { Decoration, DecorationSet, type EditorView } from 'prosemirror-view';
 import { clampRowHeight, parseRowHeights, ROW_HEIGHTS_PROP, serializeRowHeights } from './rowHeights.ts';
 
-/** How far from an edge a row can be grabbed, in pixels. */
+/** The distance from an edge within which it can be dragged, in pixels. */
 const HIT_MARGIN = 4;
 
 export interface TableRowPlace {
-  /** In front of the table. */
+  /** The document position before the table. */
   tablePosition: number;
   rowIndex: number;
 }
 
 interface Resizing extends TableRowPlace {
-  /** While the edge is dragged. */
+  /** The new height while the edge is dragged. */
   height: number | null;
 }
 
@@ -76,7 +76,7 @@ function dragEdge(view: EditorView, target: TableRowPlace, startY: number): void
   const row = rowElement(view, target);
   if (!row) return;
   const start = row.offsetHeight;
-  // Pixels of the window in one pixel of the zoomed page.
+  // The zoom of the page: window pixels for each page pixel.
   const zoom = row.getBoundingClientRect().height / start || 1;
   const heightAt = ({ clientY }: MouseEvent) => clampRowHeight(start + (clientY - startY) / zoom);
   const onMove = (event: MouseEvent) => show(view, { ...target, height: heightAt(event) });
@@ -102,7 +102,7 @@ function rowElement(view: EditorView, { tablePosition, rowIndex }: TableRowPlace
   return row instanceof HTMLElement ? row : null;
 }
 
-/** Where a cell begins, and how many rows it covers. */
+/** Returns the first row of a cell and the number of rows that it covers. */
 export function cellRowInfo(view: EditorView, cell: Element): (TableRowPlace & { rowSpan: number }) | null {
   try {
     const place = view.state.doc.resolve(view.posAtDOM(cell, 0));
@@ -118,7 +118,7 @@ export function cellRowInfo(view: EditorView, cell: Element): (TableRowPlace & {
   }
 }
 
-/** The row whose lower edge is under the pointer. */
+/** Returns the row whose lower edge is under the pointer. */
 export function rowResizeTarget(view: EditorView, { target, clientY }: MouseEvent): TableRowPlace | null {
   const cell = target instanceof Element ? target.closest('td, th') : null;
   const info = cell && view.dom.contains(cell) ? cellRowInfo(view, cell) : null;

@@ -27,12 +27,12 @@ const TABLE = {
 function openTable(): PageEditorCore {
   const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: [TABLE, { type: 'paragraph' }] });
   editor.mount(document.body.appendChild(document.createElement('div')));
-  // A focused editor scrolls to the cursor, for which there is no layout here.
+  // Focusing scrolls to the cursor, which fails without a layout.
   editor.focus = () => {};
   return editor as unknown as PageEditorCore;
 }
 
-/** Positions in front of the cells, row by row. */
+/** Returns the document positions before the cells, row by row. */
 function cellsOf(editor: PageEditorCore): number[] {
   const cells: number[] = [];
   editor.prosemirrorState.doc.descendants((node, position) => {

@@ -1,4 +1,4 @@
-/** What can be done with the selected cells of a table, and how they look now. */
+/** Commands for the selected cells of a table, and functions that read their formats. */
 import type { Node } from 'prosemirror-model';
 import type { Command, EditorState, Transaction } from 'prosemirror-state';
 import { isInTable, selectedRect, type TableMap, type TableRect } from 'prosemirror-tables';
@@ -26,11 +26,11 @@ export interface SelectedCell {
   place: CellPlace;
   node: Node;
   position: number;
-  /** Which sides are on the edge of the selection: top, right, bottom, left. */
+  /** Whether each side is on the edge of the selection: top, right, bottom, left. */
   edges: readonly boolean[];
 }
 
-/** The area of a selection of cells, or the cell with the cursor. */
+/** Returns the selected area, or the cell with the cursor. */
 export function selectedCellRect(state: EditorState): TableRect | null {
   return isInTable(state) ? selectedRect(state) : null;
 }
@@ -82,7 +82,7 @@ export interface SelectedCellFormatting {
   line: number | null;
 }
 
-/** Of the first selected cell; null outside of tables. */
+/** Returns the format of the first selected cell, or null outside tables. */
 export function selectedCellFormatting(editor: PageEditorCore): SelectedCellFormatting | null {
   const state = editor.prosemirrorState;
   const [cell] = selectedCells(state);
@@ -94,9 +94,9 @@ export function selectedCellFormatting(editor: PageEditorCore): SelectedCellForm
   return { backgroundColor, textColor, alignment: textAlignment, ...format };
 }
 
-/** Returns false if all of them were empty already. */
+/** Returns false if all selected cells were already empty. */
 export function clearTableCells(editor: PageEditorCore): boolean {
-  // From the end, so that the positions of the others stay right.
+  // Start at the end, so that the positions of the remaining cells stay valid.
   const cells = selectedCells(editor.prosemirrorState).toReversed();
   const hasCleared = editor.transact((change) => {
     for (const { node, position } of cells) {
@@ -110,7 +110,7 @@ export function clearTableCells(editor: PageEditorCore): boolean {
   return hasCleared;
 }
 
-/** One width for each column, in pixels; 0 leaves the width to the editor. */
+/** Sets the width of each column in pixels. With 0, the editor chooses the width. */
 export function setColumnWidths(
   state: EditorState,
   { table, map, tableStart }: { table: Node; map: TableMap; tableStart: number },
@@ -129,10 +129,10 @@ export function setColumnWidths(
   return change;
 }
 
-/** The width of a column that nobody has set; the editor's own value. */
+/** The editor's default width of a column. */
 const DEFAULT_WIDTH = 120;
 
-/** Gives all columns of the table the same part of its present width. */
+/** Gives all columns the same width without changing the width of the table. */
 export const evenColumnWidths: Command = (state, dispatch) => {
   const area = selectedCellRect(state);
   if (!area) return false;

@@ -1,16 +1,16 @@
-/** Where the rows and cells of a table were before an edit, so that their formats can move along. */
+/** Finds out where the rows and cells of a table were before an edit, so that their formats can be moved. */
 import type { Node } from 'prosemirror-model';
 import { TableMap } from 'prosemirror-tables';
 import type { Mappable } from 'prosemirror-transform';
 import type { CellPlace } from './cellGrids.ts';
 
 export interface TableOrigins {
-  /** By row of the new table. Null for a new row. */
+  /** The old index of each row in the new table, or null for a new row. */
   rows: (number | null)[];
   cells: (CellPlace | null)[][];
 }
 
-/** A table and the document position in front of it. */
+/** A table and the document position before it. */
 export interface PlacedTable {
   node: Node;
   position: number;
@@ -42,13 +42,13 @@ export function originsAfterEdit(before: PlacedTable, after: PlacedTable, mappin
       .map((origin) => (origin === null ? null : (places[origin] ?? null)));
     const oldRow = rows[rowIndex] ?? null;
     if (oldRow === null || own.some(Boolean)) return own;
-    // The editor has replaced the row as a whole, for example to add a column at its end.
+    // The editor has replaced the whole row, for example to add a column at the end, so the cells correspond by index.
     return own.map((_, cell): CellPlace | null => (oldRows[oldRow]?.cells[cell] === undefined ? null : [oldRow, cell]));
   });
   return { rows, cells };
 }
 
-/** The editor rebuilds a table after a drag, so nothing but the drag itself says which cell went where. */
+/** The editor rebuilds the table after a drag, so the origins can only be calculated from the drag itself. */
 export function originsAfterDrag(table: Node, { orientation, from, to }: TableDrag): TableOrigins {
   const { width, height, map } = TableMap.get(table);
   const grid = Array.from({ length: height }, (_, row) => map.slice(row * width, (row + 1) * width));
@@ -64,7 +64,7 @@ export function originsAfterDrag(table: Node, { orientation, from, to }: TableDr
   table.forEach((row, rowOffset, rowIndex) => {
     row.forEach((_, cellOffset, cellIndex) => void places.set(rowOffset + 1 + cellOffset, [rowIndex, cellIndex]));
   });
-  // A merged cell covers several places of the grid and belongs to the row where it begins.
+  // A merged cell covers several positions of the grid, but belongs only to its first row.
   const seen = new Set<number>();
   const cells = grid.map((row) =>
     row.filter((cell) => !seen.has(cell) && seen.add(cell)).map((cell) => places.get(cell) ?? null),
@@ -83,13 +83,13 @@ function rowsOf({ node, position }: PlacedTable): { position: number; cells: num
   return rows;
 }
 
-/** For every new position the index of the old one, or null. */
+/** Returns the old index for each new position, or null. */
 function followNodes(before: readonly number[], after: readonly number[], mapping: Mappable): (number | null)[] {
   const origins: (number | null)[] = after.map(() => null);
   const indexOf = new Map(after.map((position, index) => [position, index]));
   const mapped = before.map((position) => mapping.mapResult(position));
-  // A deleted node is mapped to the one behind it, so nodes that still exist come first. What is left was changed into a
-  // node of another type, for example a header cell.
+  // A deleted node is mapped to the next one, so match the existing nodes first. The remaining ones were converted to
+  // another type, for example to a header cell.
   for (const isDeleted of [false, true]) {
     mapped.forEach(({ pos, deletedAfter }, origin) => {
       const index = indexOf.get(pos);
@@ -99,7 +99,7 @@ function followNodes(before: readonly number[], after: readonly number[], mappin
   return origins;
 }
 
-/** Rows that were replaced between two others correspond in their order. */
+/** Matches rows that were replaced between two existing rows by their order. */
 function withReplacedRows(origins: readonly (number | null)[], oldCount: number): (number | null)[] {
   let previous = -1;
   return origins.map((origin, row) => {

@@ -1,10 +1,10 @@
-/** A part of a table that is copied takes along only what belongs to its rows. */
+/** Adjusts the formats when only a part of a table is copied. */
 import { type Fragment, type Node, Slice } from 'prosemirror-model';
 import { PAGE_CELL_FORMAT_PROP } from '../../../../../shared/pages/pageCellFormats.ts';
 import { CELL_BORDERS_PROP } from './cellGrids.ts';
 import { parseRowHeights, ROW_HEIGHTS_PROP, serializeRowHeights } from './rowHeights.ts';
 
-/** `firstRow` is the row of the document with which the slice begins, if it begins inside of a table. */
+/** `firstRow` is the index of the first copied row, if the slice starts inside a table. */
 export function sliceForClipboard({ content, openStart, openEnd }: Slice, firstRow: number): Slice {
   const withHeights = sliceRowHeights(content, openStart, firstRow);
   return new Slice(firstRow > 0 ? clearSliceCellGrids(withHeights, openStart) : withHeights, openStart, openEnd);
@@ -20,7 +20,7 @@ export function sliceRowHeights(fragment: Fragment, openStart: number, firstRow:
   });
 }
 
-/** The rows in front of the slice are missing, so formats by row and cell would be on the wrong ones. */
+/** Removes formats that are stored by index, because they would apply to the wrong rows. */
 export function clearSliceCellGrids(fragment: Fragment, openStart: number): Fragment {
   return mapTables(fragment, openStart, (table, isAtStart) => {
     const hasGrid = table.attrs[PAGE_CELL_FORMAT_PROP] || table.attrs[CELL_BORDERS_PROP];
@@ -29,7 +29,7 @@ export function clearSliceCellGrids(fragment: Fragment, openStart: number): Frag
   });
 }
 
-/** Returns the same fragment if no table has changed. */
+/** Returns the same fragment if no table was changed. */
 function mapTables(fragment: Fragment, openStart: number, change: (table: Node, isAtStart: boolean) => Node): Fragment {
   let next = fragment;
   fragment.forEach((node, _offset, index) => {

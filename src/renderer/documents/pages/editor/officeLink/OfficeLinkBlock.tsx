@@ -6,10 +6,10 @@ import { PAGE_OFFICE_LINK_TYPE, type PageOfficeLinkProps } from '../../../../../
 import { openOfficeFile } from '../../../office/openFiles.ts';
 import styles from './OfficeLinkBlock.module.css';
 
-/** The project whose page is shown. */
+/** The project of the page. */
 export const PageBoardId = createContext('');
 
-/** Opens a Hangul document of the board. */
+/** A link to a Hangul document of the board. */
 export const officeLinkBlock = createReactBlockSpec(
   {
     type: PAGE_OFFICE_LINK_TYPE,

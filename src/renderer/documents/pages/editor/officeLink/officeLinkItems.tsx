@@ -1,4 +1,4 @@
-/** Hangul documents of the page's board, offered as links by "/". */
+/** Adds the Hangul documents of the page's board to the "/" menu. */
 import { insertOrUpdateBlockForSlashMenu } from '@blocknote/core';
 import type { DefaultReactSuggestionItem } from '@blocknote/react';
 import { FileText } from 'lucide-react';
@@ -36,7 +36,7 @@ export function buildOfficeLinkSlashItems(
   }));
 }
 
-/** One for each document, however many cards it has. */
+/** Returns each document once, even if it has several cards. */
 export function collectOfficeLinkCandidates(nodes: readonly BoardNode[]): PageOfficeLinkProps[] {
   const candidates = new Map<string, PageOfficeLinkProps>();
   for (const { type, data } of nodes) {

@@ -3,7 +3,7 @@ import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.t
 import styles from './InlineImage.module.css';
 import { usePagePicture } from './pagePictures.ts';
 
-/** A picture in a line of words. */
+/** An image within a line of text. */
 export const inlineImage = createReactInlineContentSpec(
   {
     type: PAGE_INLINE_IMAGE_TYPE,

@@ -1,6 +1,6 @@
 import { createBlockSpec } from '@blocknote/core';
 
-/** Pictures side by side. They are its children; it has nothing else. */
+/** A row of images. The images are its children. */
 export const imageRowBlock = createBlockSpec(
   { type: 'imageRow', propSchema: {}, content: 'none', layoutOnly: true, children: { allow: 'blocks' } },
   {

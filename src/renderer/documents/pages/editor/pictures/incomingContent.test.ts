@@ -39,13 +39,13 @@ const shown = (editor: PageEditorCore) =>
       : (content as { text: string }[]).map(({ text }) => text).join(''),
   );
 
-test('replaces images of the web by copies, where the user pasted them', async () => {
+test('replaces external images with copies at the position where the user pasted them', async () => {
   const editor = openEditor();
   editor.setTextCursorPosition('first', 'end');
   const image = '<img src="https://shop.example/oak.jpg">';
   const html = `${image}<p>Oak</p><img src="https://shop.example/gone.jpg">${image}`;
   expect(pasteWithPictures(clipboard({ 'text/html': html }), editor)).toBe(true);
-  // Copying takes a while, and the user continues.
+  // The user continues typing while the images are copied.
   editor.setTextCursorPosition('second', 'end');
   await vi.waitUntil(() => editor.document.length > 3);
   editor.insertInlineContent('!');

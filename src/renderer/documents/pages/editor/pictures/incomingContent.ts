@@ -1,4 +1,6 @@
-/** Content from other programs that is pasted into a page or dropped on it. A page can only show stored pictures. */
+/**
+ * Handles content from other programs that is pasted into a page or dropped on it. Pages can only show stored images.
+ */
 import { createExtension, trackPosition } from '@blocknote/core';
 import type { ResolvedPos } from 'prosemirror-model';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
@@ -25,7 +27,7 @@ export function pasteWithPictures({ clipboardData }: ClipboardEvent, editor: Pag
   return takeContent(clipboardData, editor, { from, to });
 }
 
-/** The editor itself would insert pictures with addresses of the web, which disappear when the page is saved. */
+/** The editor itself would insert images with external addresses, which are lost when the page is saved. */
 export const dropWithPictures = createExtension(({ editor }) => ({
   key: 'dropWithPictures',
   mount({ dom, signal }) {
@@ -39,14 +41,14 @@ export const dropWithPictures = createExtension(({ editor }) => ({
       event.preventDefault();
       event.stopPropagation();
     };
-    // Before the editor's own listeners, which take every drop.
+    // Capture the event before the editor's own listeners, which handle every drop.
     dom.addEventListener('drop', onDrop, { capture: true, signal });
   },
 }));
 
 function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: number; to: number }): boolean {
   if ([...(data.files ?? [])].some(({ type }) => !type.startsWith('image/'))) {
-    // The editor would fail without a word: pages have no block for other files.
+    // Pages have no block for other files, and the editor would ignore them without a message.
     addToast({ type: 'error', message: i18n.t('pages:editor.pictureWrong'), replaceKey: 'page-picture' });
     return true;
   }
@@ -61,7 +63,7 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
   if (!paste) return false;
   paste(pasteTargetAt(editor, range), html || words || addresses, showProgress, captureAccountScope()).catch(
     (error) => {
-      // After a change of the account, the next one must not get this content.
+      // If the account has changed, the content must not be pasted into a page of the next one.
       if (codeOf(error) !== 'account_changed') console.error('[pages] content could not be pasted:', error);
     },
   );
@@ -74,8 +76,8 @@ function hasOutsidePicture(html: string): boolean {
 }
 
 /**
- * Copying takes a while, in which the user may continue elsewhere on the page. The content becomes blocks of its own: the
- * editor would indent an image that is pasted at the end of a line.
+ * Remembers where to insert the content, because the user may continue elsewhere while the images are copied. The
+ * content becomes separate blocks: the editor would indent an image that is pasted at the end of a line.
  */
 function pasteTargetAt(editor: PageEditorCore, range: { from: number; to: number }): PasteTarget {
   const [from, to] = [trackPosition(editor, range.from), trackPosition(editor, range.to)];

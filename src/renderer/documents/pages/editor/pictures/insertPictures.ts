@@ -9,16 +9,16 @@ import type { PageEditorCore } from '../pageSchema.tsx';
 import { uploadPageImage } from './pagePictures.ts';
 
 const FILES = 'image/png,image/jpeg,image/webp,image/gif';
-/** About the height of two lines. */
+/** In pixels, about the height of two lines. */
 const INLINE_WIDTH = 48;
 
-/** The chosen images are placed below the block that has the cursor now. */
+/** Inserts the selected images below the block that has the cursor now. */
 export function choosePictureFor(editor: PageEditorCore): void {
   const blockId = findCurrentBlock(editor, null)?.id ?? null;
   void chooseFiles(FILES).then((files) => insertPictures(editor, files, blockId));
 }
 
-/** The chosen images are placed in the line with the cursor, like letters. */
+/** Inserts the selected images into the current line. */
 export async function chooseInlinePicture(editor: PageEditorCore): Promise<void> {
   const position = trackPosition(editor, editor.prosemirrorState.selection.from, 'right');
   for (const file of await chooseFiles(FILES)) {
@@ -26,7 +26,7 @@ export async function chooseInlinePicture(editor: PageEditorCore): Promise<void>
     const image = editor.pmSchema.nodes[PAGE_INLINE_IMAGE_TYPE];
     if (!url || !image) continue;
     editor.transact((change) => {
-      // An image cannot be placed next to a block that has no text.
+      // Images within a line need a block that can contain text.
       const place = change.doc.resolve(position());
       if (place.parent.inlineContent)
         change.insert(place.pos, image.create({ url, name: file.name, previewWidth: INLINE_WIDTH }));
@@ -48,7 +48,7 @@ async function insertPictures(editor: PageEditorCore, files: readonly File[], bl
   if (start && last && last !== start) goOnBelow(editor, start, last);
 }
 
-/** The next words stand below the pictures; an empty line from before them has had its use. */
+/** Moves the cursor below the images, and removes the empty line where they were inserted. */
 function goOnBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedBlock): void {
   editor.transact(() => {
     const next = editor.getNextBlock(last) ?? editor.insertBlocks([{ type: 'paragraph' }], last, 'after')[0];
@@ -61,7 +61,7 @@ function goOnBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedBlock
 
 type PlacedBlock = ReturnType<PageEditorCore['getTextCursorPosition']>['block'];
 
-/** Returns null, and tells the user, if the image could not be saved. */
+/** Uploads an image. If that fails, shows a message and returns null. */
 export async function savePicture(file: File): Promise<string | null> {
   try {
     return await uploadPageImage(file);

@@ -1,6 +1,6 @@
 /**
- * Images in pasted content are somewhere on the web. They are copied first, and the content then shows the copies; an
- * image that cannot be loaded is left out.
+ * Copies the external images in pasted content to the account's storage, and replaces their addresses. Images that
+ * cannot be loaded are removed.
  */
 
 import { codedError, codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
@@ -8,7 +8,7 @@ import { type AccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent }
 import { addressOfStoredImage } from './pagePictures.ts';
 
 export interface CopyOutcome {
-  /** By address; an empty text where the copy failed. */
+  /** The key is the original address. The value is empty if copying failed. */
   copied: ReadonlyMap<string, string>;
   failedCount: number;
   copiedCount: number;
@@ -50,7 +50,7 @@ export async function copyOutsideImagesForPaste(
   return { copied, failedCount, copiedCount: copied.size - failedCount };
 }
 
-/** False when there is no outside picture in it: the editor then pastes as ever. */
+/** Returns false if there are no external images, so that the editor can handle the paste. */
 export async function pasteHtmlWithCopiedImages(
   target: PasteTarget,
   html: string,
@@ -58,7 +58,7 @@ export async function pasteHtmlWithCopiedImages(
   scope: AccountScope,
   invoke?: InvokeMain,
 ): Promise<boolean> {
-  // Inert: nothing in it is loaded or run.
+  // Parsing does not run scripts or load any resources.
   const pasted = new DOMParser().parseFromString(html, 'text/html');
   const pictures = [...pasted.querySelectorAll('img')].filter((img) => outsideAddress(img.getAttribute('src')));
   if (pictures.length === 0) return false;
@@ -98,7 +98,7 @@ export async function pasteMarkdownWithCopiedImages(
   return true;
 }
 
-/** For a dropped address, which comes without any HTML. */
+/** Handles a dropped address that comes without HTML. */
 export async function pasteUriListImage(
   target: PasteTarget,
   addresses: string,

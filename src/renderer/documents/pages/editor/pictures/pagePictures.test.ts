@@ -10,7 +10,7 @@ const TIFF = new TextEncoder().encode('II*\0');
 
 beforeEach(() => {
   setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
-  // Windows have it, Node.js does not yet.
+  // Node.js does not have this function yet.
   Object.assign(Uint8Array.prototype, { toBase64: () => '' });
 });
 

@@ -1,4 +1,4 @@
-/** Pictures of pages lie in the account's store; a page names them by their ids alone. */
+/** Loads and uploads the images of pages. They are in the account's storage, and pages contain only their ids. */
 import { createContext, useContext, useEffect, useState } from 'react';
 import { imageTypeOf } from '../../../../../shared/assets/imageSignatures.ts';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
@@ -9,13 +9,13 @@ import { accountAssets, createAccountAssets } from '../../../../project/pictures
 import { prepareImage } from '../../../../project/pictures/prepareImage.ts';
 import { pages } from '../../state/index.ts';
 
-/** As wide as a page, on a fine screen. */
+/** The width of a page on a high-resolution screen. */
 const SHOWN_SIDE = 2_048;
 const STORED_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
 
 export type ShowPicture = (url: string) => Promise<string>;
 
-/** Where a page's pictures are looked up. The own ones first; everybody who writes on the project may have put some there. */
+/** Loads the images of a page. Looks in the account's storage first, then for images that other members have added. */
 export function createPagePictures(boardId: string): ShowPicture {
   const others = createAccountAssets({ sharedBoardId: boardId });
   return async (url) => {
@@ -27,7 +27,7 @@ export function createPagePictures(boardId: string): ShowPicture {
   };
 }
 
-/** A clear pixel: the editor shows an address that it cannot load as a broken picture. */
+/** A transparent pixel, because the editor would show a broken image for an address that it cannot load. */
 const MISSING = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==';
 
 export const PagePictures = createContext<ShowPicture>(async () => MISSING);
@@ -48,17 +48,20 @@ export function usePagePicture(url: string): string | null {
   return address;
 }
 
-/** Returns the address for the page once the image is on the server: until then nobody else could see it. */
+/**
+ * Uploads an image and returns its address for the page. Resolves after the upload, because others could not see the
+ * image before.
+ */
 export async function uploadPageImage(file: Blob, invoke: InvokeMain = invokeMain): Promise<string> {
   if (!file.type.startsWith('image/')) throw codedError('page_image_file_required');
   const image = await toPageImage(file, invoke);
   const page = openPage();
-  // The server takes images of a team page only from the window that edits it.
+  // The server accepts images for a team page only from the window that has the edit lease.
   if (page?.scopeType === 'team') await pages.detail.edit();
   return storePageImage(image, page, invoke);
 }
 
-/** Converts formats that a team's store refuses, and gives a file with the wrong name its real type. */
+/** Converts formats that the storage of teams rejects, and corrects the type of files with the wrong extension. */
 async function toPageImage(file: Blob, invoke: InvokeMain): Promise<Blob> {
   const bytes = new Uint8Array(await file.arrayBuffer());
   const type = imageTypeOf(bytes, file.type);
@@ -80,7 +83,7 @@ export async function storePageImage(
   return url;
 }
 
-/** Returns the address for the page of an image that the account has stored already. */
+/** Returns the page address of an image that is already in the account's storage. */
 export async function addressOfStoredImage(assetId: string): Promise<string | null> {
   return isOnTeamPage() ? uploadPageImage(await accountAssets.readFile(assetId)) : toPageAssetUrl(assetId);
 }
@@ -95,7 +98,7 @@ async function saveForAccount(file: Blob, invoke: InvokeMain): Promise<string | 
   return saved.assetObjectId && saved.r2Key ? saved.assetId : null;
 }
 
-/** Images of a team page belong to the team. */
+/** The images of a team page belong to the team. */
 async function saveForTeam(file: Blob, pageId: string, invoke: InvokeMain): Promise<string> {
   const saved = await invoke('pages:upload-image', {
     pageId,

@@ -1,16 +1,16 @@
-/** Pictures beside each other are the children of one block. */
+/** Places images side by side. They are children of a common block. */
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 
 type Placed = NonNullable<ReturnType<PageEditorCore['getBlock']>>;
 
-/** The group that a block is, or that a picture stands in. */
+/** Returns the block if it is a group of images, or the group that contains the image. */
 export function groupOf(editor: PageEditorCore, block: Placed): Placed | null {
   if (block.type === 'imageRow') return block;
   const parent = block.type === 'image' ? editor.getParentBlock(block) : undefined;
   return parent?.type === 'imageRow' ? parent : null;
 }
 
-/** What a picture can go beside: the one after it, else the one before. */
+/** Returns the image beside which this one can be placed: the next one, otherwise the previous one. */
 export function neighbourOf(editor: PageEditorCore, block: Placed): Placed | null {
   if (block.type !== 'image') return null;
   const isPicture = (other: Placed | undefined) => other?.type === 'image' || other?.type === 'imageRow';

@@ -9,7 +9,7 @@ import { RibbonButton } from './RibbonButton.tsx';
 const ICONS = { left: TextAlignStart, center: TextAlignCenter, right: TextAlignEnd };
 type Alignment = keyof typeof ICONS;
 
-/** The editor's own buttons compare whole blocks with every letter, which is slow in a large table. */
+/** Replaces the editor's own buttons, which compare whole blocks after every letter. That is slow in large tables. */
 export function AlignButtons() {
   const { formatting_toolbar: words } = useDictionary();
   const editor = useBlockNoteEditor() as unknown as PageEditorCore;

@@ -23,7 +23,7 @@ import { AlignButtons } from './AlignButtons.tsx';
 import { InsertMenu } from './InsertMenu.tsx';
 import { RibbonButton } from './RibbonButton.tsx';
 
-/** The tools of a word processor, above the page. It belongs to the editor, but is shown in the bar of the page. */
+/** The toolbar of the editor. It is rendered into the bar of the page. */
 export function PageRibbon({ place }: { place: HTMLElement }) {
   const { t } = useTranslation('pages');
   const editor = useBlockNoteEditor() as unknown as PageEditorCore;

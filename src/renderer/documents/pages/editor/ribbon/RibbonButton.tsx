@@ -5,7 +5,7 @@ interface RibbonButtonProps {
   label: string;
   icon: LucideIcon;
   disabled?: boolean;
-  /** For a button that stays pressed. */
+  /** Set for toggle buttons. */
   pressed?: boolean;
   onClick: () => void;
 }

@@ -1,15 +1,15 @@
 /**
- * Rules that take the blocks of a long page, or the rows of a long table, out of the layout if they are far out of sight.
- * Everything in sight stays where it is.
+ * Creates CSS rules that hide the blocks of a long page, or the rows of a long table, if they are far outside the
+ * window. The visible part does not move.
  */
 const LONG_PAGE_BLOCKS = 200;
 const LONG_TABLE_ROWS = 60;
-/** How many screens above and below the window are kept. */
+/** The distance that stays rendered above and below the window, in window heights. */
 const KEPT_SCREENS = 0.5;
 const BLOCKS = '.bn-root .bn-editor > .bn-block-group';
 const MERGED_CELL = ':is([colspan]:not([colspan="1"]), [rowspan]:not([rowspan="1"]))';
 
-/** `writtenIn` is where the cursor is. */
+/** `writtenIn` is the element with the cursor. */
 export function rulesForFarParts(editor: HTMLElement, writtenIn: Element | null): string {
   const blocks = editor.querySelector(':scope > .bn-block-group');
   const rows = writtenIn?.closest('tbody');
@@ -28,7 +28,7 @@ function rulesForRows(rows: Element): string[] {
   const far = id && isSimple ? farChildren(rows) : null;
   if (!id || !far) return [];
   const table = `.bn-block-outer[data-id="${CSS.escape(id)}"] > .bn-block > * table`;
-  // The widest cell of a column may be in a hidden row.
+  // Fix the column widths, because the widest cell of a column may be in a hidden row.
   const widths = [...(rows.children[far.first]?.children ?? [])].map(
     (cell, column) =>
       `${table} tr:nth-child(${far.first + 1}) > :nth-child(${column + 1}) { min-width: ${getComputedStyle(cell).width} !important }`,
@@ -37,10 +37,10 @@ function rulesForRows(rows: Element): string[] {
 }
 
 interface FarChildren {
-  /** The first and the last child that are kept. */
+  /** The first and the last child that stay rendered. */
   first: number;
   last: number;
-  /** The height of the others. */
+  /** The total heights of the hidden children. */
   above: number;
   below: number;
 }

@@ -1,6 +1,6 @@
 import type { Node } from 'prosemirror-model';
 
-/** Whether two versions of a page differ at most in the text of one paragraph or cell. */
+/** Returns true if two versions of a page differ only in the text of one paragraph or cell. */
 export function isTextEdit(before: Node, after: Node): boolean {
   const first = before.content.findDiffStart(after.content);
   const ends = before.content.findDiffEnd(after.content);

@@ -1,17 +1,16 @@
 /**
- * Saves the browser work while text is typed: the handles of tables are hidden, and so are the blocks and rows that are
- * far out of sight. Otherwise the browser arranges thousands of them again with every letter.
- *
- * Hidden blocks can't be selected, found or printed, so they come back before anything else than typing happens.
+ * Makes typing in long pages faster by hiding the table handles, and all blocks and rows that are far outside the
+ * window. Otherwise, the browser would calculate the layout of thousands of elements after every letter. Hidden blocks
+ * can't be selected, found or printed, so they are shown again before anything other than typing happens.
  */
 import { createExtension } from '@blocknote/core';
 import { TableHandlesExtension } from '@blocknote/core/extensions';
 import { rulesForFarParts } from './farParts.ts';
 
-/** Hiding takes as long as a few letters. */
+/** Hiding takes as long as typing a few letters, so it is only worthwhile after some. */
 const LETTERS_BEFORE_HIDING = 4;
 const PAUSE_MS = 1_000;
-/** New blocks push others out of the part that is kept. */
+/** New blocks push others out of the rendered part, so hide again after this many. */
 const MOST_NEW_BLOCKS = 8;
 const TYPING_KEYS = new Set(['Backspace', 'Enter', 'Shift', 'Process', 'Unidentified', 'Dead', 'HangulMode']);
 const OTHER_EVENTS = ['pointerdown', 'wheel', 'dragenter', 'blur', 'resize', 'beforeprint', 'copy', 'cut', 'paste'];
@@ -21,7 +20,7 @@ export const quickTyping = createExtension(({ editor }) => ({
   mount({ dom, signal }) {
     const sheet = new CSSStyleSheet();
     let letters = 0;
-    /** Where the page was and how many blocks it had when others were hidden. */
+    /** The scroll position and the number of blocks when the others were hidden. */
     let hiddenAt: { top: number; blocks: number } | null = null;
     let pause: ReturnType<typeof setTimeout> | undefined;
 
@@ -40,7 +39,7 @@ export const quickTyping = createExtension(({ editor }) => ({
       return Math.abs(top - before.top) > innerHeight / 4 || Math.abs(blocks - before.blocks) > MOST_NEW_BLOCKS;
     };
     const hideFarParts = () => {
-      // An input method counts the letters in front of the cursor. They must not change while it composes a syllable.
+      // The input method relies on the text before the cursor, which must not change while it composes a syllable.
       if (editor.prosemirrorView?.composing) return;
       if (hiddenAt && isFarFrom(hiddenAt)) showAll();
       if (hiddenAt || letters < LETTERS_BEFORE_HIDING) return;
@@ -57,7 +56,7 @@ export const quickTyping = createExtension(({ editor }) => ({
       letters += 1;
       clearTimeout(pause);
       pause = setTimeout(rest, PAUSE_MS);
-      // Not before the letter is in the page.
+      // Wait until the letter is in the page.
       setTimeout(hideFarParts);
     };
     const onKey = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) => {

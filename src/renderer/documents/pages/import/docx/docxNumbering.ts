@@ -9,7 +9,7 @@ export function readDocxNumbering(numbering: XmlElement | undefined): DocxNumber
   for (const element of elementsNamed(numbering, 'abstractNum')) {
     const levels = childrenNamed(element, 'lvl').map((level): [string, string] => [
       attributeNamed(level, 'ilvl') ?? '0',
-      // Formats of newer versions come with another one for older programs.
+      // Newer formats are followed by a fallback for older programs.
       attributeNamed(elementNamed(level, 'numFmt'), 'val') ?? 'bullet',
     ]);
     abstract.set(attributeNamed(element, 'abstractNumId'), new Map(levels));

@@ -1,4 +1,6 @@
-/** What a paragraph of a Word file is on a page: a heading, a list item, a quote or text, with its spacing. */
+/**
+ * Detects whether a paragraph of a Word file is a heading, a list item, a quote or plain text, and reads its spacing.
+ */
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { PAGE_SPACING_PROP, serializePageSpacing } from '../../../../../shared/pages/pageSpacingContract.ts';
 import type { ListPlace, ParagraphForm } from '../documentPieces.ts';
@@ -8,9 +10,9 @@ import type { DocxNumbering } from './docxNumbering.ts';
 import { firstWith } from './docxStyles.ts';
 
 const TWIPS_PER_POINT = 20;
-/** Word counts in lines of 240, which are about 1.2 times as high as the letters. */
+/** Word uses 240 units for a single line, which is about 1.2 times the font size. */
 const LINE_UNITS = 240 / 1.2;
-/** The tenth outline level is body text. */
+/** Outline level 9 means body text. */
 const BODY_LEVEL = 9;
 const ALIGNMENTS: Readonly<Record<string, string>> = {
   center: 'center',
@@ -20,7 +22,7 @@ const ALIGNMENTS: Readonly<Record<string, string>> = {
   distribute: 'justify',
 };
 
-/** `styles`: the style of the paragraph, and those that it is based on. */
+/** `styles` contains the style of the paragraph and those on which it is based. */
 export function docxParagraphForm(
   own: XmlElement | undefined,
   styles: readonly XmlElement[],
@@ -46,7 +48,7 @@ export function docxAlignment(properties: readonly (XmlElement | undefined)[]): 
   return ALIGNMENTS[attributeNamed(firstWith(properties, 'jc'), 'val') ?? ''];
 }
 
-/** Returns 0 for text. */
+/** Returns 0 for plain text. */
 function headingLevelOf(properties: readonly (XmlElement | undefined)[], styles: readonly XmlElement[]): number {
   const outline = firstWith(properties, 'outlineLvl');
   if (outline && numberNamed(outline, 'val') < BODY_LEVEL) return numberNamed(outline, 'val') + 1;
@@ -63,7 +65,7 @@ function nameOf(style: XmlElement): string {
 }
 
 function listPlaceOf(properties: readonly (XmlElement | undefined)[], numbering: DocxNumbering): ListPlace | undefined {
-  // A paragraph can take its list from the style and its level from itself.
+  // The paragraph can get its list from the style, and define only the level itself.
   const lists = properties.map((element) => childNamed(element, 'numPr'));
   const id = attributeNamed(firstWith(lists, 'numId'), 'val');
   const level = attributeNamed(firstWith(lists, 'ilvl'), 'val') ?? '0';
@@ -72,7 +74,7 @@ function listPlaceOf(properties: readonly (XmlElement | undefined)[], numbering:
   return { key: id, level: Number(level) || 0, isOrdered: format !== 'bullet' };
 }
 
-/** Only what the paragraph says itself: the spacing of styles is the look of the other program. */
+/** Reads only the paragraph's own spacing, because that of the styles is part of Word's design. */
 function spacingOf(own: XmlElement | undefined, isListItem: boolean): string {
   const spacing = childNamed(own, 'spacing');
   const indents = isListItem ? undefined : childNamed(own, 'ind');

@@ -1,4 +1,4 @@
-/** The pieces of a line in a Word file: texts with their looks, images, breaks and text boxes. */
+/** Reads the content of a paragraph in a Word file: formatted text, images, breaks and text boxes. */
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { type ImportedEntry, linkAddress, type Piece } from '../documentPieces.ts';
 import {
@@ -14,26 +14,26 @@ import { type DocxStyles, docxTextStyles, firstWith, isOn } from './docxStyles.t
 
 export interface DocxRuns {
   styles: DocxStyles;
-  /** How many characters have each font size. */
+  /** The number of characters in each font size. */
   sizeCounts: Map<number, number>;
-  /** Both take the id of a relationship. */
+  /** Both functions take the id of a relationship. */
   targetOf: (id: string) => string | null;
   addImage: (id: string) => number | null;
   readBody: (element: XmlElement) => ImportedEntry[];
-  /** The fields around the text that is being read, the innermost one last. */
+  /** The fields that contain the current text, the innermost one last. */
   fields: OpenField[];
 }
 
-/** A field has a command, for example a link, and then the text that it shows. */
+/** A field consists of a command, for example a link, and the text that it shows. */
 interface OpenField {
   command: string;
   isShown: boolean;
 }
 
 export interface RunSurroundings {
-  /** Of the paragraph. */
+  /** The styles of the paragraph. */
   styles: readonly XmlElement[];
-  /** Headings have their own look on a page. */
+  /** True in headings, whose text has its own style on a page. */
   isHeading: boolean;
   href?: string | null;
 }
@@ -41,7 +41,7 @@ export interface RunSurroundings {
 const EMU_PER_PIXEL = 9_525;
 const PIXELS_PER_POINT = 96 / 72;
 
-/** Without deleted text, field codes and notes. */
+/** Skips deleted text, field codes and notes. */
 export function readDocxPieces(parent: XmlElement, context: DocxRuns, place: RunSurroundings): Piece[] {
   return parent.children.flatMap((element): Piece[] => {
     switch (localName(element)) {
@@ -59,7 +59,7 @@ export function readDocxPieces(parent: XmlElement, context: DocxRuns, place: Run
       case 'moveFrom':
         return [];
       default:
-        // For example inserted text, smart tags, fields and formulas.
+        // Read the content of all other elements, for example inserted text, smart tags, fields and formulas.
         return element.children.length > 0 ? readDocxPieces(element, context, place) : [];
     }
   });
@@ -74,7 +74,7 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
   if (hidden && isOn(attributeNamed(hidden, 'val'))) return [];
   const href = place.href ?? linkOfFields(context.fields);
   const styles = docxTextStyles(place.isHeading || href ? [own] : inherited);
-  // Every link looks like one already.
+  // Links on a page always have their own style.
   if (href) for (const name of ['underline', 'textColor'] as const) delete styles[name];
   const size = numberNamed(firstWith(inherited, 'sz'), 'val') / 2 || null;
   const text = (words: string): Piece[] => {
@@ -106,7 +106,7 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
         return type === 'page' ? [{ kind: 'pageBreak' }] : type === 'column' ? [] : text('\n');
       }
       case 'AlternateContent':
-        // Older programs get the same drawing once more.
+        // The file contains the drawing again as a fallback for older programs, so read only one of them.
         return (childNamed(element, 'Choice') ?? childNamed(element, 'Fallback'))?.children.flatMap(read) ?? [];
       case 'drawing':
       case 'pict':

@@ -3,7 +3,7 @@ import { attributeNamed, childNamed, localName } from '../xmlNames.ts';
 
 const PAGE_STARTS = ['nextPage', 'oddPage', 'evenPage'];
 
-/** Tells for the end of each section, which is in its last paragraph, whether the next section starts on a new page. */
+/** Returns, for the last paragraph of each section, whether the next section starts on a new page. */
 export function findDocxPageBreakSections(document: XmlElement | undefined): ReadonlyMap<XmlElement, boolean> {
   const sections: { element: XmlElement; isInParagraph: boolean }[] = [];
   const rest = document ? [{ element: document, parent: '', grandparent: '' }] : [];

@@ -1,11 +1,11 @@
-/** Styles of a Word file. A style takes over what it does not say itself from the one that it is based on. */
+/** Reads the styles of a Word file. A style inherits all properties that it doesn't define from its base style. */
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import type { TextStyles } from '../documentPieces.ts';
 import { pageColorName } from '../pageColors.ts';
 import { attributeNamed, childNamed, childrenNamed } from '../xmlNames.ts';
 
 export interface DocxStyles {
-  /** The paragraph style with that id, or the default one, and all that it is based on. */
+  /** Returns the paragraph style with that id, or the default one, followed by its base styles. */
   ofParagraph(id: string | undefined): readonly XmlElement[];
   ofText(id: string | undefined): readonly XmlElement[];
   textDefaults: XmlElement | undefined;
@@ -52,7 +52,7 @@ const HIGHLIGHTS: Readonly<Record<string, string>> = {
   darkGray: 'gray',
 };
 
-/** `properties` are those of the text itself and of its styles, the most specific ones first. */
+/** `properties` contains those of the text and its styles, the most specific ones first. */
 export function docxTextStyles(properties: readonly (XmlElement | undefined)[]): TextStyles {
   const textAt = (name: string, attribute = 'val') => attributeNamed(firstWith(properties, name), attribute);
   const isSet = (name: string) => {
@@ -72,7 +72,7 @@ export function docxTextStyles(properties: readonly (XmlElement | undefined)[]):
   };
 }
 
-/** The first element with that name in properties that are ordered by their weight. */
+/** Returns the first element with that name, so order the properties by priority. */
 export function firstWith(properties: readonly (XmlElement | undefined)[], name: string): XmlElement | undefined {
   for (const element of properties) {
     const found = childNamed(element, name);
@@ -81,7 +81,7 @@ export function firstWith(properties: readonly (XmlElement | undefined)[], name:
   return undefined;
 }
 
-/** A property without a value is on. */
+/** A property without a value means true. */
 export function isOn(value: string | undefined): boolean {
   return value === undefined || !['0', 'false', 'off', 'none'].includes(value);
 }

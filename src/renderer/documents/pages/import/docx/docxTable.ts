@@ -13,7 +13,7 @@ type ReadParagraphs = (cell: XmlElement) => (readonly Piece[])[];
 
 export function docxTable(table: XmlElement, readParagraphs: ReadParagraphs): ImportedEntry[] {
   const grid = childrenNamed(childNamed(table, 'tblGrid'), 'gridCol').map((column) => numberNamed(column, 'w'));
-  /** The cells that later rows continue, by their first column. */
+  /** The merged cells that the next rows may continue, by column. */
   const open = new Map<number, ImportedCell>();
   let headerRows = 0;
   const sources = partsOf(table, 'tr');
@@ -53,14 +53,14 @@ export function docxTable(table: XmlElement, readParagraphs: ReadParagraphs): Im
       column += colspan;
     }
     addGap('gridAfter');
-    // A row without cells of its own would be invisible on a page.
+    // Don't count rows without cells of their own, because they would be invisible on a page.
     if (cells.length > 0) for (const cell of continued) cell.rowspan += 1;
     return cells;
   });
   return tableEntry({ rows, headerRows, columnWidths: grid.map((width) => width / TWIPS_PER_PIXEL) });
 }
 
-/** Rows and cells can be in content controls. */
+/** Rows and cells can be nested in content controls. */
 function partsOf(parent: XmlElement, name: string): XmlElement[] {
   return parent.children.flatMap((child) => {
     if (localName(child) === name) return [child];

@@ -56,7 +56,7 @@ function readRelationshipsOf(archive: OfficeArchive): Relationships {
   return root ? readRelationships(root) : new Map();
 }
 
-/** The blocks of the body, a text box or a table cell. */
+/** Reads the body, a text box or a table cell. */
 function entriesOf(body: XmlElement | undefined, context: DocxContext): ImportedEntry[] {
   return (body?.children ?? []).flatMap((element) => {
     switch (localName(element)) {
@@ -97,7 +97,7 @@ function readParagraph(paragraph: XmlElement, context: DocxContext) {
   return { properties, form, pieces };
 }
 
-/** The lines of a table cell. Tables in it become text. */
+/** Returns the lines of a table cell. Nested tables become text. */
 function paragraphsOf(cell: XmlElement, context: DocxContext): (readonly Piece[])[] {
   const paragraphs = cell.children.flatMap((element): { form: { list?: ListPlace }; pieces: readonly Piece[] }[] => {
     if (localName(element) === 'p') return [readParagraph(element, context)];

@@ -1,4 +1,4 @@
-/** Where the parts of a Hangul file are. Its content list names them; files without one use the usual names. */
+/** Finds the parts of a Hangul file. Without a content list, the standard paths are used. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { type OfficeArchive, xmlPartOf } from '../officeArchive.ts';
@@ -39,7 +39,7 @@ export function openHwpxPackage(archive: OfficeArchive): HwpxPackage {
   };
 }
 
-/** The text can be read without these parts. */
+/** Returns undefined for a damaged part, because the text can be read without it. */
 function soundXml(archive: OfficeArchive, path: string): XmlElement | undefined {
   try {
     return xmlPartOf(archive, path);

@@ -2,11 +2,11 @@ import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { attributeNamed, childNamed, elementNamed, numberNamed } from '../xmlNames.ts';
 
 export interface HwpxPicture {
-  /** The id of its item in the package. */
+  /** The id of its binary item in the package. */
   imageRef: string;
   width: number;
   height: number;
-  /** Null for a picture that is in the text like a letter. */
+  /** Null for an image within the line. */
   float: { relTo: string; offset: number } | null;
 }
 

@@ -1,4 +1,4 @@
-/** The pieces of a line in a Hangul file: texts with their looks, images, tables and text boxes. */
+/** Reads the content of a paragraph in a Hangul file: formatted text, images, tables and text boxes. */
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { type ImportedEntry, linkAddress, type Piece, type TextPiece } from '../documentPieces.ts';
 import {
@@ -34,7 +34,7 @@ const CHARACTERS: Readonly<Record<string, string>> = {
 
 export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[] {
   let href: string | null = null;
-  /** Text that somebody deleted while changes were tracked. */
+  /** True while reading text that was deleted with change tracking. */
   let isDeleted = false;
   const floating: { piece: Piece; offset: number }[] = [];
 
@@ -76,7 +76,7 @@ export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[
       case 'equation':
         return textPieces(childNamed(element, 'script') ?? element, shape);
       default: {
-        // A shape with text in it.
+        // A shape that contains text.
         const box = elementNamed(childNamed(element, 'drawText'), 'subList');
         return box ? [{ kind: 'blocks', entries: context.readBody(box) }] : [];
       }
@@ -87,12 +87,12 @@ export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[
     const shape = context.textShapes.get(attributeNamed(run, 'charPrIDRef')) ?? { styles: {}, size: null };
     return run.children.flatMap((element) => read(element, shape));
   });
-  // From top to bottom, as they are on the paper.
+  // Sort them by their vertical position on the paper.
   floating.sort((one, other) => one.offset - other.offset);
   return [...pieces, ...floating.map(({ piece }) => piece)];
 }
 
-/** The address comes with escaped colons, and with options after a semicolon. */
+/** The file stores the address with escaped colons, followed by options after a semicolon. */
 function linkOf(field: XmlElement): string | null {
   const parameters = elementsNamed(field, 'stringParam');
   const command = parameters.find((parameter) => ['Command', 'Path'].includes(attributeNamed(parameter, 'name') ?? ''));

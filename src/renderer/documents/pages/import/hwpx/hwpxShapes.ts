@@ -1,16 +1,16 @@
-/** The shapes of paragraphs and letters in a Hangul file. Paragraphs name them by their ids. */
+/** Reads the paragraph and character formats of a Hangul file. Paragraphs refer to them by id. */
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import type { TextStyles } from '../documentPieces.ts';
 import { pageColorName } from '../pageColors.ts';
 import { attributeNamed, childNamed, elementNamed, elementsNamed, localName, numberNamed } from '../xmlNames.ts';
 
-/** In points, `line` as a multiple of the font size. */
+/** In points, except for `line`, which is a multiple of the font size. */
 export interface HwpxParagraphSpacing {
   line: number | null;
   before: number;
   after: number;
   left: number;
-  /** Negative for a hanging first line. */
+  /** Negative for a hanging indent. */
   first: number;
 }
 
@@ -18,16 +18,16 @@ export interface HwpxParagraphShape {
   alignment?: string | undefined;
   spacing?: HwpxParagraphSpacing;
   headingType?: string;
-  /** Counted from 0. */
+  /** Starts at 0. */
   headingLevel?: number;
-  /** The numbering or bullet of a list. */
+  /** The id of the numbering or bullet. */
   listId?: string;
   startsPage?: boolean;
 }
 
 export interface HwpxShapes {
   paraKinds: ReadonlyMap<string | undefined, HwpxParagraphShape>;
-  /** The heading levels that styles stand for. */
+  /** The heading level of each style. */
   styleLevels: ReadonlyMap<string | undefined, number>;
 }
 
@@ -36,7 +36,7 @@ export type HwpxParagraphKind =
   | { kind: 'list'; ordered: boolean; spacing: HwpxParagraphSpacing | undefined }
   | { kind: 'paragraph'; alignment: string | undefined; spacing: HwpxParagraphSpacing | undefined };
 
-/** 1/7200 inch. Files for older versions double the margins of paragraphs. */
+/** The unit is 1/7200 inch. Files for older versions contain doubled paragraph margins. */
 const UNITS_PER_POINT = 100;
 const OLD_UNITS_PER_POINT = 200;
 const ALIGNMENTS: Readonly<Record<string, string>> = { CENTER: 'center', RIGHT: 'right' };
@@ -123,7 +123,7 @@ export function readHwpxTextShapes(header: XmlElement | undefined): ReadonlyMap<
   );
 }
 
-/** The colors of table cells. */
+/** Returns the background colors of table cells by their id. */
 export function readHwpxFills(header: XmlElement | undefined): ReadonlyMap<string | undefined, string | null> {
   return new Map(
     elementsNamed(header, 'borderFill').map((fill) => [

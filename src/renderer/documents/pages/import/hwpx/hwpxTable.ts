@@ -6,7 +6,7 @@ import { attributeNamed, childNamed, childrenNamed, numberNamed } from '../xmlNa
 const UNITS_PER_PIXEL = 75;
 const VERTICAL = { CENTER: 'middle', BOTTOM: 'bottom' } as const;
 
-/** Reads the text of a cell and how it looks. */
+/** Reads the text and format of a cell. */
 export type ReadCell = (cell: XmlElement) => Pick<ImportedCell, 'paragraphs' | 'alignment' | 'backgroundColor'>;
 
 export function hwpxTable(table: XmlElement, readCell: ReadCell): ImportedEntry[] {

@@ -70,7 +70,7 @@ function entriesOf(parent: XmlElement, context: HwpxContext): ImportedEntry[] {
 
 function formOf(paragraph: XmlElement, shapes: HwpxShapes): ParagraphForm {
   const kind = classifyHwpxParagraph(paragraph, shapes);
-  // The indents of a list are those of the page.
+  // Lists use the indents of the page.
   const spacing = serializePageSpacing(kind.kind === 'list' ? { ...kind.spacing, left: 0, first: 0 } : kind.spacing);
   const alignment = kind.kind === 'list' ? undefined : kind.alignment;
   const props = { ...(spacing && { [PAGE_SPACING_PROP]: spacing }), ...(alignment && { textAlignment: alignment }) };
