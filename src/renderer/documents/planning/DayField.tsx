@@ -8,7 +8,10 @@ interface DayFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChang
   onCommit: (day: string) => void;
 }
 
-/** A day, chosen from a calendar or typed. Typed days count when the field is left, not while the year is half written. */
+/**
+ * A date that can be chosen from a calendar or typed. Typed dates are committed on blur, because the year is incomplete
+ * before.
+ */
 export function DayField({ value, onCommit, className, ...rest }: DayFieldProps) {
   const { i18n } = useTranslation();
   const [draft, setDraft] = useState<string | null>(null);
@@ -42,7 +45,7 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
           draft !== null && finish(currentTarget.validity.valid ? currentTarget.value : null)
         }
       />
-      {/* The browser writes dates in its own language, not in that of the program. */}
+      {/* The browser formats dates in its own language, so show the text in that of the program instead. */}
       {draft === null && <span aria-hidden>{value && format.format(new Date(value))}</span>}
     </span>
   );

@@ -3,7 +3,7 @@ import { daysBetween } from '../../../shared/pages/planning/planningDates.ts';
 import type { Translate } from '../../locales/index.ts';
 import type { ItemState, ItemSummary } from './planningItems.ts';
 
-/** When an item is due, or how late it is. Null where there is nothing to say. */
+/** Returns how many days are left until an item, or how late it is. Returns null for past items. */
 export function dueLabel(
   { late, startKey, lastKey }: ItemSummary,
   state: ItemState,

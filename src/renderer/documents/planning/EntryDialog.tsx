@@ -1,4 +1,4 @@
-/** What the dialogs of tasks and events have in common. */
+/** The common frame of the dialogs for tasks and events. */
 import { Input } from '@mantine/core';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -10,7 +10,7 @@ import styles from './EntryDialog.module.css';
 interface EntryDialogProps {
   title: string;
   onSave: () => void;
-  /** Null for an entry that does not exist yet. */
+  /** Null while the entry is being created. */
   onDelete: (() => void) | null;
   onClose: () => void;
   children: ReactNode;

@@ -5,12 +5,12 @@ interface SegmentedChoiceProps<Value extends string> {
   options: readonly { value: Value; label: string }[];
   onChange: (value: Value) => void;
   label: string;
-  /** As wide as what it stands in. */
+  /** Uses the full width of its container. */
   full?: boolean;
   disabled?: boolean;
 }
 
-/** One of a few views. */
+/** Selects one of a few options, for example a view. */
 export function SegmentedChoice<Value extends string>({
   value,
   options,

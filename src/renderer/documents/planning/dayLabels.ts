@@ -1,6 +1,6 @@
-/** Days of a plan in words. */
+/** Formats the dates of a schedule. */
 
-/** From the first to the last day: "5월 3–7일", "5/30–6/2", "May 3 – 7". */
+/** Formats a period: "5월 3–7일", "5/30–6/2", "May 3 – 7". */
 export function formatDayRange(first: string, last: string, language: string): string {
   if (first === last) return formatDay(first, language);
   if (language.startsWith('ko')) {
@@ -18,7 +18,7 @@ export function formatDayRange(first: string, last: string, language: string): s
   }
 }
 
-/** "5월 3일 (일)" */
+/** Formats a date: "5월 3일 (일)" */
 export function formatDay(day: string, language: string): string {
   const options = { month: 'long', day: 'numeric', weekday: 'short', timeZone: 'UTC' } as const;
   return new Intl.DateTimeFormat(language, options).format(new Date(day));

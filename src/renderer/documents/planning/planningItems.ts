@@ -1,10 +1,10 @@
-/** Events and tasks of a plan in one list, by how soon they matter. */
+/** Calculates the state of events and tasks, for lists that contain both. */
 import { addDaysToKey, daysBetween } from '../../../shared/pages/planning/planningDates.ts';
 
 export type ItemState = 'late' | 'now' | 'soon' | 'later' | 'over';
 
 export interface ItemSummary {
-  /** Days since its last day. */
+  /** The number of days since its last day. */
   late: number;
   startKey: string;
   lastKey: string;
@@ -12,7 +12,7 @@ export interface ItemSummary {
 
 const SOON_DAYS = 7;
 
-/** A finished item is over; an event ends by itself, a task has to be finished. */
+/** Past events are over, but past tasks are late until they are marked as done. */
 function stateOfItem(
   { startKey, lastKey }: Pick<ItemSummary, 'startKey' | 'lastKey'>,
   { kind, isDone, today }: { kind: 'event' | 'task'; isDone: boolean; today: string },
@@ -23,7 +23,7 @@ function stateOfItem(
   return startKey <= addDaysToKey(today, SOON_DAYS) ? 'soon' : 'later';
 }
 
-/** With its state, and how late it is. */
+/** Adds the state of the item, and the number of days that it is late. */
 export function summaryOfItem(
   startKey: string,
   lastKey: string,

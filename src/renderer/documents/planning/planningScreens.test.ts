@@ -23,7 +23,7 @@ test.each([
   expect(formatGanttPeriod(day(start), day(end), { language: 'en' })).toBe(english);
 });
 
-test('a line where a month begins is strong, and there is none at the very start', () => {
+test('the grid has a strong line at the start of each month, but none at the left edge', () => {
   const cells = (...places: number[]) => places.map((x) => ({ x, width: 10, label: '' }));
   const grid = renderGanttGrid({ top: cells(0, 20.001), bottom: cells(0, 10, 20), shading: [{ x: 5, width: 5 }] });
   expect(grid.match(/class="[^"]+"/g)).toEqual([
@@ -34,7 +34,7 @@ test('a line where a month begins is strong, and there is none at the very start
   ]);
 });
 
-test('a chart without tasks, and one with too many, are not printed', async () => {
+test('rejects charts without tasks and charts with too many', async () => {
   const t = () => '';
   expect(await buildGanttPdfSheet({ tasks: [], t })).toMatchObject({ ok: false, error: 'gantt_empty' });
   const tasks = Array.from({ length: 121 }, (_, index) => task(`t${index}`));
@@ -49,7 +49,7 @@ test.each([
   expect(formatDayRange(first, last, 'ko')).toBe(label);
 });
 
-test('milestones keep their day on the calendar, and need one', () => {
+test('shows milestones on the calendar and skips those without a date', () => {
   const milestones = [{ id: 'a', type: 'milestone', text: 'Handover', start: '2026-03-02' } as const];
   expect(milestoneCalendarEntries([...milestones, { id: 'b', type: 'milestone' }, { id: 'c', type: 'task' }])).toEqual([
     {
@@ -64,7 +64,7 @@ test('milestones keep their day on the calendar, and need one', () => {
   ]);
 });
 
-test('an event that ends at midnight is over on the day before, and overlapping ones lie below each other', () => {
+test('an event until midnight does not cover the next day, and overlapping events get separate lanes', () => {
   const party = { start: day('2026-03-03').toISOString(), end: day('2026-03-04').toISOString(), allDay: false };
   expect(eventDays(normalizeCalendarEvent(party))).toEqual({ first: '2026-03-03', last: '2026-03-03' });
   const entry = (id: string, first: string, last: string) => ({
@@ -91,7 +91,7 @@ test('an event that ends at midnight is over on the day before, and overlapping 
   ]);
 });
 
-test('every task has a row, also if tasks name each other as parents', () => {
+test("every task has a row, even if two tasks are each other's parent", () => {
   const tasks = [
     task('a', { parent: 'b' }),
     task('b', { parent: 'a' }),
@@ -105,7 +105,7 @@ test('every task has a row, also if tasks name each other as parents', () => {
   ]);
 });
 
-test('the scale names public holidays', () => {
+test('the scale contains the names of public holidays', () => {
   const { bottom } = chartScale({ start: '2026-03-01', end: '2026-03-04' }, 30, 'ko');
   expect(bottom.map(({ holiday }) => holiday)).toEqual(['independenceMovement', 'substitute', undefined]);
 });

@@ -14,11 +14,11 @@ export type ChangePlanning = (update: PlanningUpdate, undo?: BoardEnvelope['undo
 export interface PlanningEditor {
   planning: BoardPlanning;
   canEdit: boolean;
-  /** Returns whether anything has changed. Every change is one step of undo, except with "none". */
+  /** Returns true if anything has changed. Every change is one undo step, except with "none". */
   onPlanningChange: ChangePlanning;
 }
 
-/** The plan of the project that an open board belongs to. */
+/** Reads and changes the schedule of the open board's project. */
 export function usePlanning(board: OpenBoard): PlanningEditor {
   const stored = useStore(board.store, ({ content }) => content.planning);
   const canEdit = useStore(board.store, ({ editable }) => editable);

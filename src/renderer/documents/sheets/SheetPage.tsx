@@ -21,7 +21,7 @@ import { SHEET_ERRORS } from './state/sheetKind.ts';
 const loadEditor = () => importWithRetry(() => import('./editor/SheetEditor.tsx'), { label: 'sheet editor' });
 const SheetEditor = lazy(loadEditor);
 
-/** The first edit takes the lease, so the sheet can be edited before this window has it. */
+/** In these states, the sheet can be edited. The first edit acquires the lease. */
 const EDITABLE: readonly EditLeaseStatus[] = ['idle', 'acquiring', 'editing'];
 
 /** `#/sheets?id=<project>&sheet=<sheet>`, with `canvas` for the board that the user came from. */
@@ -36,7 +36,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
   }, []);
 
   useEffect(() => {
-    // Comes while the sheet itself is still being read.
+    // Load the editor in parallel with the sheet.
     loadEditor().catch(() => {});
     void sheets.lists.load(id);
   }, [id]);
@@ -151,7 +151,7 @@ function WayBack({ boardId, canvas }: { boardId: string; canvas: string | null }
 function TitleField({ title, disabled }: { title: string; disabled: boolean }) {
   const { t } = useTranslation('sheets');
   const field = useRef<HTMLInputElement>(null);
-  // The server's name for a sheet without a title.
+  // The server stores this default for sheets without a title.
   const shown = title === 'Untitled' ? '' : title;
   useEffect(() => {
     const { current } = field;

@@ -1,4 +1,4 @@
-/** What people do with sheets, with a message when it fails. */
+/** The sheet actions of the user, including their error messages. */
 
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
@@ -17,7 +17,7 @@ import { sheets } from './state/index.ts';
 
 const { lists, session } = sheets;
 
-/** The sheet that the page shows. */
+/** The sheet that is open on the page. */
 let openId: string | null = null;
 
 export function openSheet(boardId: string, sheetId: string, canvas: string | null = null): void {
@@ -28,7 +28,7 @@ export function createBlankSheet(boardId: string): Promise<SheetRecord> {
   return lists.create(boardId, '', newWorkbook(i18n.t('sheets:firstSheet')));
 }
 
-/** A double click creates one sheet. */
+/** Prevents a double click from creating two sheets. */
 const creations = createSingleFlight<void>();
 
 export async function createSheet(boardId: string): Promise<void> {
@@ -58,10 +58,10 @@ export async function leaveSheet(): Promise<void> {
 
 export const renameSheet = (sheetId: string, title: string) => attemptSheetChange(() => lists.rename(sheetId, title));
 
-/** Without a target, the copy is in the same project. */
+/** Copies the sheet to another project. Without a target, duplicates it in its own. */
 export async function copySheet(sheet: SheetListEntry, target?: CopyTarget): Promise<void> {
   await attemptSheetChange(async () => {
-    // The server copies what it has.
+    // The server copies its own version, so send the latest changes first.
     const sent = openId === sheet.id ? await session.flush() : null;
     if (sent && !sent.success) throw codedError('item_copy_unsent');
     const title = target ? null : i18n.t('sheets:copyName', { name: titleOf(sheet) });
@@ -120,7 +120,7 @@ export async function saveExcel(workbook: WorkbookSnapshot, title: string): Prom
   }
 }
 
-/** The server's name for a sheet without one is shown in the language of the screen. */
+/** Translates the server's default title for sheets without one. */
 export function titleOf({ title }: { title: string }): string {
   return title === 'Untitled' || title === '' ? i18n.t('sheets:untitled') : title;
 }
@@ -132,7 +132,7 @@ const REASONS = {
   item_copy_unsent: 'copyUnsent',
 } as const;
 
-/** Shows a failure. It ends here. */
+/** Runs the task and shows an error message if it fails. Never rejects. */
 export async function attemptSheetChange(task: () => Promise<unknown>): Promise<void> {
   try {
     await task();

@@ -4,9 +4,9 @@ import type { PlanningEditor } from '../usePlanning.ts';
 import { CalendarPanel } from './CalendarPanel.tsx';
 
 export interface CalendarPageProps extends PlanningEditor {
-  /** Puts the tools of this view into the bar of the page. */
+  /** Renders the tools of this view in the bar of the page. */
   bar: (tools: ReactNode) => ReactNode;
-  /** An event that the user came to see. */
+  /** The event that a link to this page refers to. */
   openIntent?: string | null;
   onOpenIntentDone?: () => void;
   onShowTask: (taskId: string) => void;

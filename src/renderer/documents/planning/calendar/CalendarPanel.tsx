@@ -1,4 +1,4 @@
-/** A month of events and milestones, with the chosen day beside it. */
+/** A month with events and milestones, and the selected day beside it. */
 import { useElementSize } from '@mantine/hooks';
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { type CSSProperties, useEffect, useMemo, useState } from 'react';
@@ -23,13 +23,13 @@ import { useCalendarDrag } from './useCalendarDrag.ts';
 
 interface CalendarPanelProps extends CalendarPageProps {
   language: string;
-  /** Shows the chosen day beside the month. */
+  /** Shows the selected day beside the month. */
   dayPanel?: boolean;
 }
 
 const LANE = 22;
 const DAY_HEAD = 28;
-/** For "+2" below the entries. */
+/** The height of the "+2" label below the entries. */
 const MORE_LINE = 16;
 
 export function CalendarPanel({
@@ -65,7 +65,7 @@ export function CalendarPanel({
     const form = { ...calendarEventForm(event), title: '', startKey: first, endKey: last };
     setEditing({ form, isNew: true });
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only for a new intent
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each new intent
   useEffect(() => {
     const event = events.find(({ id }) => id === openIntent);
     if (event) showEvent(event);
@@ -153,7 +153,7 @@ export function CalendarPanel({
                     ).length;
                     const holiday = holidayOf(key);
                     return (
-                      // biome-ignore lint/a11y/noStaticElementInteractions: its number is a button
+                      // biome-ignore lint/a11y/noStaticElementInteractions: the number in it is a button
                       <div
                         key={key}
                         className={styles.day}

@@ -22,7 +22,7 @@ interface DayPanelProps {
   onShowTask: (taskId: string) => void;
 }
 
-/** Everything that happens on one day. */
+/** Lists the events and tasks of one day. */
 export function DayPanel({ day, events, tasks, opened, canEdit, language, ...actions }: DayPanelProps) {
   const { t } = useTranslation('canvas');
   const holiday = holidayOf(day);
@@ -83,7 +83,7 @@ function rangeOf(event: PlanningCalendarEvent, language: string): string {
   return formatDayRange(first, last, language);
 }
 
-/** "09:00 – 10:30"; empty for whole days. */
+/** Returns a text such as "09:00 – 10:30", or an empty one for all-day events. */
 function whenOf({ allDay, start, end }: PlanningCalendarEvent, language: string): string {
   if (allDay) return '';
   const clock = new Intl.DateTimeFormat(language, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });

@@ -45,7 +45,7 @@ export function EventDialog({ form: given, isNew, onSave, onDelete, onClose }: E
           <DayInput
             label={t('planning.startDate')}
             value={form.startKey}
-            // The event keeps its length.
+            // Changing the start also moves the end, so that the event keeps its length.
             onCommit={(startKey) =>
               change({ startKey, endKey: addDaysToKey(startKey, daysBetween(form.startKey, form.endKey)) })
             }

@@ -5,7 +5,7 @@ import {
   normalizeCalendarEvent,
 } from '../../../../shared/pages/planning/calendarEvent.ts';
 
-/** Adds the event if the plan does not have it, for example because somebody has deleted it meanwhile. */
+/** Updates the event. Adds it if it is missing, for example because somebody else has deleted it meanwhile. */
 export function saveEvent(form: CalendarEventForm, now = new Date()): PlanningUpdate {
   return (plan) => {
     const stored = plan.calendarEvents.find(({ id }) => id === form.id);

@@ -1,4 +1,4 @@
-/** What the month view of the calendar shows, and where. */
+/** Calculates the entries of the month view and their positions. */
 import type { PlanningCalendarEvent } from '../../../../shared/pages/planning/calendarEvent.ts';
 import { addDays, addDaysToKey, dayOf, daysBetween, timeOf } from '../../../../shared/pages/planning/planningDates.ts';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
@@ -7,11 +7,11 @@ import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
 export interface CalendarEntry {
   id: string;
   title: string;
-  /** First and last day. */
+  /** The first and the last day, both included. */
   first: string;
   last: string;
   color: string;
-  /** Empty for whole days. */
+  /** Empty for all-day events. */
   time: string;
   editable: boolean;
 }
@@ -26,7 +26,7 @@ export interface MilestoneEntry {
   extendedProps: { milestone: true };
 }
 
-/** One entry in one week: it may begin before the week or end after it. */
+/** The part of an entry that is in one week. The entry may start earlier or end later. */
 export interface WeekSegment {
   entry: CalendarEntry;
   /** 0 is the first day of the week. */
@@ -50,7 +50,7 @@ export function milestoneCalendarEntries(tasks: readonly Partial<PlanningTask>[]
   });
 }
 
-/** Both days count. A timed event that ends at midnight does not reach into the next day. */
+/** Returns the first and the last day, both included. An event that ends at midnight does not cover the next day. */
 export function eventDays({ start, end, allDay }: PlanningCalendarEvent): { first: string; last: string } {
   const first = dayOf(start);
   const endTime = timeOf(end);
@@ -82,7 +82,9 @@ export function calendarEntries(
   );
 }
 
-/** Moves an event by whole days. A time of day stays what it is, also where clocks change in between. */
+/**
+ * Moves an event by whole days. Its time of day stays the same, even if daylight saving time starts or ends in between.
+ */
 export function moveEvent(event: PlanningCalendarEvent, days: number, now = new Date()): PlanningCalendarEvent {
   const moved = (moment: string) => {
     const time = event.allDay ? null : timeOf(moment);
@@ -91,7 +93,7 @@ export function moveEvent(event: PlanningCalendarEvent, days: number, now = new 
   return { ...event, start: moved(event.start), end: moved(event.end), updatedAt: now.toISOString() };
 }
 
-/** Entries that overlap lie below each other. */
+/** Assigns overlapping entries to separate lanes. */
 export function weekSegments(entries: readonly CalendarEntry[], weekStart: string): WeekSegment[] {
   const lastDay = addDaysToKey(weekStart, 6);
   const lanes: number[] = [];

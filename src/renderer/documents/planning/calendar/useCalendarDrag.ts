@@ -6,18 +6,18 @@ import { eventDays, moveEvent } from './monthEntries.ts';
 interface CalendarDragOptions {
   events: readonly PlanningCalendarEvent[];
   onMove: (moved: PlanningCalendarEvent) => void;
-  /** Days that were chosen on the grid: one by a press, several by dragging over them. */
+  /** Called with the days that the user has selected in the grid, by clicking one or by dragging over several. */
   onChoose: (first: string, last: string) => void;
 }
 
 interface Dragged {
-  /** Null while days are chosen. */
+  /** Null while selecting days. */
   target: { id: string; mode: 'move' | 'end' } | null;
   from: string;
   to: string;
 }
 
-/** Moves events to other days, makes them longer, and chooses days for a new one. */
+/** Lets the user move and extend events, and select the days for a new one. */
 export function useCalendarDrag({ events, onMove, onChoose }: CalendarDragOptions) {
   const [drag, setDrag] = useState<Dragged | null>(null);
   const dragged = drag?.target && events.find(({ id }) => id === drag.target?.id);
@@ -57,7 +57,7 @@ function draggedEvent(event: PlanningCalendarEvent, { target, from, to }: Dragge
   return { ...event, end, updatedAt: new Date().toISOString() };
 }
 
-/** The day under the pointer, also below an entry. */
+/** Returns the day under the pointer, even if an entry covers it. */
 function dayAt({ clientX, clientY }: PointerEvent): string | null {
   const under = document.elementsFromPoint(clientX, clientY);
   return under.map((element) => (element instanceof HTMLElement ? element.dataset.day : null)).find(Boolean) ?? null;

@@ -59,7 +59,7 @@ interface CellFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChan
   onCommit: (value: string) => void;
 }
 
-/** Shows what colleagues change, except while somebody is writing in it. */
+/** Shows changes of other users, except while the user is typing. */
 function CellField({ value, onCommit, ...rest }: CellFieldProps) {
   const [draft, setDraft] = useState<string | null>(null);
   return (

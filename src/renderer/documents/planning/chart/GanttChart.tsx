@@ -1,4 +1,4 @@
-/** The chart itself: a grid of the tasks on the left, their bars on the right, in one scroller. */
+/** The Gantt chart: the task list on the left and the bars on the right, in one scroll container. */
 import { useElementSize } from '@mantine/hooks';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import {
@@ -47,7 +47,7 @@ export interface GanttChartProps {
   onMove: (taskId: string, wanted: { start?: string; days?: number }) => void;
   onLink: (source: string, target: string) => void;
   onUnlink: (linkId: string) => void;
-  /** Stands below the last task. */
+  /** Rendered below the last task. */
   footer?: ReactNode;
 }
 
@@ -62,7 +62,7 @@ export function GanttChart(props: GanttChartProps) {
   const [linkMenu, setLinkMenu] = useState<{ link: PlanningLink; anchor: MenuAnchor } | null>(null);
   const planned = chartRange(shownTasks, Math.ceil(width / dayWidth));
   const firstDay = useRef(planned.start);
-  // Days that are added on the left during a drag would move the chart away under the pointer.
+  // Keep the first day during a drag. Adding days on the left would move the chart away from the pointer.
   const range = drag ? { ...planned, start: firstDay.current } : planned;
   const scale = chartScale(range, dayWidth, i18n.language);
   const rows = chartRows(shownTasks);
@@ -155,7 +155,7 @@ export function GanttChart(props: GanttChartProps) {
                   <g key={link.id} data-late={isLinkLate(shownTasks, link) || undefined} data-link={link.id}>
                     <path className={styles.line} d={path} />
                     <path className={styles.arrow} d={`M${target.x} ${target.y}l-6 -4v8z`} />
-                    {/* biome-ignore lint/a11y/noStaticElementInteractions: the form of a task offers the same */}
+                    {/* biome-ignore lint/a11y/noStaticElementInteractions: the task dialog has the same function */}
                     <path
                       className={styles.touch}
                       d={path}
@@ -186,7 +186,7 @@ export function GanttChart(props: GanttChartProps) {
               return (
                 <div key={id}>
                   {id === selected && <i className={styles.selected} style={{ top: y - ROW_HEIGHT / 2 }} />}
-                  {/* biome-ignore lint/a11y/noStaticElementInteractions: the grid offers the same to the keyboard */}
+                  {/* biome-ignore lint/a11y/noStaticElementInteractions: the task list supports the keyboard */}
                   <div
                     className={styles.bar}
                     data-task={id}

@@ -31,14 +31,14 @@ import { QuickAdd, type Trade } from './QuickAdd.tsx';
 const DAY_WIDTHS = { day: 36, week: 14, month: 5 } as const;
 type Zoom = keyof typeof DAY_WIDTHS;
 const ZOOMS = Object.keys(DAY_WIDTHS) as Zoom[];
-/** What a task by quick add lasts until somebody says more. */
+/** The default duration of a task that was added with quick add. */
 const QUICK_DAYS = 3;
 
 export interface GanttPageProps extends PlanningEditor {
   projectName: string;
-  /** Puts the tools of this view into the bar of the page. */
+  /** Renders the tools of this view in the bar of the page. */
   bar: (tools: ReactNode) => ReactNode;
-  /** A task that the user came to see. */
+  /** The task that a link to this page refers to. */
   openIntent?: string | null;
   onOpenIntentDone?: () => void;
 }
@@ -59,7 +59,7 @@ export function BoardPlanningGanttPage({
   const [renaming, setRenaming] = useState<string | null>(null);
   const [menu, setMenu] = useState<{ taskId: string; anchor: MenuAnchor } | null>(null);
   const [editing, setEditing] = useState<{ task: PlanningTask; isNew: boolean } | null>(null);
-  /** Of somebody who may only look. */
+  /** The groups that a read-only user has opened or closed. This is not saved. */
   const [toggled, setToggled] = useState<ReadonlySet<string>>(new Set());
   const { ganttTasks, ganttLinks: links } = planning;
   const tasks = useMemo(
@@ -72,7 +72,7 @@ export function BoardPlanningGanttPage({
   const taskOf = (taskId: string | null) => ganttTasks.find(({ id }) => id === taskId);
   const nameOf = (task: PlanningTask | undefined) => task?.text || t('planning.untitled');
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only for a new intent
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each new intent
   useEffect(() => {
     if (!openIntent) return;
     setSelected(openIntent);
@@ -221,10 +221,10 @@ export function BoardPlanningGanttPage({
           {quickAdd}
         </Message>
       ) : (
-        // biome-ignore lint/a11y/noStaticElementInteractions: keys for the selected row
+        // biome-ignore lint/a11y/noStaticElementInteractions: handles the keys for the selected row
         <div
           className={styles.chart}
-          // A press on a bar brings the keys here.
+          // Clicking a bar has to focus this element, so that it receives the keys.
           tabIndex={-1}
           onKeyDown={(event) => {
             if (!selected || !canEdit || event.target instanceof HTMLInputElement) return;
@@ -291,7 +291,7 @@ export function BoardPlanningGanttPage({
   );
 }
 
-/** The next working day after the last task, or today. */
+/** Returns the next working day after the last task, or today if there are no tasks. */
 function nextStart(tasks: readonly PlanningTask[]): string {
   const last = tasks
     .map((task) => taskDays(task).end)

@@ -7,7 +7,7 @@ import styles from './GanttPage.module.css';
 
 export type Trade = (typeof PLANNING_TRADES)[number];
 
-/** Adds a task by its name alone, or by one of the usual trades. */
+/** Adds a task with only a name, or one of the common trades. */
 export function QuickAdd({ onAdd, hint }: { onAdd: (text: string, trade?: Trade) => void; hint: string | undefined }) {
   const { t } = useTranslation('canvas');
   const [text, setText] = useState('');

@@ -1,4 +1,4 @@
-/** Where the tasks of a Gantt chart stand: the same for the screen and for print. X and widths are in pixels. */
+/** Calculates the positions in a Gantt chart, for the screen and for printing. X and widths are in pixels. */
 
 import { type HolidayName, holidayOf, isDayOff } from '../../../../shared/pages/planning/holidays.ts';
 import { addDaysToKey, dayOf, daysBetween, weekdayOf } from '../../../../shared/pages/planning/planningDates.ts';
@@ -12,11 +12,11 @@ export interface ChartRow {
   task: PlanningTask;
   level: number;
   isGroup: boolean;
-  /** From 0 to 100; that of a group comes from the tasks in it. */
+  /** From 0 to 100. For a group, it is the average of its tasks. */
   progress: number;
 }
 
-/** Both are days; the end is the day after the last one. */
+/** Two date keys. The end is the day after the last one. */
 export interface ChartRange {
   start: string;
   end: string;
@@ -43,12 +43,12 @@ export interface ChartBar {
   width: number;
 }
 
-/** Below these widths of a day, the lower line of the scale shows weeks, then months. */
+/** If a day is narrower than this, the lower row of the scale shows weeks; below the next limit, months. */
 const DAYS_FROM = 22;
 const WEEKS_FROM = 7;
 const ROOT = '0';
 
-/** The tasks that are shown, each below its group. */
+/** Returns the visible tasks. Each follows its group. */
 export function chartRows(tasks: readonly PlanningTask[]): ChartRow[] {
   const groups = groupIdsOf(tasks);
   const children = Map.groupBy(tasks, ({ parent }) => (groups.has(String(parent)) ? String(parent) : ROOT));
@@ -66,12 +66,12 @@ export function chartRows(tasks: readonly PlanningTask[]): ChartRow[] {
     return below;
   };
   for (const task of children.get(ROOT) ?? []) add(task, 0, true);
-  // Tasks that name each other as parents have no root above them.
+  // Tasks that are each other's parent are not below any root, so add them here.
   for (const task of tasks) add(task, 0, true);
   return rows;
 }
 
-/** Wide enough for a screen of so many days. */
+/** Returns the range of the tasks, extended to at least the given number of days. */
 export function chartRange(tasks: readonly PlanningTask[], leastDays: number, today = new Date()): ChartRange {
   const spans = tasks.map((task) => {
     const { start, end } = taskDays(task);
@@ -128,7 +128,7 @@ export function chartScale({ start, end }: ChartRange, dayWidth: number, languag
   return { top: year, bottom: cells(month, formatted({ month: 'short' })), shading, width };
 }
 
-/** Where today begins, or null if the chart does not show it. */
+/** Returns the position of today, or null if it is outside the chart. */
 export function todayX({ start, end }: ChartRange, dayWidth: number, today = new Date()): number | null {
   const day = dayOf(today);
   return day >= start && day < end ? daysBetween(start, day) * dayWidth : null;

@@ -1,11 +1,11 @@
 import { createContext, useContext } from 'react';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 
-/** Shared by the cells of the grid. Without it, a cell is shown but cannot be edited. */
+/** The functions that the cells of the task list share. Without this context, cells are read-only. */
 export interface GanttPageContext {
   editTask: (taskId: string, patch: Partial<PlanningTask>) => void;
   moveTask: (taskId: string, wanted: { start?: string; days?: number }) => void;
-  /** Tasks whose days come from the tasks below them. */
+  /** The ids of tasks whose dates are calculated from their subtasks. */
   groupIds: ReadonlySet<string>;
 }
 

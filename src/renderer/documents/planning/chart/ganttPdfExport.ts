@@ -1,4 +1,4 @@
-/** The Gantt chart as one self-contained document on a single page, for print and PDF. */
+/** Creates a self-contained HTML document with the Gantt chart on a single page, for printing and PDF. */
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import { addDaysToKey, daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
 import type { PlanningLink } from '../../../../shared/pages/planning/planningLinks.ts';
@@ -29,10 +29,10 @@ interface SheetRow extends ChartRow {
 }
 
 export interface SheetLayout extends ChartScale {
-  /** Empty if there is nothing to name. */
+  /** Empty if the chart has no dates. */
   period: string;
   rows: readonly SheetRow[];
-  /** As paths of an SVG. */
+  /** SVG paths. */
   links: readonly string[];
   paper: 'A4' | 'A3';
 }
@@ -40,7 +40,7 @@ export interface SheetLayout extends ChartScale {
 const LABELS = ['name', 'assignee', 'period'] as const;
 type Labels = Readonly<Record<(typeof LABELS)[number], string>>;
 
-/** More would be too small to read on paper. */
+/** With more rows, the text would be too small to read on paper. */
 const MAX_ROWS = 120;
 const A4_ROWS = 36;
 /** In pixels, without the margins. */
@@ -80,7 +80,7 @@ function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLin
       .map((span) => span.end)
       .toSorted()
       .at(-1) ?? '';
-  // Room for a milestone's diamond and for the end of a dependency.
+  // Leave space for the diamond of a milestone and for the end of a dependency.
   const range = { start: addDaysToKey(start, -1), end: addDaysToKey(end, 1) };
   const paper = rows.length > A4_ROWS ? 'A3' : 'A4';
   const days = daysBetween(range.start, range.end);

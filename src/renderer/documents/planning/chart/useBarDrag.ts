@@ -18,18 +18,18 @@ interface BarDragOptions {
 interface BarDrag {
   taskId: string;
   mode: BarDragMode;
-  /** In the content of the scroller, which moves under the pointer. */
+  /** Relative to the scrolled content, because that moves under the pointer. */
   from: { x: number; y: number };
   by: { x: number; y: number };
 }
 
 const LEAST_TRAVEL = 4;
-/** Near an edge, the chart scrolls along. */
+/** The chart scrolls while the pointer is this close to an edge. */
 const EDGE = 36;
 const SCROLL_STEP = 12;
 const SCROLL_EVERY_MS = 16;
 
-/** Moves and resizes the bars of a chart and draws dependencies. While dragging, it shows what the drop would do. */
+/** Moves and resizes bars and creates dependencies by dragging. Shows a preview of the result during the drag. */
 export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }: BarDragOptions) {
   const [drag, setDrag] = useState<BarDrag | null>(null);
   const pointer = useRef<{ x: number; y: number } | null>(null);
@@ -42,7 +42,7 @@ export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }:
     setDrag((current) => current && { ...current, by: { x: place.x - current.from.x, y: place.y - current.from.y } });
   };
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it runs for the whole drag
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the listeners stay for the whole drag
   useEffect(() => {
     if (!isDragging) return;
     const timer = setInterval(() => {
@@ -99,7 +99,7 @@ export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }:
   };
 }
 
-/** Null while the task stays as it is. */
+/** Returns null if the drag does not change the task. */
 function wantedOf({ taskId, mode, by }: BarDrag, tasks: readonly PlanningTask[], dayWidth: number) {
   const task = tasks.find(({ id }) => id === taskId);
   const moved = Math.round(by.x / dayWidth);

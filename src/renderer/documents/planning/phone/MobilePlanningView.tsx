@@ -36,7 +36,7 @@ interface Item extends ItemSummary {
 type Editing =
   { kind: 'event'; form: CalendarEventForm; isNew: boolean } | { kind: 'task'; task: PlanningTask; isNew: boolean };
 
-/** The plan as lists, for windows that are too narrow for a chart. */
+/** Shows the schedule as lists in windows that are too narrow for a chart. */
 export function MobilePlanningView({ planning, canEdit, onPlanningChange: change }: PlanningEditor) {
   const { t, i18n } = useTranslation(['canvas', 'common']);
   const [kind, setKind] = useState<'event' | 'task'>('task');

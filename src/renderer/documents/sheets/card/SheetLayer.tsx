@@ -14,7 +14,7 @@ import { attemptSheetChange, createBlankSheet, titleOf } from '../sheetCommands.
 import { sheets } from '../state/index.ts';
 import { sheetCards, sheetIdOf } from './sheetCards.ts';
 
-/** The board over which the dialog is open. */
+/** The board for which the dialog is open. */
 const dialog = createStore<{ canvas: BoardCanvasCore | null }>(() => ({ canvas: null }));
 const close = () => dialog.setState({ canvas: null });
 export const chooseSheet = (canvas: BoardCanvasCore) => dialog.setState({ canvas });

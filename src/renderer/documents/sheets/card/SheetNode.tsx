@@ -43,11 +43,11 @@ function Grid({ rows }: { rows: readonly (readonly ExcerptCell[])[] }) {
     <table className={styles.grid}>
       <tbody>
         {rows.map((cells, row) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: cells have nothing but their place
+          // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
           <tr key={row}>
             {cells.map(({ text, isNumber, isBold, background }, column) => (
               <td
-                // biome-ignore lint/suspicious/noArrayIndexKey: cells have nothing but their place
+                // biome-ignore lint/suspicious/noArrayIndexKey: cells have no id
                 key={column}
                 data-number={isNumber || undefined}
                 data-bold={isBold || undefined}
@@ -64,13 +64,13 @@ function Grid({ rows }: { rows: readonly (readonly ExcerptCell[])[] }) {
   );
 }
 
-/** For a card whose sheet is missing from the lists; null if it isn't. */
+/** Returns whether the sheet of a card was deleted. Pass null if the sheet is in the lists. */
 function useIsDeleted(missingId: string | null): boolean {
   const [deletedId, setDeletedId] = useState<string | null>(null);
   useEffect(() => {
     if (!missingId) return;
     let isShown = true;
-    // A sheet that the server does not know was deleted for good.
+    // If the server does not know the sheet, it was deleted permanently.
     void sheets.lists.isDeleted(missingId).then((isDeleted) => {
       if (isShown && isDeleted !== false) setDeletedId(missingId);
     });
@@ -90,7 +90,7 @@ function useExcerpt(sheet: SheetListEntry | null | undefined): readonly (readonl
     readExcerpt({ id, updatedAt }).then(
       (read) => isShown && setRows(read),
       () => {
-        // The title says enough until there is a connection.
+        // Offline, the card shows only the title.
       },
     );
     return () => {

@@ -1,4 +1,4 @@
-/** Sheets on a board: each is a card that opens it. */
+/** The cards for sheets on a board. */
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { SheetListEntry } from '../../../../shared/channels/sheets.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
@@ -13,7 +13,7 @@ export function sheetIdOf({ data }: BoardNode): string | null {
   return textOf(data.sheetId) || null;
 }
 
-/** Returns null if it is not known yet, and undefined if the sheet was deleted. */
+/** Returns null if the sheet is not loaded yet, and undefined if it was deleted. */
 export function sheetOfCard(
   node: BoardNode,
   boardId: string,

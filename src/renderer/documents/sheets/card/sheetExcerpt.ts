@@ -1,4 +1,4 @@
-/** The first cells of a sheet, as its card shows them. */
+/** Extracts the first cells of a sheet for its card. */
 import { cellText } from '../../../../shared/office/cellText.ts';
 import type { CellSnapshot, CellStyle, WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { isRecord, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -16,7 +16,7 @@ const COLUMNS = 6;
 const MOST_EXCERPTS = 200;
 const BOOLEAN = 3;
 
-/** Without empty rows at the end and empty columns at the right. */
+/** Leaves out empty rows at the end and empty columns on the right. */
 export function excerptOf({ sheetOrder, sheets, styles = {} }: WorkbookSnapshot): ExcerptCell[][] {
   const sheet = sheetOrder.map((id) => sheets[id]).find((one) => one && one.hidden !== 1);
   const rows = Array.from({ length: ROWS }, (_, row) =>

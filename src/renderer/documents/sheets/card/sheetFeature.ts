@@ -3,7 +3,7 @@ import type { BoardFeature } from '../../../board/features.ts';
 import { chooseSheet, SheetLayer } from './SheetLayer.tsx';
 import { sheetView } from './SheetNode.tsx';
 
-/** Sheets stand on a board as cards that open them. */
+/** Shows sheets on a board as cards that open them. */
 export const sheetFeature: BoardFeature = {
   id: 'sheets',
   texts: ['sheets'],

@@ -8,14 +8,17 @@ import { createWorkbookEditor, type EditorLanguage, type WorkbookEditor } from '
 
 export interface SheetEditorProps {
   workbook: () => WorkbookSnapshot | null;
-  /** Changes when the editor has to show other content than its own. */
+  /** Increases when the editor has to replace its content. */
   reloadToken: number;
   editable: boolean;
-  /** Gets the editor while it is shown, and then null. */
+  /** Called with the editor when it is ready, and with null when it is disposed. */
   onEditor: (editor: WorkbookEditor | null) => void;
 }
 
-/** Another language needs a new editor. With the key, no effect can reach the old one after its disposal. */
+/**
+ * Creates a new editor when the language changes. The key remounts the component, so that no effect uses the disposed
+ * editor.
+ */
 export default function SheetEditor(props: SheetEditorProps) {
   const { i18n } = useTranslation();
   const language = i18n.language === 'en' ? 'en' : 'ko';
@@ -33,7 +36,7 @@ function LocalizedEditor({
   const container = useRef<HTMLDivElement>(null);
   const [editor, setEditor] = useState<WorkbookEditor | null>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: one editor as long as this is mounted
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the editor exists as long as the component is mounted
   useEffect(() => {
     if (!container.current) return;
     // The editor removes its elements later than React would, so each one gets its own.
@@ -58,20 +61,20 @@ function LocalizedEditor({
       isOver = true;
       setEditor(null);
       onEditor(null);
-      // What was changed last has to be read before the editor is gone.
+      // Read the latest changes before the editor is disposed.
       sheets.session.content();
       created?.dispose();
       place.remove();
     };
   }, []);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the token says when the workbook is another one
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the token changes when the workbook has to be replaced
   useEffect(() => {
     const shown = workbook();
     if (shown) editor?.show(shown);
   }, [editor, reloadToken]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new workbook can be edited until it is told otherwise
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new workbook is editable by default, so set it again
   useEffect(() => editor?.setEditable(editable), [editor, editable, reloadToken]);
   useEffect(() => editor?.setDark(isDark), [editor, isDark]);
 

@@ -1,4 +1,4 @@
-/** The colors of the program in the palettes of the spreadsheet editor. */
+/** Converts the colors of the program to the theme of the spreadsheet editor. */
 import { defaultTheme } from '@univerjs/presets';
 
 export const EDITOR_THEME = {

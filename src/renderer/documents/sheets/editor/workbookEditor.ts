@@ -1,4 +1,6 @@
-/** The spreadsheet editor, in the form that the sheet screen needs. This module is large, so load it lazily. */
+/**
+ * Wraps the spreadsheet editor with the functions that the sheet page needs. This module is large, so load it lazily.
+ */
 import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets-conditional-formatting';
 import { UniverSheetsCorePreset, WorkbookEditablePermission } from '@univerjs/preset-sheets-core';
 import { UniverSheetsFindReplacePreset } from '@univerjs/preset-sheets-find-replace';
@@ -36,7 +38,7 @@ const MUTATION = 2;
 /** State of the editor itself, which would make every opened workbook look changed. */
 const OWN_STATE = 'SHEET_AuthzIoMockService_PLUGIN';
 
-/** Who may edit a sheet is a right on its project, so parts of it cannot be protected from single people. */
+/** The edit rights belong to the project, so ranges cannot be protected from single users. Hide these menu entries. */
 const HIDDEN_ENTRIES = Object.fromEntries(
   ['sheet.contextMenu.permission', 'sheet.command.add-range-protection-from-toolbar'].map((id) => [
     id,
@@ -85,7 +87,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   let isEditable = true;
   const editablePoint = new WorkbookEditablePermission(UNIT).id;
 
-  // The editor reads its own rights a moment after a workbook is shown, and would unlock one that somebody else is editing.
+  // The editor initializes its own permissions shortly after showing a workbook, which would unlock one that another
+  // user is editing.
   const permissions = univer.__getInjector().get(IPermissionService);
   permissions.permissionPointUpdate$.subscribe(({ id, value }) => {
     if (id === editablePoint && value !== isEditable) permissions.updatePermissionPoint(id, isEditable);
@@ -102,7 +105,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
 
   api.addEvent(api.Event.CommandExecuted, ({ id, type, options: origin }) => {
     if (type !== MUTATION || id.startsWith('doc.')) return;
-    // Results of formulas are stored, too, but only after a change: opening a sheet must not save it.
+    // Results of formulas are also stored, but only after an edit, so that opening a sheet doesn't save it.
     if (origin?.onlyLocal && !(hasChanged && origin.applyFormulaCalculationResult)) return;
     hasChanged = true;
     onChange(snapshot);
@@ -111,11 +114,11 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
 
   return {
     show(workbook: WorkbookSnapshot): void {
-      // Without this the editor takes the next workbook for the one that has the focus, and ignores the keyboard.
+      // Otherwise, the editor considers the new workbook focused already and ignores the keyboard.
       units.focusUnit(null);
       api.disposeUnit(UNIT);
       hasChanged = false;
-      // The editor changes the object that it gets.
+      // The editor changes the object that it receives, so pass a copy.
       api.createWorkbook({ ...structuredClone(workbook), id: UNIT } as unknown as Partial<IWorkbookData>);
       units.focusUnit(UNIT);
     },
@@ -127,7 +130,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
 
     setDark: (isNowDark: boolean) => api.toggleDarkMode(isNowDark),
 
-    /** Takes the text of the cell that is being edited into the workbook. */
+    /** Commits the text of the cell that is being edited. */
     async finishTyping(): Promise<void> {
       await api.getActiveWorkbook()?.endEditingAsync(true);
     },

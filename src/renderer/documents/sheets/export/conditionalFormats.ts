@@ -1,4 +1,4 @@
-/** Conditional formats of the sheet editor as those of an Excel workbook. */
+/** Converts conditional formats to those of Excel. */
 import type { Color, ConditionalFormattingRule, Cvfo, IconSetTypes, Style } from 'exceljs';
 import { excelFormulaText } from '../../../../shared/office/excelFormulaText.ts';
 import type { CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
@@ -11,7 +11,7 @@ type RuleWithoutPriority = Rule extends infer One ? (One extends unknown ? Omit<
 
 export interface WorkbookConditionalFormat {
   ref: string;
-  /** The caller adds the priority. */
+  /** Without the priority, which the caller adds. */
   rule: RuleWithoutPriority;
 }
 
@@ -52,7 +52,7 @@ export function conditionalStyle(style: CellStyle): Partial<Style> | undefined {
   const background = colorOf(style.bg);
   const found: Partial<Style> = {
     ...(Object.keys(font).length > 0 && { font }),
-    // In this place, Excel takes the other color of the pattern.
+    // In conditional formats, Excel uses the background color of the pattern as the fill.
     ...(background && { fill: solidFill({ bgColor: background }) }),
   };
   return Object.keys(found).length > 0 ? found : undefined;
@@ -94,7 +94,7 @@ function dataBarRule({ config, isShowValue }: LooseRecord): RuleWithoutPriority 
   };
 }
 
-/** The editor lists the icons from the highest value down, Excel from the lowest up. */
+/** The editor lists the icons from the highest to the lowest value, and Excel in reverse. */
 function iconSetRule({ config, isShowValue }: LooseRecord): RuleWithoutPriority | undefined {
   const icons = listOf(config).map(recordOf);
   const [highest] = icons;
@@ -139,7 +139,7 @@ function highlightRule(
 ): RuleWithoutPriority | undefined {
   const expression = (formula: string): RuleWithoutPriority => ({ type: 'expression', formulae: [formula] });
   const fixed = ref.replace(/([A-Z]+)(\d+)/g, '$$$1$$$2');
-  // Functions that count or average take ranges one by one.
+  // These functions don't accept a list of ranges separated by spaces, so only the first one is used.
   const [firstRange = ''] = fixed.split(' ');
   const comparison = COMPARISONS[String(operator)];
   switch (subType) {

@@ -1,4 +1,4 @@
-/** Turns a workbook of the sheet editor into an Excel file. Loaded when somebody exports a sheet. */
+/** Converts a workbook to an Excel file. This module is loaded when the user exports a sheet. */
 import ExcelJS, { type Cell, type CellValue, type ConditionalFormattingRule, type Worksheet } from 'exceljs';
 import { excelFormulaText } from '../../../../shared/office/excelFormulaText.ts';
 import { formulasOf } from '../../../../shared/office/sheetFormulas.ts';
@@ -25,7 +25,7 @@ const DATE_FORMAT = /[ymdhs]/i;
 
 export async function sheetSnapshotToXlsx(snapshot: WorkbookSnapshot): Promise<Uint8Array> {
   const workbook = new ExcelJS.Workbook();
-  // Saved results of formulas can be older than the last change.
+  // Recalculate when Excel opens the file, because stored results can be older than the last change.
   workbook.calcProperties = { fullCalcOnLoad: true };
   const names = fileNames(snapshot);
   const formats = recordOf(resourceOf(snapshot, 'SHEET_CONDITIONAL_FORMATTING_PLUGIN'));
@@ -58,7 +58,9 @@ function resourceOf({ resources }: WorkbookSnapshot, wanted: string): unknown {
   return typeof found?.data === 'string' ? parsedJson(found.data) : null;
 }
 
-/** Excel refuses long names and some characters, and compares names without regard to case. */
+/**
+ * Makes the names of the sheets valid: Excel rejects long names, some characters, and names that differ only in case.
+ */
 function fileNames({ sheetOrder, sheets }: WorkbookSnapshot): Map<string, string> {
   const names = new Map<string, string>();
   const taken = new Set<string>();
@@ -125,7 +127,7 @@ function fillSheet(
 
   for (const merge of sheet.mergeData ?? []) {
     const range = clampRangeToSheet(merge as SnapshotRange, {});
-    // The other way of merging gives every cell the borders of the first one.
+    // The other merge function would copy the borders of the first cell to all cells.
     if (range && (range.endRow > range.startRow || range.endColumn > range.startColumn))
       worksheet.mergeCellsWithoutStyle(
         range.startRow + 1,
@@ -144,7 +146,7 @@ function fillSheet(
   ];
 }
 
-/** Excel counts in characters of its standard font, with five pixels of padding. */
+/** Converts pixels to Excel's unit: characters of the default font, with five pixels of padding. */
 function widthOf(pixels: number): number {
   return Math.max(1, Math.round(((pixels - 5) / 7) * 100) / 100);
 }
@@ -177,7 +179,7 @@ function textValue(value: CellSnapshot['v']): CellValue {
   return value ?? null;
 }
 
-/** A text in several formats, which the editor stores as a small document. */
+/** Converts a text with several formats, which the editor stores as a small document. */
 function richText({ dataStream, textRuns }: { dataStream?: unknown; textRuns?: unknown }): CellValue | undefined {
   if (typeof dataStream !== 'string') return undefined;
   const text = dataStream.replace(/\r\n$/, '').replaceAll('\r', '\n');

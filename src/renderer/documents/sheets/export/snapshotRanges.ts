@@ -1,8 +1,11 @@
-/** Ranges and dates of the sheet editor. */
+/** Converts ranges and dates of the spreadsheet editor. */
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
 import { type CellRange, SHEET_MAX_COLUMNS, SHEET_MAX_ROWS } from '../../../../shared/office/workbookSnapshot.ts';
 
-/** What a range covers: cells, whole rows, whole columns, or the whole sheet. */
+/**
+ * The types of ranges. The default type contains single cells; the others contain whole rows, whole columns or the
+ * whole sheet.
+ */
 const ROWS = 1;
 const COLUMNS = 2;
 const ALL = 3;
@@ -40,7 +43,7 @@ const DAY_MS = 86_400_000;
 const UNIX_EPOCH_DAY = 25_569;
 const DATE = /^(\d{4})\s*[-/.]\s*(\d{1,2})\s*[-/.]\s*(\d{1,2})\.?(?:[ T]\s*(\d{1,2}):(\d{2})(?::(\d{2}))?)?$/;
 
-/** Reads a serial number, or a date as people write it. Excel knows no time zones, so every date is one of UTC. */
+/** Parses a serial number or a typed date. Excel has no time zones, so all dates are in UTC. */
 export function dateFromSheetValue(value: unknown): Date | undefined {
   const text = String(value ?? '').trim();
   if (text === '') return undefined;
@@ -51,7 +54,7 @@ export function dateFromSheetValue(value: unknown): Date | undefined {
       ?.slice(1)
       .map((part) => Number(part ?? 0)) ?? [];
   const date = new Date(Date.UTC(year, month - 1, day, hours, minutes, seconds));
-  // An impossible day such as 2024-13-05 would become one of another month.
+  // Reject impossible dates such as 2024-13-05, which JavaScript would convert to another date.
   const isReal = date.getUTCFullYear() === year && date.getUTCMonth() === month - 1 && date.getUTCDate() === day;
   return month > 0 && isReal && hours < 24 && minutes < 60 && seconds < 60 ? date : undefined;
 }

@@ -1,4 +1,4 @@
-/** Styles of the sheet editor as styles of an Excel workbook. */
+/** Converts cell styles to those of Excel. */
 import type { Alignment, Border, BorderStyle, Borders, Cell, Fill, Font } from 'exceljs';
 import type { CellStyle, ColorValue } from '../../../../shared/office/workbookSnapshot.ts';
 
@@ -10,7 +10,7 @@ const HORIZONTAL: Readonly<Record<number, Alignment['horizontal']>> = {
   4: 'justify',
   6: 'distributed',
 };
-/** 3 is the bottom, where Excel puts texts anyway. */
+/** Bottom alignment is the default in Excel. */
 const VERTICAL: Readonly<Record<number, Alignment['vertical']>> = { 1: 'top', 2: 'middle' };
 const WRAP = 3;
 const SIDES = { top: 't', right: 'r', bottom: 'b', left: 'l' } as const;
@@ -20,7 +20,7 @@ const LINES: readonly (BorderStyle | undefined)[] = [
   ...(['mediumDashed', 'mediumDashDot', 'mediumDashDotDot', 'slantDashDot', 'thick'] as const),
 ];
 
-/** Returns undefined for any other notation, also for color names. */
+/** Returns undefined for all other notations, including color names. */
 export function argbFromCss(text: unknown): string | undefined {
   const color = typeof text === 'string' ? text.trim() : '';
   const [, six, three] = /^#(?:([0-9a-f]{6})|([0-9a-f]{3}))$/i.exec(color) ?? [];

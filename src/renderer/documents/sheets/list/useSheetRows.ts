@@ -6,7 +6,7 @@ import { sheets } from '../state/index.ts';
 
 const NO_ROWS: readonly SheetListEntry[] = [];
 
-/** The sheets of a project: those that are known already, and then those of the server. */
+/** Returns the sheets of a project: first the cached list, then the one from the server. */
 export function useSheetRows(boardId: string) {
   const rows = useStore(sheets.lists.store, ({ rowsByBoard }) => rowsByBoard[boardId]);
   const [loaded, retry] = useLoaded(async () => {

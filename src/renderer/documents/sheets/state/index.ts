@@ -1,4 +1,4 @@
-/** The sheets of this window, and the one that is open. */
+/** The sheets in this window, and the open one. */
 import { createStore } from 'zustand/vanilla';
 import type { SheetRecord } from '../../../../shared/channels/sheets.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
@@ -12,7 +12,7 @@ import { createSheetKind } from './sheetKind.ts';
 import { createSheetLists } from './sheetLists.ts';
 
 export interface OpenSheetState extends SessionState {
-  /** Increases when the editor has to show other content than its own. */
+  /** Increases when the editor has to replace its content. */
   contentReloadToken: number;
 }
 
@@ -47,14 +47,16 @@ export function createSheets({
     session: {
       ...session,
 
-      /** Lets others edit the sheet. */
+      /** Releases the edit lease, so that others can edit the sheet. */
       async finishEditing(): Promise<void> {
         const sent = await session.flush();
         if (!sent.success) return;
         await session.endEditing();
       },
 
-      /** Ends a conflict. "copy" keeps both versions and returns the new sheet with the changes of this computer. */
+      /**
+       * Resolves a conflict. "copy" keeps both versions and returns the new sheet with the changes from this computer.
+       */
       async resolve(
         choice: 'mine' | 'theirs' | 'copy',
         copy: { boardId: string; title: string },
@@ -70,5 +72,5 @@ export function createSheets({
 
 export const sheets = createSheets();
 
-// The window loads its page anew, which would cancel a write that has not begun.
+// Save the draft now: the page reloads after signing out, which would cancel a pending write.
 onAccountCleanup(({ reason }) => (reason === 'account-deleted' ? undefined : sheets.session.persistDraft()));

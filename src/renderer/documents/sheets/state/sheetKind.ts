@@ -1,4 +1,4 @@
-/** How the editing session reads, saves and locks a sheet. */
+/** Tells the editing session how to read, save and lock sheets. */
 import { textFingerprint } from '../../../../shared/board/content/fingerprint.ts';
 import type { SheetFailure, SheetRecord } from '../../../../shared/channels/sheets.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -23,7 +23,7 @@ export function createSheetKind({
   invoke: InvokeMain;
   lists: SheetLists;
 }): DocumentKind<WorkbookSnapshot> {
-  /** When each sheet was changed, as this window knows it. The list of sheets has no revisions. */
+  /** The last known change time of each sheet. The list has no revisions, so the times are compared instead. */
   const changeTimes = new Map<string, string | null>();
 
   function adopt(sheet: SheetRecord): number {

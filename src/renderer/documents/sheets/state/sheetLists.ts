@@ -1,4 +1,4 @@
-/** The sheets of each project, and what can be done with them beside editing. */
+/** The sheets of each project, and all actions except for editing their content. */
 import { createStore } from 'zustand/vanilla';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
@@ -10,9 +10,9 @@ import type { createPageEditLeases } from '../../items/pageEditLeases.ts';
 import { createRepeatableCreation } from '../../items/repeatableCreation.ts';
 
 export interface SheetRows {
-  /** The newest change first. A project is missing until its list was read. */
+  /** Sorted by the latest change. Projects whose list is not loaded yet are missing. */
   rowsByBoard: Readonly<Record<string, readonly SheetListEntry[]>>;
-  /** Why a list could not be read. */
+  /** The reason why a list could not be read. */
   errors: Readonly<Record<string, string | null>>;
 }
 
@@ -57,7 +57,7 @@ export function createSheetLists({
     return rows;
   }
 
-  /** Returns whether the list could be read. */
+  /** Returns false if the list could not be read. */
   const load = (boardId: string): Promise<boolean> =>
     reads.run(boardId, async () => {
       readAt.set(boardId, Date.now());
@@ -82,19 +82,19 @@ export function createSheetLists({
     find,
     adopt,
 
-    /** For the cards of a board, which all ask at once. */
+    /** Reloads the list for the cards of a board. They all call this at once, which causes only one request. */
     freshen(boardId: string): void {
       if (Date.now() - (readAt.get(boardId) ?? 0) >= FRESH_MS) void load(boardId);
     },
 
-    /** Returns null if the sheet is not listed, or the list could not be read. */
+    /** Returns null if the sheet is not listed, or if the list could not be read. */
     async refreshRow(sheetId: string): Promise<SheetListEntry | null> {
       const boardId = find(sheetId)?.boardId;
       if (!boardId || !(await load(boardId))) return null;
       return find(sheetId) ?? null;
     },
 
-    /** Returns null if the server does not know the sheet, or could not be asked. */
+    /** Returns null if the server does not know the sheet, or could not be reached. */
     async isDeleted(sheetId: string): Promise<boolean | null> {
       const answer = await invoke('sheets:states', { sheetIds: [sheetId] }).catch(() => null);
       return answer?.success ? (answer.states[0]?.deleted ?? null) : null;
@@ -107,7 +107,7 @@ export function createSheetLists({
       );
       if (!rowsOf(boardId)) await load(boardId);
       adopt(sheet);
-      // Whoever opens the sheet takes the lease again, with the first edit.
+      // Opening the sheet acquires the lease again, with the first edit.
       await invoke('sheets:release-edit', { sheetId: sheet.id }).catch(() => {});
       return sheet;
     },
@@ -117,7 +117,7 @@ export function createSheetLists({
       adopt(accepted(renamed).sheet);
     },
 
-    /** Without another project as target it is a duplicate. */
+    /** Copying to the same project creates a duplicate. */
     async copy(itemId: string, targetBoardId: string, title: string | null): Promise<void> {
       accepted(await invoke('item-copy:copy', { kind: 'sheet', itemId, targetBoardId, title }));
       await load(targetBoardId);
@@ -143,7 +143,7 @@ export function createSheetLists({
   };
 }
 
-/** The answer of a success; a refusal is thrown with its code. */
+/** Returns the answer if it is successful. Otherwise throws an error with its code. */
 function accepted<Answer extends { success: true } | { success: false; error: string }>(
   answer: Answer,
 ): Extract<Answer, { success: true }> {
