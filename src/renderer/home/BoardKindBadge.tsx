@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next';
 import type { BoardKind } from '../project/projectItems.ts';
 import styles from './BoardKindBadge.module.css';
 
-/** Says whose project it is. The account's own projects have no badge. */
+/** Shows the origin of a project. The account's own projects have no badge. */
 export function BoardKindBadge({ kind }: { kind: BoardKind }) {
   const { t } = useTranslation();
   if (kind === 'own') return null;

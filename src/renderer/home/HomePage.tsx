@@ -59,9 +59,9 @@ export default function HomePage({ params, inner }: PageProps) {
   );
 }
 
-/** A page like the files or the history, beside the list of places. */
+/** A page that is shown beside the list of places, for example the files or the history. */
 function InnerPage(page: PageViewProps) {
-  // Files may have been added or removed there.
+  // Reload the figures of the projects afterwards, because files may have been added or removed.
   useEffect(() => staleProjectFigures, []);
   return (
     <div className={styles.page}>
@@ -70,7 +70,7 @@ function InnerPage(page: PageViewProps) {
   );
 }
 
-/** A folder that is gone leads to everything. */
+/** Returns all projects if the folder does not exist. */
 function placeOf(name: string, folders: readonly ProjectRecord[]): ListPlace {
   if (name === 'starred') return { kind: 'starred' };
   return folders.some(({ id }) => id === name) ? { kind: 'folder', folderId: name } : { kind: 'all' };
@@ -91,8 +91,8 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
     if (status !== 'loading') markStartup('homeListReady');
   }, [status]);
   useEffect(() => {
-    // The server saves boards that several people edit, so their pictures and times come with the list.
-    if (openBoards.all().length) syncSupabaseProjects().catch(() => {}); // The list that is shown stays.
+    // The server saves shared boards, so their thumbnails and times come only with the list.
+    if (openBoards.all().length) syncSupabaseProjects().catch(() => {}); // If this fails, the current list stays.
   }, []);
 
   const folder = place.kind === 'folder' ? folders.find(({ id }) => id === place.folderId) : undefined;
@@ -207,7 +207,7 @@ function EmptyState({ place, isOfTeam, children }: { place: ListPlace; isOfTeam:
   );
 }
 
-/** What this place will look like. */
+/** A preview of three project cards, for users without projects. */
 function FirstProjects() {
   return (
     <span className={styles.first} aria-hidden>

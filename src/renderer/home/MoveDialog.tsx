@@ -14,7 +14,7 @@ export function MoveDialog({ item, onClose }: { item: ProjectItem; onClose: () =
   const { t } = useTranslation(['common', 'tools']);
   const [isNaming, setNaming] = useState(false);
   const { organizationId } = item.folder;
-  // A project stays in its team.
+  // Projects can only be moved within their team.
   const folders = useStore(projects.store, (state) => state.projects).filter((folder) =>
     organizationId ? folder.organizationId === organizationId : !isProjectReadOnly(folder),
   );

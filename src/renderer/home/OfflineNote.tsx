@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { projects } from '../project/index.ts';
 import styles from './OfflineNote.module.css';
 
-/** Above a list of projects that the server could not be asked for. */
+/** Shown above a project list that could not be updated from the server. */
 export function OfflineNote() {
   const { t } = useTranslation();
   const isShown = useStore(projects.store, ({ isOffline, status }) => isOffline && status === 'ready');

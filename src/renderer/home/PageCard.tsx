@@ -10,7 +10,7 @@ import styles from './PageCard.module.css';
 export interface DocumentCardProps extends Omit<ComponentProps<'li'>, 'title'> {
   title: string;
   link?: string;
-  /** For documents that open in a program of their own. */
+  /** For documents that open in another program. */
   onOpen?: () => void;
   icon: ReactNode;
   updatedAt: string | null;

@@ -16,7 +16,7 @@ import { ProjectPicture } from './ProjectPicture.tsx';
 
 export interface ProjectEntryProps {
   item: ProjectItem;
-  /** Of the whole list, for whoever hears it read. */
+  /** The position in the whole list, for screen readers. */
   position: number;
   count: number;
   menuIsOpen: boolean;

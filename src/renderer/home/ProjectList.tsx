@@ -25,7 +25,7 @@ export interface ProjectListProps {
   items: readonly ProjectItem[];
   layout: ListLayout;
   label: string;
-  /** What scrolls; the list itself is as high as all of its entries. */
+  /** The scroll container. The list itself has the full height of all entries. */
   scroller: HTMLElement | null;
 }
 
@@ -39,7 +39,7 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
   const menuItem = menu && items.find(({ board }) => board.id === menu.boardId);
   const Entry = ENTRIES[layout];
 
-  /** An entry far away is drawn first and focused then. */
+  /** Entries outside the visible part are rendered first and then focused. */
   useLayoutEffect(() => {
     if (focused === null) return;
     const entry = list.current?.querySelector<HTMLElement>(`[data-entry="${focused}"]`);

@@ -43,7 +43,10 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
   const { t } = useTranslation(['common', 'tools']);
   const [menu, setMenu] = useState<{ folder: ProjectRecord; anchor: MenuAnchor } | null>(null);
   const [isDeleting, setDeleting] = useState(false);
-  /** A folder's id, "new", or "new:" and the id of the team that gets the folder. */
+  /**
+   * The id of the folder that is being renamed, "new" for a new folder, or "new:" with the id of a team for a new
+   * folder of that team.
+   */
   const [naming, setNaming] = useState<string | null>(null);
   const newFolder = useRef<HTMLButtonElement>(null);
   const newTeamFolder = useRef<HTMLButtonElement>(null);
@@ -51,7 +54,7 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
   const foreign = [SHARED_PROJECT_ID, TEAM_EXTERNAL_PROJECT_ID].flatMap(
     (id) => folders.find((one) => one.id === id) ?? [],
   );
-  // Two teams may have the same name.
+  // Group by id, because two teams may have the same name.
   const teams = Map.groupBy(
     folders.filter(({ organizationId }) => organizationId),
     ({ organizationId }) => String(organizationId),

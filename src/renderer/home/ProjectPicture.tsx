@@ -2,17 +2,17 @@ import { useEffect, useState } from 'react';
 import { accountAssets, createAccountAssets } from '../project/pictures/accountAssets.ts';
 import styles from './ProjectPicture.module.css';
 
-/** A list that flies by asks for no pictures. */
+/** Wait before loading, so that no images are requested while the user scrolls quickly. */
 const LOOK_AFTER_MS = 80;
 
 interface ProjectPictureProps {
   seed: string;
   assetId: string | null;
-  /** The project that shows it: somebody else may have put the picture there. */
+  /** The project with the image, which is needed if another user has added it. */
   boardId?: string;
 }
 
-/** The first picture of a project; without one, a few sheets on a wall, laid out anew for every project. */
+/** The thumbnail of a project. Without an image, it shows a drawing that is different for each project. */
 export function ProjectPicture({ seed, assetId, boardId }: ProjectPictureProps) {
   const address = useStoredPicture(assetId, boardId);
   return (
@@ -44,7 +44,7 @@ async function loadPicture(assetId: string, boardId: string | undefined): Promis
   return own || !boardId ? own : createAccountAssets({ sharedBoardId: boardId }).loadAsset(assetId, 512);
 }
 
-/** Sheets on a wall of 108 by 81, as x, y, width and height. */
+/** The sheets of the drawings, as x, y, width and height on an area of 108 by 81. */
 const WALLS = [
   [
     [14, 16, 34, 24],

@@ -15,7 +15,7 @@ import { ProjectNameField } from './ProjectNameField.tsx';
 import { ProjectPicture } from './ProjectPicture.tsx';
 import styles from './ProjectRow.module.css';
 
-/** The same as a card, for people with many projects. */
+/** A project in the compact list, with the same functions as `ProjectCard`. */
 export function ProjectRow({ item, position, count, menuIsOpen, isRenaming, onMenu, onRenamed }: ProjectEntryProps) {
   const { t, i18n } = useTranslation();
   const { board } = item;

@@ -3,12 +3,12 @@ import styles from './SectionHome.module.css';
 
 export interface SectionHomeProps {
   title: string;
-  /** Stands at the end of the title's line. */
+  /** Rendered at the end of the title line. */
   action?: ReactNode;
   children: ReactNode;
 }
 
-/** One kind of thing on a screen that shows several. */
+/** A section with a title, for pages that show several kinds of content. */
 export function SectionHome({ title, action, children }: SectionHomeProps) {
   return (
     <section className={styles.section} aria-label={title}>
@@ -21,7 +21,7 @@ export function SectionHome({ title, action, children }: SectionHomeProps) {
   );
 }
 
-/** A section without content says so in a line and leaves the room to the others. */
+/** A short text for an empty section. */
 export function SectionNote({ children }: { children: ReactNode }) {
   return <p className={styles.note}>{children}</p>;
 }

@@ -12,11 +12,11 @@ import styles from '../ui/placePanel.module.css';
 
 interface TeamHeadingProps {
   folder: ProjectRecord | undefined;
-  /** With the button that gets the focus back. */
+  /** `button` receives the focus when the new folder has been named. */
   onNewFolder: (button: HTMLButtonElement) => void;
 }
 
-/** The name of a team above its folders. */
+/** The name of a team above its folders, with buttons for its settings and for a new folder. */
 export function TeamHeading({ folder, onNewFolder }: TeamHeadingProps) {
   const { t } = useTranslation(['common', 'team']);
   const name = teamNameOf(folder);
@@ -40,7 +40,7 @@ export function TeamHeading({ folder, onNewFolder }: TeamHeadingProps) {
   );
 }
 
-/** A card for an account without a team. Who works in the teams of others can still create one. */
+/** Offers to create a team, unless the account already owns one. */
 export function FirstTeam() {
   const { t } = useTranslation('team');
   const { status, membership } = useStore(teams.store);

@@ -16,7 +16,7 @@ const DAY_MS = 24 * 60 * 60 * 1_000;
 
 const OWN = 'own';
 
-/** The trash of the account, and those of the teams where it may delete projects. */
+/** Lists the trash of the account, and those of the teams whose projects it may delete. */
 export function TrashList() {
   const { t } = useTranslation(['common', 'team']);
   const [space, setSpace] = useState(OWN);

@@ -5,12 +5,12 @@ import type { MenuAction } from '../ui/index.ts';
 
 export interface FolderRow {
   folder: ProjectRecord;
-  /** Whether it belongs to a team, which keeps its general folder. */
+  /** True if it belongs to a team. The general folder of a team cannot be deleted. */
   isTeam: boolean;
   canRename: boolean;
-  /** In a team, only the owner and admins delete folders. */
+  /** In a team, only the owner and admins can delete folders. */
   canDelete: boolean;
-  /** One folder is deleted at a time. */
+  /** True while a folder is being deleted, because only one can be deleted at a time. */
   isDeleting: boolean;
 }
 

@@ -23,17 +23,17 @@ it('sorts and filters projects', () => {
   expect(list({ kind: 'starred' }, 'edited')).toEqual(['b10']);
 });
 
-it('draws the entries around the visible part, and no others', () => {
+it('renders only the entries around the visible part', () => {
   const shape = { height: 90, gap: 10, minWidth: 90 };
   const at = (scrolled: number, count = 2_000) => windowOf(shape, { width: 390, height: 300, scrolled }, count);
   expect(at(0)).toEqual({ columns: 4, from: 0, to: 24, height: 49_990, offset: 0 });
   expect(at(10_000)).toMatchObject({ from: 388, to: 424, offset: 9_700 });
-  // A list that became shorter under somebody who had scrolled far.
+  // The list became shorter after the user had scrolled down.
   expect(at(10_000, 6)).toMatchObject({ from: 4, to: 6, offset: 100 });
   expect(at(0, 0)).toMatchObject({ from: 0, to: 0, height: 0 });
 });
 
-it('leaves out counts that nobody gave', () => {
+it('returns null for unknown counts', () => {
   expect(projectCardCounts({ docs: null, officeDocs: null, calendar: 2 }, 4)).toEqual({
     boards: 4,
     docs: null,
@@ -50,7 +50,7 @@ it.each([
   ['2026-12-25', 'en', '12/25 (Fri)'],
   ['2026-03-05', 'no language', '3/05'],
   ['2026-3-5', 'ko', ''],
-])('writes the day %s in %s as "%s"', (day, language, label) => {
+])('formats the day %s in %s as "%s"', (day, language, label) => {
   expect(dayLabel(day, language)).toBe(label);
 });
 
@@ -60,7 +60,7 @@ it.each([
   [30 * 3_600_000, 'yesterday'],
   [9 * 86_400_000, 'Jun 11'],
   [400 * 86_400_000, 'May 16, 2025'],
-])('says of %i milliseconds ago "%s"', (past, words) => {
+])('formats %i milliseconds ago as "%s"', (past, words) => {
   const now = new Date(2026, 5, 20, 12).getTime();
   expect(timeAgo(now - past, 'en', now)).toBe(words);
 });

@@ -9,7 +9,7 @@ import type { MenuGroup } from '../ui/index.ts';
 import { MoveDialog } from './MoveDialog.tsx';
 import { removeFromComputer } from './project/boardCommands.ts';
 
-/** The menu of one project, with the dialog that it may lead to. */
+/** Returns the menu of a project, and the dialogs that it can open. */
 export function useProjectMenu({ rename }: { rename: (boardId: string) => void }): {
   groupsFor: (item: ProjectItem) => MenuGroup[];
   dialogs: ReactNode;

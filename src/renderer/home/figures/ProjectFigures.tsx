@@ -25,13 +25,13 @@ const FIGURES = {
   gantt: ChartGantt,
 } as const satisfies Record<Figure, LucideIcon>;
 
-/** How much of what a project holds, and what comes next in it. */
+/** Shows the number of documents in a project, and its next event. */
 export function ProjectFigures({ boardId }: { boardId: string }) {
   const { t, i18n } = useTranslation();
   const summary = useProjectFigures(boardId);
   if (!summary) return null;
   const counts = { ...projectCardCounts(summary, null), reviews: summary.openReviews ?? null };
-  // Every project has a board; only more than one is worth a word.
+  // Every project has a board, so show the number only if there are more.
   const shown = (Object.keys(FIGURES) as Figure[]).filter((kind) => (counts[kind] ?? 0) > Number(kind === 'boards'));
   return (
     <span className={styles.figures}>

@@ -1,4 +1,4 @@
-/** What a project's card says of its content. A figure that nobody gave is left out and never shown as none. */
+/** The counts on the card of a project. Unknown counts are hidden instead of shown as 0. */
 import { Building2, Folder, type LucideIcon, UsersRound } from 'lucide-react';
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { BoardListSummary } from '../../../shared/channels/project.ts';
@@ -31,7 +31,7 @@ export function projectCardCounts(summary: Partial<BoardListSummary>, knownBoard
 const DAY = /^(\d{4})-(\d{2})-(\d{2})$/;
 const weekdays = new Map<string, Intl.DateTimeFormat>();
 
-/** "3/05 (목)", or nothing for what is no day. */
+/** Returns a text such as "3/05 (목)", or an empty one for an invalid date. */
 export function dayLabel(day: string, language = 'ko'): string {
   const [, year, month, date] = DAY.exec(day) ?? [];
   if (!year) return '';
@@ -41,7 +41,7 @@ export function dayLabel(day: string, language = 'ko'): string {
     weekdays.set(language, weekday);
     return `${label} (${weekday.format(new Date(Number(year), Number(month) - 1, Number(date)))})`;
   } catch {
-    // A language that this computer cannot write: the day alone says enough.
+    // The language is not supported, so leave out the weekday.
     return label;
   }
 }

@@ -1,4 +1,4 @@
-/** Figures of many projects at once. A server that lacks one leaves its place on the screen empty. */
+/** Reads data of many projects at once. If the server does not support a request, the screen leaves that part empty. */
 import type { ReviewOpenCount, UpcomingPlanning } from '../../../shared/channels/home.ts';
 import type { BoardListSummary, FiguresAnswer } from '../../../shared/channels/project.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -16,7 +16,7 @@ export async function readReviewOpenCounts(
   return resultOf(answer, 'home_review_open_counts_failed');
 }
 
-/** The first and the last day are included. */
+/** Both days of the range are included. */
 export async function readUpcomingPlanning(
   { userId }: AccountScope,
   boardIds: string[],
@@ -27,7 +27,7 @@ export async function readUpcomingPlanning(
   return resultOf(answer, 'home_upcoming_failed');
 }
 
-/** `from` is today's date where the person is. */
+/** `from` is the current date in the user's time zone. */
 export async function loadBoardListSummaries(
   { userId }: AccountScope,
   boardIds: string[],
@@ -46,7 +46,7 @@ export interface RecentPage {
   updatedAt: string;
 }
 
-/** The newest first. What cannot be read shows nothing. */
+/** Returns the latest pages first, or none if they cannot be read. */
 export async function readRecentPages(
   scope: AccountScope,
   boardIds: readonly string[],

@@ -1,4 +1,4 @@
-/** Reads the figures of the projects that are on the screen, a whole screen at a time. */
+/** Reads the counts for the visible project cards, with one request for all of them. */
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -13,7 +13,7 @@ const ASK_TIMES = { delayMs: 200, longestMs: 1_000 };
 const FRESH_MS = 5 * 60_000;
 
 export interface ProjectFigureSet extends Partial<BoardListSummary> {
-  /** Questions of reviewers that wait for an answer. */
+  /** The number of open comment threads. */
   openReviews?: number;
 }
 
@@ -22,24 +22,24 @@ const asked = new Map<string, number>();
 const wanted = new Set<string>();
 const reading = createDebouncedRun(() => void readWanted(), ASK_TIMES);
 
-/** Nothing while it is not known. */
+/** Returns undefined until the counts are loaded. */
 export function useProjectFigures(boardId: string): ProjectFigureSet | undefined {
   useEffect(() => {
     if (Date.now() - (asked.get(boardId) ?? 0) < FRESH_MS) return;
     wanted.add(boardId);
     reading.schedule();
-    // A card that has flown by wants nothing any more.
+    // The card was scrolled out of view before the request was sent.
     return () => void wanted.delete(boardId);
   }, [boardId]);
   return useStore(figures, (held) => held[boardId]);
 }
 
-/** Whoever leaves the home goes to work, and the cards have to say what came of it. */
+/** Call it when the user leaves the home page, so that the counts are read again afterwards. */
 export function staleProjectFigures(): void {
   asked.clear();
 }
 
-/** Told by the board itself, which knows sooner. */
+/** An open board reports its own count, which is newer than the loaded one. */
 export function noteOpenReviews(boardId: string, openReviews: number): void {
   figures.setState((held) => (held[boardId] ? { [boardId]: { ...held[boardId], openReviews } } : held));
 }
@@ -61,7 +61,7 @@ async function readWanted(): Promise<void> {
   figures.setState(read);
 }
 
-/** A figure that could not be read leaves its place on the card empty. */
+/** Returns nothing if the counts could not be read, so that the cards leave them out. */
 function rowsOf<Figure>(outcome: PromiseSettledResult<HomeReadResult<Figure>>): readonly Figure[] {
   if (outcome.status === 'fulfilled') return outcome.value.data ?? [];
   console.warn('[home] figures of projects could not be read:', messageOf(outcome.reason));

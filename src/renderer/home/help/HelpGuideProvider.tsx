@@ -5,7 +5,7 @@ import { HelpGuideContext } from './helpGuideContext.ts';
 
 export const HelpControllerContext = createContext<HelpGuideController | null>(null);
 
-/** Stands around everything that shows tips, and around the settings that switch them off. */
+/** Wrap it around all screens with tips, and around the settings that disable them. */
 export function HelpGuideProvider({ userId, children }: { userId: string; children: ReactNode }) {
   const [controller] = useState(() => createHelpGuide(userId));
   const { state } = useStore(controller.store);

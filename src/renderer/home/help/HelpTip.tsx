@@ -23,15 +23,15 @@ const LOOK_AGAIN_MS = 600;
 
 interface Shown {
   id: TipId;
-  /** Of the tour; null for a tip by itself. */
+  /** The index in the tour, or null for a separate tip. */
   step: number | null;
   target: string | null;
   rect: TargetMeasurement['rect'];
 }
 
 /**
- * The place of a screen where its tips are written. They take room of their own and cover nothing; a ring shows what
- * they are about.
+ * Shows the tips of a screen. They have their own space and cover nothing. A ring marks the control that a tip
+ * describes.
  */
 export function HelpTip({ surface }: { surface: Surface }) {
   const controller = useContext(HelpControllerContext);
@@ -51,7 +51,7 @@ function Tips({ controller, surface }: { controller: HelpGuideController; surfac
     setShownCount((count) => count + 1);
   }, [controller, shown]);
 
-  // Whoever does what the tip is about needs to read it no longer.
+  // Using the control finishes its tip.
   useEffect(() => {
     const onClick = ({ target }: MouseEvent) => {
       if (shown?.target && target instanceof Element && target.closest(`[data-help="${shown.target}"]`)) finish();
@@ -93,7 +93,7 @@ function Tips({ controller, surface }: { controller: HelpGuideController; surfac
   );
 }
 
-/** Dialogs open, lists load and windows change their size, so where the target is has to be looked up now and then. */
+/** Checks the position of the control regularly, because dialogs, loading lists and resizing can move or cover it. */
 function useShownTip(
   controller: HelpGuideController,
   words: RefObject<HTMLElement | null>,
@@ -106,13 +106,13 @@ function useShownTip(
     if (!state?.on) return setShown(null);
     const look = () => {
       const chosen = chooseTip(state, { surface, shownCount, leadsOnTo });
-      // A ring says nothing while something lies over its words.
+      // Hide the ring while something covers the text of the tip.
       const next = chosen && isCovered(words.current) ? { ...chosen, rect: null } : chosen;
       setShown((held) => (isSameValue(held, next) ? held : next));
     };
     look();
     const timer = setInterval(look, LOOK_AGAIN_MS);
-    // A ring around the wrong thing is seen at once.
+    // Update quickly when the page changes, because a ring around the wrong control would be noticed at once.
     const lookSoon = () => requestAnimationFrame(look);
     addEventListener('hashchange', lookSoon);
     addEventListener('resize', lookSoon);
@@ -143,7 +143,7 @@ function chooseTip(
   const isSurfaceActive = (other: Surface) => other === surface;
   const found = resolveTourStep({ ...rules, tour: FIRST_TOUR, startStep, isSurfaceActive });
   const step = found?.fallback && leadsOnTo === startStep ? null : found;
-  // No other tip jumps in while a menu lies over what the tour is about.
+  // Don't show other tips while a menu covers the next control of the tour.
   const next: Tip | undefined = FIRST_TOUR.tips[startStep];
   if (!step && next?.surface === surface && next.target && rules.targetState(next.target) === 'hidden') return null;
   const tip = step

@@ -19,19 +19,19 @@ const tour: TipBundle = {
 };
 
 it.each([
-  ['the next that can be seen', 0, { t0: 'missing', t1: 'visible' }, { index: 1, fallback: false }],
-  ['nothing while the next is covered', 1, { t1: 'hidden', t2: 'visible' }, null],
-  ['the one before when nothing leads on', 2, { t1: 'visible' }, { index: 1, fallback: true }],
-  ['nothing when that one is gone, too', 2, { t1: 'missing' }, null],
-  ['the first one only once', 1, { t0: 'visible', t1: 'missing' }, null],
-  ['nothing behind the last one', 4, { t3: 'visible' }, null],
+  ['the next step with a visible control', 0, { t0: 'missing', t1: 'visible' }, { index: 1, fallback: false }],
+  ['nothing while the control of the next step is covered', 1, { t1: 'hidden', t2: 'visible' }, null],
+  ['the previous step if the next control is missing', 2, { t1: 'visible' }, { index: 1, fallback: true }],
+  ['nothing if the previous control is missing, too', 2, { t1: 'missing' }, null],
+  ['the first step only once', 1, { t0: 'visible', t1: 'missing' }, null],
+  ['nothing after the last step', 4, { t3: 'visible' }, null],
 ] as const)('a tour shows %s', (_case, startStep, states, step) => {
   expect(
     resolveTourStep({ tour, startStep, isSurfaceActive: (surface) => surface === 'home', ...rules(states) }),
   ).toEqual(step);
 });
 
-it('a covered tip keeps later ones back until it was seen', () => {
+it('a tip whose control is covered delays the following tips', () => {
   const bundles: TipBundle[] = [tour, { tips: ['a', 'b'].map((id) => ({ id, surface: 'home', target: id })) }];
   const pick = (states: Record<string, TargetState>, seen = {}, shownCount = 0) => {
     const choice = pickNextTip({ bundles, surface: 'home', seen, shownCount, ...rules(states) });
@@ -43,7 +43,7 @@ it('a covered tip keeps later ones back until it was seen', () => {
   expect(pick({ a: 'visible' }, {}, 99)).toBeNull();
 });
 
-it('reads progress that anybody may have written', () => {
+it('ignores invalid values in the stored progress', () => {
   expect(normalizeHelpGuideState([])).toBeNull();
   const seen = { folders: '2026-12-26T00:00:00.000Z', 'No id': '2026-12-26T00:00:00.000Z', other: 3 };
   expect(normalizeHelpGuideState({ on: 'no', startStep: -3, updatedAt: 1.5, seen })).toEqual({
@@ -54,7 +54,7 @@ it('reads progress that anybody may have written', () => {
   });
 });
 
-it('a step that is shown again can be understood again', async () => {
+it('a repeated step can be confirmed again', async () => {
   const invoke = async () => ({ success: true, helpGuide: { startStep: 1 } });
   const guide = createHelpGuide('u', { invoke: invoke as unknown as InvokeMain });
   await guide.load();
@@ -64,7 +64,7 @@ it('a step that is shown again can be understood again', async () => {
   expect(guide.store.getState().state?.startStep).toBe(2);
 });
 
-it('saves the progress again after a failure', async () => {
+it('retries saving the progress after a failure', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

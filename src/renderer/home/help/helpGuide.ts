@@ -1,4 +1,4 @@
-/** How far the account has come with the help guide. The server keeps it, so that no other computer begins anew. */
+/** The progress of the account in the help guide. It is stored on the server, so that it applies to all computers. */
 import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { createRetries } from '../../../shared/async/retries.ts';
@@ -11,9 +11,9 @@ const RETRY_DELAYS_MS = [10_000, 60_000];
 const FRESH: HelpGuideState = { on: true, seen: {}, startStep: 0, updatedAt: 0 };
 
 interface HelpGuideProgress {
-  /** Null until the progress is known: nobody is shown a tip twice because an answer is slow. */
+  /** Null until the progress is loaded, so that no tip is shown twice. */
   state: HelpGuideState | null;
-  /** The step whose way there was shown a second time and understood; it is not shown a third time. */
+  /** The step whose previous step was already repeated and confirmed, so that it is not repeated again. */
   leadsOnTo: number | null;
 }
 
@@ -32,7 +32,7 @@ export function createHelpGuide(userId: string, { invoke = invokeMain }: { invok
     );
     if (answer.success) return retries.forget();
     console.warn('[help-guide] progress was not saved:', answer.error);
-    // Otherwise tips that were switched off without a network would be back at the next start.
+    // Without a retry, tips that were disabled offline would return at the next start.
     retries.later();
   }
 

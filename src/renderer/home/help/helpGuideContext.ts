@@ -1,11 +1,11 @@
 import { createContext } from 'react';
 
-/** The help guide of the window, as the pieces beside it steer it. Without one they show nothing of it. */
+/** Controls the help guide. Without this context, components hide its settings. */
 export interface HelpGuide {
   on: boolean;
   setOn(on: boolean): void;
   restart(): void;
-  /** The notice about AI connections was shown. */
+  /** Call it when the notice about AI connections was shown. */
   markAiConnectSeen(): void;
 }
 

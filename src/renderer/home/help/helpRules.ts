@@ -1,4 +1,6 @@
-/** Which tip or step of the tour comes next. A target that is covered makes its tip wait; one that is gone passes it by. */
+/**
+ * Selects the next tip or tour step. It waits while its control is covered, and is skipped if its control is missing.
+ */
 import { isRecord } from '../../../shared/records/looseValues.ts';
 
 export type Surface = 'home' | 'project' | 'board';
@@ -7,22 +9,22 @@ export type TargetState = 'visible' | 'hidden' | 'missing';
 
 export interface Tip {
   id: string;
-  /** The part of the program that it belongs to. */
+  /** The part of the program where the tip is shown. */
   surface: Surface;
-  /** The `data-help` of the control that it is about. */
+  /** The `data-help` attribute of the control that the tip describes. */
   target?: string;
   platforms?: readonly Platform[];
 }
 
 export interface TipBundle {
   tips: readonly Tip[];
-  /** Its tips are steps, shown in order and taken up again where they stopped. */
+  /** The tips are steps that are shown in order. The tour continues where it stopped. */
   tour?: true;
 }
 
 export interface HelpGuideState {
   on: boolean;
-  /** When each tip was seen. */
+  /** The time when each tip was seen. */
   seen: Readonly<Record<string, string>>;
   startStep: number;
   updatedAt: number;
@@ -32,7 +34,7 @@ const TIP_ID = /^[a-z][a-z0-9-]{1,63}$/;
 const SEEN_AT = /^\d{4}-\d{2}-\d{2}T[\d:.]{5,15}Z$/;
 const MOST_SEEN_TIPS = 200;
 const LAST_START_STEP = 100;
-/** More in one sitting is no help any more. */
+/** The maximum number of tips in one session. */
 export const MOST_TIPS_SHOWN = 6;
 
 export function normalizeHelpGuideState(value: unknown): HelpGuideState | null {
@@ -72,7 +74,8 @@ export function resolveTourStep({
     if (state === 'visible') return { index, fallback: false };
     if (state === 'hidden') return null;
   }
-  // Somebody who turned back sees again what leads on from here; the very first step needs no second time.
+  // If the next control is not on this screen, repeat the previous step, which explains how to get there. The first
+  // step is never repeated.
   const index = startStep - 1;
   const before = tips[index];
   const leadsOn =

@@ -1,4 +1,4 @@
-/** Finds the control that a tip is about, and whether a person can see it now. */
+/** Finds the control that a tip describes, and checks whether it is visible. */
 import type { TargetState } from './helpRules.ts';
 
 export interface TargetMeasurement {
@@ -7,7 +7,7 @@ export interface TargetMeasurement {
   elements: readonly Element[];
 }
 
-/** What the guide draws itself covers nothing. */
+/** Marks elements of the help guide itself, which don't count as covering a control. */
 export const OVERLAY_MARK = 'data-help-overlay';
 const LEAST_SIDE = 4;
 

@@ -1,4 +1,4 @@
-/** The tour of a new account and the tips that wait on each screen. Their words stand under the same ids in "help". */
+/** The tour for new accounts and the tips of each screen. Their texts have the same ids in the "help" namespace. */
 import type { TipBundle } from './helpRules.ts';
 
 export const FIRST_TOUR = {

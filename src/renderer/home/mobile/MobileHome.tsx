@@ -22,7 +22,7 @@ import { useTapGuard } from './tapGuard.ts';
 
 type ProjectRow = SpaceRow & { item: ProjectItem };
 
-/** Every project that the account can open, one list a space. */
+/** Lists all projects of the account, grouped by space. */
 export function MobileHome() {
   const { t, i18n } = useTranslation(['common', 'tools', 'phone']);
   const { projects: folders, status } = useStore(projects.store);
@@ -41,10 +41,10 @@ export function MobileHome() {
   }, [folders, i18n.language]);
   const memberships = organizations.map(({ organizationId, name }) => ({ organizationId, organizationName: name }));
   const spaces = spaceEntries(memberships, { personal: true, teams: true });
-  // A team that the account has left has no projects here any more.
+  // The selected team is missing if the account has left it.
   const space = spaces.find(({ key }) => key === chosenSpace) ?? null;
   const shown = space ? sections.filter(({ key }) => key === space.key) : sections;
-  /** New projects go where the list is. */
+  /** The folder for new projects, in the selected space. */
   const folderId = folders.find(
     (folder) => space?.organizationId && folder.organizationId === space.organizationId,
   )?.id;
@@ -136,7 +136,7 @@ function rowOf(item: ProjectItem): ProjectRow {
   const kind = kindOf(item);
   return {
     item,
-    // A team's board that one reaches from outside the team is shared like any other.
+    // For a guest, a team's board looks like any other shared board.
     kind: kind === 'collab' ? 'shared' : kind,
     organizationId: typeof organizationId === 'string' ? organizationId : null,
     organizationName: typeof organizationName === 'string' ? organizationName : null,

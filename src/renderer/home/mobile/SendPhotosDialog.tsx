@@ -9,7 +9,7 @@ import { ProjectPicture } from '../ProjectPicture.tsx';
 import { sendPhotosToProject } from './photoCommands.ts';
 import styles from './SendPhotosDialog.module.css';
 
-/** Asks for the project that gets the chosen photos. */
+/** Asks to which project the selected photos should be sent. */
 export function SendPhotosDialog({ files, onClose }: { files: readonly File[]; onClose: () => void }) {
   const { t, i18n } = useTranslation('phone');
   const folders = useStore(projects.store, (state) => state.projects);

@@ -18,7 +18,7 @@ export function SpaceChips({ spaces, chosen, onChoose }: SpaceChipsProps) {
     ...spaces.map((space) => ({ key: space.key, name: nameOf(space) })),
   ];
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset is a form's, and has a look of its own
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is meant for forms and has its own default style
     <div className={styles.spaces} role="group" aria-label={t('phone:spaces')}>
       {choices.map(({ key, name }) => (
         <button key={key} type="button" aria-pressed={key === chosen} onClick={() => onChoose(key)}>

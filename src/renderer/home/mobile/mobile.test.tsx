@@ -19,7 +19,7 @@ function List(wish: { enabled: boolean; onRefresh: () => unknown }) {
   );
 }
 
-it('reads a list anew when it was pulled far enough', async () => {
+it('reloads the list only if it was pulled far enough', async () => {
   const reading = Promise.withResolvers<void>();
   const refresh = vi.fn(() => reading.promise);
   const root = createRoot(document.body);
@@ -50,7 +50,7 @@ it('reads a list anew when it was pulled far enough', async () => {
   act(() => root.unmount());
 });
 
-it('does not take the tap that opened a view for one of its own', () => {
+it('ignores the tap that opened the view', () => {
   let now = 0;
   const { guard, fingerLifted } = createTapGuard(() => now);
   const press = vi.fn();
@@ -68,13 +68,13 @@ it.each([
   ['a Sunday', new Date(2026, 11, 27), 24, '2026-12-21', 30],
   ['a Monday', new Date(2026, 11, 28), 100, '2026-12-28', 24],
   ['no number of days', new Date(2026, 11, 28), 0, '2026-12-28', 14],
-])('plans from the Monday of the week on %s', (_case, today, days, from, length) => {
+])('shows the days from Monday for %s', (_case, today, days, from, length) => {
   const { cells, range } = planningGrid(today, days);
   expect([range.from, cells.length, cells.find((cell) => cell.today)?.day]).toEqual([from, length, today.getDate()]);
   expect(weekStrip(new Map([[from, 2]]), today).map(({ count }) => count)).toEqual([2, 0, 0, 0, 0, 0, 0]);
 });
 
-it('lists own projects, then each team, then what is shared', () => {
+it('lists own projects, then each team, then shared projects', () => {
   const team = { kind: 'team', organizationId: 'o', organizationName: 'Studio' };
   const sections = listSections([{ kind: 'shared' }, team, { kind: 'own' }, team]);
   expect(sections.map(({ key, name, rows }) => [key, name, rows.length])).toEqual([
@@ -89,7 +89,7 @@ it('lists own projects, then each team, then what is shared', () => {
   ]);
 });
 
-it('takes what a project can hold, and counts the rest', () => {
+it('accepts the files that a project supports, and counts the others', () => {
   const file = new Blob();
   const items = [
     { id: 'photo', kind: 'image', type: 'image/jpeg', size: 1, file },

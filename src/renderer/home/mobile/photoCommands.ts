@@ -1,4 +1,4 @@
-/** Sending photos from the phone layout, with the notices that say how it went. */
+/** Sends photos from the phone layout and shows the result. */
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
@@ -9,12 +9,12 @@ import { addToast } from '../../ui/index.ts';
 import { admitUploads, type UploadItem } from './uploadAdmission.ts';
 
 const NOTICE = 'phone-photos';
-/** Some systems don't know the type of these. */
+/** Some operating systems return no MIME type for these files. */
 const PICTURE_NAME = /\.(heic|heif|avif|tiff?)$/i;
 
 export const choosePhotos = () => chooseFiles('image/*');
 
-/** To the first board of the project. */
+/** Adds the photos to the first board of the project. */
 export async function sendPhotosToProject(boardId: string, files: readonly File[]): Promise<void> {
   await openBoards.readCanvases(boardId);
   const canvasId = canvasLists.getState()[boardId]?.[0]?.id ?? primaryBoardCanvasId(boardId);
@@ -24,7 +24,7 @@ export async function sendPhotosToProject(boardId: string, files: readonly File[
 export async function sendPhotos(target: PhotoTarget, files: readonly File[]): Promise<void> {
   await i18n.loadNamespaces('phone');
   const items = files.map((file) => ({ ...itemOf(file), file }));
-  // Other kinds of projects would also take videos, but the frames for photos hold pictures only.
+  // Other projects also accept videos, but the photo frames on boards can only contain images.
   const { ready, blocked } = admitUploads(items, { targetKind: 'owned' });
   const reasons = [
     blocked.too_large > 0 && i18n.t('phone:photos.tooLarge', { count: blocked.too_large }),

@@ -1,8 +1,8 @@
-/** Which days the phone's plan of the coming weeks shows. */
+/** Calculates the days in the calendars of the phone layout. */
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 
 export interface CalendarCell {
-  /** Keys compare as texts in the order of their days. */
+  /** A date key. Keys can be sorted as texts. */
   key: string;
   day: number;
   /** 0 is Sunday. */
@@ -25,7 +25,7 @@ const DEFAULT_DAYS = 14;
 const MOST_DAYS = 24;
 const WEEK = 7;
 
-/** From this week's Monday to the last of so many days, today among them. */
+/** Returns the days from this week's Monday until the given number of days from today, which counts as the first. */
 export function planningGrid(today: Date = new Date(), days: number = DEFAULT_DAYS): PlanningGrid {
   const ahead = Math.min(Math.max(Math.floor(days) || DEFAULT_DAYS, 1), MOST_DAYS);
   const cells = cellsFrom(today, sinceMonday(today) + ahead).map((cell) => ({ ...cell, inMonth: true as const }));
@@ -44,7 +44,7 @@ function cellsFrom(today: Date, length: number): CalendarCell[] {
   const todayKey = dateKeyOf(today);
   const monday = today.getDate() - sinceMonday(today);
   return Array.from({ length }, (_, offset) => {
-    // A day is not always 24 hours long; the calendar itself counts on.
+    // Use the calendar instead of adding 24 hours, because days can be longer or shorter.
     const date = new Date(today.getFullYear(), today.getMonth(), monday + offset);
     const key = dateKeyOf(date);
     return { key, day: date.getDate(), weekday: date.getDay(), today: key === todayKey, past: key < todayKey };

@@ -1,17 +1,17 @@
-/** Pulling a list down from its top to read it anew. */
+/** Reloads a list when the user pulls it down from the top. */
 
 export interface PullState {
   phase: 'idle' | 'pulling' | 'refreshing';
-  /** Pixels that the list has followed the finger. */
+  /** The distance that the list was moved, in pixels. */
   distance: number;
-  /** Letting go now refreshes. */
+  /** True if releasing it reloads the list. */
   ready: boolean;
 }
 
 export const IDLE: PullState = { phase: 'idle', distance: 0, ready: false };
 export const REFRESH_DISTANCE = 64;
 const LONGEST_PULL = 112;
-/** The list follows more and more slowly, so that its end can be felt. */
+/** The list moves only half as far as the finger. */
 const RESISTANCE = 0.5;
 
 export function attachPullGesture(
@@ -22,7 +22,7 @@ export function attachPullGesture(
   let state = IDLE;
   const show = (next: PullState) => {
     state = next;
-    // It lies under the finger, and goes back by itself.
+    // Animate the list only when it returns, because it has to follow the finger without delay.
     element.style.transition = next.phase === 'pulling' ? '' : 'translate var(--sorn-motion) var(--sorn-ease)';
     element.style.translate = next.distance > 0 ? `0 ${next.distance}px` : '';
     onState(next);
@@ -38,7 +38,7 @@ export function attachPullGesture(
     if (startY === null || !finger) return;
     const distance = Math.min((finger.clientY - startY) * RESISTANCE, LONGEST_PULL);
     if (distance <= 0) {
-      // Upwards it is an ordinary scroll, and stays one.
+      // The user scrolls down, so don't handle this touch as a pull.
       if (state === IDLE) startY = null;
       else show(IDLE);
       return;

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { attachPullGesture, IDLE, type PullState, REFRESH_DISTANCE } from './pullGesture.ts';
 import './pullToRefresh.css';
 
-/** Installs the gesture on what scrolls; the answer is the sign that shows it and stands above the list. */
+/** Adds the gesture to the scroll container. Returns the indicator, which has to be rendered above the list. */
 export function usePullToRefresh(
   element: RefObject<HTMLElement | null>,
   { enabled = false, onRefresh }: { enabled?: boolean; onRefresh: () => unknown },

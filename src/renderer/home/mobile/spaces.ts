@@ -1,4 +1,4 @@
-/** The phone shows one list a space: the person's own, one for each team, and what others share. */
+/** The phone layout groups projects by space: the account's own, one for each team, and shared ones. */
 
 export interface SpaceMembership {
   organizationId: string;
@@ -6,7 +6,7 @@ export interface SpaceMembership {
 }
 
 export interface SpaceEntry {
-  /** "personal", or "team:" and the team's id. */
+  /** "personal", or "team:" with the id of the team. */
   key: string;
   personal: boolean;
   organizationId: string | null;
@@ -43,7 +43,7 @@ export interface ListSection<Row> {
   rows: Row[];
 }
 
-/** Own projects first, then the teams as they come, then what is shared. None is empty. */
+/** Returns the own projects first, then those of each team, then shared ones. Empty sections are left out. */
 export function listSections<Row extends SpaceRow>(rows: readonly Row[]): ListSection<Row>[] {
   const personal: ListSection<Row> = { key: 'personal', kind: 'personal', name: '', rows: [] };
   const shared: ListSection<Row> = { key: 'shared', kind: 'shared', name: '', rows: [] };

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
 
-/** Of a view that has just opened, while the finger that opened it may still be down. */
+/** The time during which a new view ignores taps, because the finger that opened it may still be down. */
 const FIRST_DELAY_MS = 400;
-/** Once the finger is up. */
+/** The shorter time after the finger was lifted. */
 const LIFTED_DELAY_MS = 60;
 
-/** The tap that opened a view must not press what lies under it there. */
+/** Prevents the tap that opened a view from also activating a control in that view. */
 export function createTapGuard(now: () => number = () => performance.now()) {
   let opensAt = now() + FIRST_DELAY_MS;
   return {

@@ -1,4 +1,4 @@
-/** Which of the things that somebody chose on a phone go into a project. */
+/** Checks which of the selected files a project can accept. */
 
 export interface UploadItem {
   id?: string;
@@ -7,7 +7,7 @@ export interface UploadItem {
   type: string;
   size: number;
   file?: Blob | null;
-  /** Why the phone did not hand it over. */
+  /** The reason why the phone did not provide the file. */
   skipped?: string | null;
 }
 

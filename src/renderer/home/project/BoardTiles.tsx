@@ -52,7 +52,7 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
       { entries: [{ label: t('boardList.rename'), icon: PencilLine, run: () => setRenaming(board.id) }, ...moves] },
       { entries: copiesOf(board) },
       {
-        // A project keeps its last board.
+        // The last board of a project cannot be deleted.
         entries: [
           boards.length > 1 && {
             label: t('project:boards.remove'),

@@ -19,7 +19,7 @@ interface CopyBoardDialogProps {
 
 const SEARCHED_FROM = 9;
 
-/** Asks which project gets a copy of the board. */
+/** Asks to which project the board should be copied. */
 export function CopyBoardDialog({ item, board, onClose }: CopyBoardDialogProps) {
   const { t, i18n } = useTranslation(['project', 'common']);
   const [query, setQuery] = useState('');
@@ -61,7 +61,7 @@ export function CopyBoardDialog({ item, board, onClose }: CopyBoardDialogProps) 
   );
 }
 
-/** The server copies between the projects of one owner, and within one organization. */
+/** The server only copies between projects of the same owner or team. */
 function canCopyTo(target: ProjectItem, source: ProjectItem): boolean {
   if (target.board.id === source.board.id || kindOf(target) !== kindOf(source)) return false;
   if (kindOf(source) === 'own') return true;

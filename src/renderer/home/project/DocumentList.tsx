@@ -31,7 +31,7 @@ export interface DocumentListProps<Document extends Row> {
   onCopy: (document: Document, target: CopyTarget) => void;
 }
 
-/** The documents of one kind in a project, each with its menu. */
+/** Lists the documents of one type in a project, each with a menu. */
 export function DocumentList<Document extends Row>(props: DocumentListProps<Document>) {
   const { boardId, rows, status, texts, titleOf, menuOf, onRename } = props;
   const [menu, setMenu] = useState<{ document: Document; anchor: MenuAnchor } | null>(null);

@@ -4,7 +4,7 @@ import { SlideSection } from '../../documents/slides/list/SlideSection.tsx';
 import { OfficeFileList } from './OfficeFileList.tsx';
 import { OfficeSection } from './OfficeSection.tsx';
 
-/** The slides and the office files of a project. PowerPoint files are listed with the slides. */
+/** Lists the slides and the office files of a project. PowerPoint files are listed with the slides. */
 export function FileSections({ boardId, canEdit }: { boardId: string; canEdit: boolean }) {
   useFreshOfficeRows(boardId);
   const { status, rows, retry } = useOfficeList(boardId);

@@ -24,7 +24,7 @@ export interface OfficeFileListProps {
   files: ReturnType<typeof useOfficeList>;
 }
 
-/** Office files of a project. They open in programs of their own. */
+/** Lists the office files of a project, which open in other programs. */
 export function OfficeFileList({ boardId, canEdit, files: { rows, status, retry } }: OfficeFileListProps) {
   const { t } = useTranslation(['officeFiles', 'pages', 'common']);
   const opened = useStore(openFiles, ({ files }) => files);

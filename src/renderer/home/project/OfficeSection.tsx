@@ -6,7 +6,7 @@ import { ActionMenu, Button } from '../../ui/index.ts';
 import { SectionHome } from '../SectionHome.tsx';
 import { OfficeFileList, type OfficeFileListProps } from './OfficeFileList.tsx';
 
-/** The Word, Hangul and Excel files of a project. PowerPoint files are listed with its slides. */
+/** Lists the Word, Hangul and Excel files of a project. PowerPoint files are listed with its slides. */
 export function OfficeSection({ boardId, canEdit, files }: OfficeFileListProps) {
   const { t } = useTranslation(['officeFiles', 'common']);
   if (!canEdit && files.status !== 'failed' && files.rows.length === 0) return null;

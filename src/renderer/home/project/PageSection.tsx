@@ -16,7 +16,7 @@ import { PageCard, PageCards, SkeletonPageCards } from '../PageCard.tsx';
 import { SectionHome, SectionNote } from '../SectionHome.tsx';
 import { useBoardDocumentList, useLeaseHolders } from './useBoardDocumentList.ts';
 
-/** The pages of a project, below its boards. */
+/** Lists the pages of a project. */
 export function PageSection({ boardId, canEdit }: { boardId: string; canEdit: boolean }) {
   const { t } = useTranslation(['pages', 'common']);
   const { status, rows, retry } = useBoardDocumentList(boardId);

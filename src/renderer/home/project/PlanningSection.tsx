@@ -8,7 +8,7 @@ import { useUpcoming } from '../upcoming/useUpcoming.ts';
 
 const MOST_ITEMS = 5;
 
-/** What comes next in a project, and the way to its chart and calendar. */
+/** Shows the next events and tasks of a project, with links to its chart and calendar. */
 export function PlanningSection({ boardId, canEdit }: { boardId: string; canEdit: boolean }) {
   const { t } = useTranslation(['project', 'common']);
   const items = useUpcoming(boardId);

@@ -29,7 +29,7 @@ import styles from './ProjectScreen.module.css';
 import { SheetSection } from './SheetSection.tsx';
 import { useProjectBoards } from './useProjectBoards.ts';
 
-/** One project with its boards and pages. */
+/** Shows a project with its boards and documents. */
 export default function ProjectScreen({ params: { id = '' } }: PageProps) {
   const { t } = useTranslation(['common', 'project', 'tools', 'pages']);
   const { projects: folders, status } = useStore(projects.store);

@@ -22,7 +22,7 @@ import { SectionHome } from '../SectionHome.tsx';
 import { DocumentList } from './DocumentList.tsx';
 import { useLeaseHolders } from './useBoardDocumentList.ts';
 
-/** The spreadsheets of a project. */
+/** Lists the spreadsheets of a project. */
 export function SheetSection({ boardId, canEdit }: { boardId: string; canEdit: boolean }) {
   const { t } = useTranslation(['sheets', 'pages', 'common']);
   const { status, rows, retry } = useSheetRows(boardId);

@@ -1,4 +1,4 @@
-/** What people do with the boards of one project, with the words that tell how it went. */
+/** The actions for the boards of one project, including their messages to the user. */
 
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
@@ -15,7 +15,7 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import { closeBoardTab } from '../../project/tabs.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 
-/** A double click creates one board. */
+/** Prevents a double click from creating two boards. */
 const creations = createSingleFlight<void>();
 
 export async function createBoard(boardId: string): Promise<void> {
@@ -35,7 +35,7 @@ export async function renameBoard(boardId: string, canvasId: string, name: strin
   await attempt(() => projectActions.renameBoard(boardId, canvasId, name));
 }
 
-/** Into another project, or within its own. */
+/** Copies the board to another project, or duplicates it in its own. */
 export async function copyBoard(boardId: string, { id, name }: BoardCanvasEntry, target: BoardRecord): Promise<void> {
   const t = i18n.getFixedT(null, 'project');
   const toast = addToast({ message: t('boards.copying'), duration: 0, replaceKey: `copy-${id}` });
@@ -63,11 +63,11 @@ export async function trashBoard(boardId: string, canvasId: string): Promise<voi
   await attempt(() => projectActions.trashBoard(boardId, canvasId));
 }
 
-/** Neither version is lost: the own one becomes a project of its own. */
+/** Resolves a conflict by saving this window's version as a new project, so that neither version is lost. */
 export async function keepAsNewProject(session: BoardSession): Promise<void> {
   const { boardId, canvasId, saving, board } = session;
   const place = findBoard(projects.store.getState().projects, boardId);
-  // What was written meanwhile would be in neither version.
+  // Further edits would be missing in both versions.
   board.freeze();
   await attempt(async () => {
     const id = await projectActions.createProject({
@@ -84,11 +84,11 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
   board.thaw();
 }
 
-/** For a project, or one board of it, that only this computer still has. */
+/** Deletes the local copy of a project, or of one of its boards, that no longer exists on the server. */
 export async function removeFromComputer(boardId: string, canvasId?: string): Promise<void> {
   await attempt(async () => {
     const notice = removeLocalCopyNotice(await projectActions.removeLocalCopy(boardId, canvasId));
-    // The server has it after all: with the next list it is saved as ever.
+    // The board still exists on the server, so the next list makes it editable again.
     if (!notice) return syncSupabaseProjects();
     addToast({ type: notice.type, message: textOf(`common:${notice.key}` as TextKey) });
     if (notice.type !== 'warning') await closeBoardTab(boardId);

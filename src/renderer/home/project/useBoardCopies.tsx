@@ -10,7 +10,7 @@ import type { MenuAction } from '../../ui/index.ts';
 import { copyBoard } from './boardCommands.ts';
 import { CopyBoardDialog } from './CopyBoardDialog.tsx';
 
-/** The menu entries that copy a board of this project, and the dialog that one of them leads to. */
+/** Returns the menu entries that copy a board, and the dialog that one of them opens. */
 export function useBoardCopies(boardId: string): {
   copiesOf: (board: BoardCanvasEntry) => MenuAction[];
   copyDialog: ReactNode;
@@ -22,7 +22,7 @@ export function useBoardCopies(boardId: string): {
   const item = place && { board: place.board, folder: place.project };
   return {
     copiesOf(board) {
-      // The server copies no boards of somebody else's project.
+      // The server does not copy boards from projects of other users.
       if (!item || !['own', 'team'].includes(kindOf(item))) return [];
       return [
         { label: t('boards.duplicate'), icon: Copy, run: () => void copyBoard(boardId, board, item.board) },

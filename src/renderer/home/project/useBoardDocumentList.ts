@@ -8,7 +8,7 @@ import { useLoaded } from '../../platform/useLoaded.ts';
 
 const NO_ROWS: readonly PageRecord[] = [];
 
-/** The pages of a project: those that are known already, and then those of the server. */
+/** Returns the pages of a project: first the cached list, then the one from the server. */
 export function useBoardDocumentList(boardId: string) {
   const rows = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]);
   const [loaded, retry] = useLoaded(async () => {
@@ -18,7 +18,7 @@ export function useBoardDocumentList(boardId: string) {
   return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, retry } as const;
 }
 
-/** Who else is editing which of them. */
+/** Returns who else is editing each page. */
 export function useLeaseHolders(
   rows: readonly { id: string }[],
   { readLeaseHolders } = pages.leases,

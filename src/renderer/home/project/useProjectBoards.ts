@@ -8,19 +8,19 @@ import { canvasLists } from '../../project/state/canvasLists.ts';
 export interface ProjectBoards {
   status: 'loading' | 'failed' | 'ready';
   boards: readonly BoardCanvasEntry[];
-  /** The first picture of each board that has one. */
+  /** The first image of each board that has one. */
   pictures: ReadonlyMap<string, string>;
   reload: () => void;
 }
 
-/** The boards of a project, from what is known already and then from the server. */
+/** Returns the boards of a project: first the cached list, then the one from the server. */
 export function useProjectBoards(boardId: string): ProjectBoards {
   const boards = useStore(canvasLists, (lists) => lists[boardId]);
   const [hasFailed, setFailed] = useState(false);
   const [pictures, setPictures] = useState<ReadonlyMap<string, string>>(new Map());
   const [attempt, setAttempt] = useState(0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt has to read again
   useEffect(() => {
     let isShown = true;
     setFailed(false);

@@ -13,12 +13,12 @@ import type { HomeGeneration } from './homeGenerations.ts';
 export interface GenerationDialogProps {
   item: HomeGeneration;
   title: string;
-  /** Absent when its project is gone. */
+  /** Missing if the project was deleted. */
   projectName: string | undefined;
   onClose: () => void;
 }
 
-/** One entry of the history, large, with the words that it was made from. */
+/** Shows one generation in full size with its prompt. */
 export function GenerationDialog({
   item: { entry, assetId, boardId },
   title,

@@ -1,4 +1,4 @@
-/** What was made and written last, across all projects. */
+/** The latest generations and pages of all projects. */
 import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -25,7 +25,7 @@ import styles from './HomePanel.module.css';
 import { HomeTile } from './HomeTile.tsx';
 import { type HomeGeneration, readHomeGenerations } from './homeGenerations.ts';
 
-/** As many as the server is asked about at once. */
+/** The maximum number of projects in one request. */
 const MOST_PROJECTS = 30;
 const MOST_PAGES = 12;
 
@@ -109,7 +109,7 @@ function Pages() {
     );
   });
   const recent = loaded.status === 'ready' ? loaded.value.data.slice(0, MOST_PAGES) : null;
-  // None were written, or they could not be read.
+  // There are no pages, or they could not be read.
   if (recent?.length === 0) return null;
   const cards = recent?.map((page) => <PageCard key={page.id} page={page} remark={nameOfProject(page.boardId)} />);
   return (
@@ -117,7 +117,7 @@ function Pages() {
   );
 }
 
-/** Nothing for a project that is gone. */
+/** Returns a function that finds the name of a project, or undefined if it was deleted. */
 function useProjectNames(): (boardId: string | null) => string | undefined {
   const folders = useStore(projects.store, (state) => state.projects);
   return (boardId) => findBoard(folders, boardId ?? '')?.board.name;

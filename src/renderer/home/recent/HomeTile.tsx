@@ -4,11 +4,11 @@ import styles from './HomePanel.module.css';
 
 export interface HomeTileProps {
   caption: string;
-  /** What tells it from others of the same caption. */
+  /** Distinguishes tiles with the same caption. */
   label?: string | undefined;
   onClick: () => void;
   disabled?: boolean;
-  /** Null shows no chip. */
+  /** Null if no status is shown. */
   status: string | null;
   statusLabel?: string;
   picture: ReactNode;

@@ -1,4 +1,4 @@
-/** Published tours that are online for a few more days only. */
+/** Published tours that will go offline in a few days. */
 import type { VrPublishedPage } from '../../../shared/channels/vrBuilder.ts';
 import { isActivePublishRow } from '../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
 import { invokeMain, isFlagOn } from '../../bridge/index.ts';

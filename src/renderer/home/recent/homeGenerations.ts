@@ -1,4 +1,4 @@
-/** The account's newest generations, as the home shows them. */
+/** The account's latest generations for the home page. */
 import type { HistoryPageAnswer } from '../../../shared/channels/history.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
@@ -9,7 +9,7 @@ export type GenerationStatus = 'success' | 'running' | 'failed' | 'cancelled';
 
 export interface HomeGeneration {
   historyId: string;
-  /** It has a result to look at. */
+  /** True if it has a result that can be opened. */
   clickable: boolean;
   status: GenerationStatus;
   assetId: string | null;
@@ -17,7 +17,10 @@ export interface HomeGeneration {
   entry: HistoryEntry;
 }
 
-/** By every word that writers of the history use for them; any other means that it is still on its way. */
+/**
+ * The final states of a generation. The history contains different words for them. All others mean that it is still
+ * running.
+ */
 const ENDS: Readonly<Record<string, GenerationStatus>> = {
   success: 'success',
   succeeded: 'success',
@@ -30,7 +33,7 @@ const ENDS: Readonly<Record<string, GenerationStatus>> = {
 
 export async function readHomeGenerations(): Promise<HomeGeneration[]> {
   const answer = (await invokeMain('history:query', { purpose: 'home', returnMeta: true })) as HistoryPageAnswer;
-  // Without the server's word, an empty list does not say that nothing was made.
+  // An empty list only counts if it comes from the server.
   if (answer.entries.length === 0 && answer.source !== 'remote') throw codedError(answer.reason ?? answer.source);
   return answer.entries.map(homeGenerationOf);
 }

@@ -10,7 +10,7 @@ import type { UpcomingItem } from './upcomingItems.ts';
 
 interface UpcomingListProps {
   items: readonly UpcomingItem[];
-  /** Named where several projects are listed together. */
+  /** Pass it if the list contains several projects, to show their names. */
   nameOfProject?: (boardId: string) => string | undefined;
 }
 

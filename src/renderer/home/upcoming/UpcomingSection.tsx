@@ -9,7 +9,7 @@ import { WeekStrip } from './WeekStrip.tsx';
 
 const MOST_ITEMS = 8;
 
-/** The plans of the next two weeks across all projects. Renders nothing if there are none. */
+/** Shows the events and tasks of all projects in the next two weeks. Renders nothing if there are none. */
 export function UpcomingSection() {
   const { t } = useTranslation();
   const folders = useStore(projects.store, (state) => state.projects);

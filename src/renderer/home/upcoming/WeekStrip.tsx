@@ -3,7 +3,7 @@ import { weekStrip } from '../mobile/planningDays.ts';
 import { countByDay, type UpcomingItem } from './upcomingItems.ts';
 import styles from './WeekStrip.module.css';
 
-/** This week, with a mark on the days when something takes place. */
+/** Shows the current week and marks the days that have events or tasks. */
 export function WeekStrip({ items }: { items: readonly UpcomingItem[] }) {
   const { t, i18n } = useTranslation();
   const weekday = new Intl.DateTimeFormat(i18n.language, { weekday: 'short', timeZone: 'UTC' });

@@ -1,4 +1,4 @@
-/** Events and tasks of the coming days, from several projects. */
+/** Merges the upcoming events and tasks of several projects. */
 import type { UpcomingPlanning } from '../../../shared/channels/home.ts';
 import { normalizeCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
 import { readPlanningTask } from '../../../shared/pages/planning/planningTask.ts';
@@ -36,7 +36,7 @@ export function upcomingItems(boards: readonly UpcomingPlanning[], today: string
     .toSorted((a, b) => compare(b.late, a.late) || compare(a.startKey, b.startKey) || compare(a.title, b.title));
 }
 
-/** How many items take place on each of the days. */
+/** Returns the number of items on each day. */
 export function countByDay(items: readonly UpcomingItem[], days: readonly string[]): Map<string, number> {
   return new Map(
     days.map((day) => [day, items.filter(({ startKey, lastKey }) => startKey <= day && day <= lastKey).length]),

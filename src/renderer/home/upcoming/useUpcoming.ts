@@ -7,10 +7,12 @@ import { readUpcomingPlanning } from '../figures/homeReads.ts';
 import { planningGrid } from '../mobile/planningDays.ts';
 import { type UpcomingItem, upcomingItems } from './upcomingItems.ts';
 
-/** As many as the server is asked about at once. */
+/** The maximum number of projects in one request. */
 const MOST_PROJECTS = 200;
 
-/** The plans of one project, or of all. Null while they are loading, and if they can't be read. */
+/**
+ * Returns the upcoming items of one project, or of all. Returns null while they are loading, and if they can't be read.
+ */
 export function useUpcoming(boardId: string | null = null): readonly UpcomingItem[] | null {
   const [loaded] = useLoaded(async () => {
     const order = { place: { kind: 'all' }, order: 'edited', language: 'ko' } as const;
