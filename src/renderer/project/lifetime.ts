@@ -15,12 +15,12 @@ import { projectsStorage, readBestLocalTabSession } from './state/projectsPayloa
 import { type TabSession, tabSessions } from './state/tabSession.ts';
 
 /** Returning to the window reloads the list, but not more often than this. */
-const LOOK_AGAIN_AFTER_MS = 30_000;
+const REFRESH_AFTER_MS = 30_000;
 
 const PLACE_KEY = 'tarvexbrd.place';
 
 /** Reopens the last page after a restart. A reloaded window still has its own address. */
-function returnToPlace(): () => void {
+function restorePage(): () => void {
   const last = recall(PLACE_KEY);
   if (!location.hash && typeof last === 'string' && last) location.replace(last);
   const note = () => remember(PLACE_KEY, location.hash);
@@ -30,40 +30,40 @@ function returnToPlace(): () => void {
 
 /** Returns the function that stops it. */
 export function beginProjects(): () => void {
-  const leavePlace = returnToPlace();
+  const stopRememberingPage = restorePage();
   const stored = projectsStorage.loadFromStorage();
   projectSync.begin(stored, newerOf(readBestLocalTabSession(stored), tabSessions.readTabSessionSync()));
-  let asked = Number.NEGATIVE_INFINITY;
+  let lastRead = Number.NEGATIVE_INFINITY;
 
-  function look(): void {
+  function refresh(): void {
     readProjects();
     void invitations.read();
   }
   function readProjects(): void {
-    asked = performance.now();
+    lastRead = performance.now();
     projectSync.syncSupabaseProjects().catch((error) => console.warn('[project-sync] failed:', messageOf(error)));
     // The mirror stops retrying after a while, so start it again.
     projectMirror.schedule();
   }
-  const lookAgain = () => {
-    if (document.visibilityState === 'visible' && performance.now() - asked > LOOK_AGAIN_AFTER_MS) look();
+  const refreshIfOutdated = () => {
+    if (document.visibilityState === 'visible' && performance.now() - lastRead > REFRESH_AFTER_MS) refresh();
   };
-  const saveAndLook = () => {
+  const saveAndRefresh = () => {
     for (const session of openBoards.all()) void session.saveNow();
     void projectMirror.run();
-    look();
+    refresh();
   };
 
-  const letGo = windowClose.holdWork({ freeze() {}, thaw() {}, drain: keepList });
-  look();
-  addEventListener('focus', lookAgain);
-  addEventListener('online', saveAndLook);
+  const releaseWindowClose = windowClose.holdWork({ freeze() {}, thaw() {}, drain: saveList });
+  refresh();
+  addEventListener('focus', refreshIfOutdated);
+  addEventListener('online', saveAndRefresh);
   const releases = [
-    followInvites({ onMissed: look }),
+    followInvites({ onMissed: refresh }),
     onMainEvent('board-share:invites-changed', (_event, { reason }) => {
       if (reason === 'changed') void invitations.read();
       // The members of a team may have changed.
-      else if (reason === 'team_catalog_changed' || reason === 'resubscribe_required') look();
+      else if (reason === 'team_catalog_changed' || reason === 'resubscribe_required') refresh();
       // Every changed row sends one of these notices, and none of them concerns invitations.
       else readProjects();
     }),
@@ -72,19 +72,19 @@ export function beginProjects(): () => void {
       if (receipt.accountUserId === currentAccount().userId) projects.applyProjectReceipts([receipt]);
     }),
     // The user has signed in again after the session expired.
-    subscribeAccount(() => currentAccount().signedIn && saveAndLook()),
+    subscribeAccount(() => currentAccount().signedIn && saveAndRefresh()),
   ];
   return () => {
-    leavePlace();
-    letGo();
-    removeEventListener('focus', lookAgain);
-    removeEventListener('online', saveAndLook);
+    stopRememberingPage();
+    releaseWindowClose();
+    removeEventListener('focus', refreshIfOutdated);
+    removeEventListener('online', saveAndRefresh);
     for (const release of releases) release();
   };
 }
 
 /** Saves the list, so that the next start is faster. Nothing is lost without it, so a failure doesn't block closing. */
-async function keepList(): Promise<void> {
+async function saveList(): Promise<void> {
   const { status, ...state } = projects.store.getState();
   if (status !== 'ready') return;
   const session = tabSessions.buildTabSession(state.currentBoardId, state.openTabs);
@@ -99,12 +99,12 @@ export async function leaveAccount({ reason }: AccountCleanup): Promise<void> {
   localStorage.removeItem(PLACE_KEY);
   projects.forget();
   if (reason === 'account-deleted') await dropUnsavedBodies(userId);
-  else if (reason !== 'user-changed') await lookForWorkLeftHere(userId);
+  else if (reason !== 'user-changed') await reportUnsyncedEdits(userId);
   // All other copies can be read from the server again.
   await localBodies.removeSynced();
 }
 
-async function lookForWorkLeftHere(userId: string): Promise<void> {
+async function reportUnsyncedEdits(userId: string): Promise<void> {
   const copies = await localBodies.list(userId).catch(() => []); // Unreadable copies can't be reported.
   if (copies.some(({ unsaved }) => unsaved)) await tellOfWorkLeftHere();
 }

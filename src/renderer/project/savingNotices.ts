@@ -13,15 +13,15 @@ const LEFT_HERE_MS = 15_000;
  * The revision of each board at its last notice. Without it, every run of the mirror would report the same conflict
  * again.
  */
-const told = new Map<string, number | null>();
+const reported = new Map<string, number | null>();
 
 export async function tellOfConflict({ boardId, canvasId, name, status, revision, isOpen }: BoardConflict) {
   const scope = captureAccountScope();
   await i18n.loadNamespaces('project');
   const { route, params } = placeOf(location.hash);
   const isShown = route === 'board' && params.id === boardId && isOpen();
-  if (isShown || told.get(canvasId) === revision || !isAccountScopeCurrent(scope)) return;
-  told.set(canvasId, revision);
+  if (isShown || reported.get(canvasId) === revision || !isAccountScopeCurrent(scope)) return;
+  reported.set(canvasId, revision);
   addToast({
     type: 'warning',
     title: name,

@@ -72,7 +72,7 @@ export function followTabs(): () => void {
     if (state.openTabs !== before.openTabs || state.projects !== before.projects) show(state);
     if (state.projects === before.projects) return;
     const lost = lostTeamBoards(before, state);
-    for (const board of lost) void leaveLost(board);
+    for (const board of lost) void closeLostBoard(board);
     if (!lost.some(({ id }) => id === placeOf(location.hash).params.id)) leaveLostDocuments(before, state);
   });
   addEventListener('hashchange', refresh);
@@ -84,8 +84,8 @@ export function followTabs(): () => void {
 }
 
 /** Closes a board that the user can't access any more, together with its pages and slides. */
-async function leaveLost({ id, name }: BoardRecord): Promise<void> {
-  tellOfLostAccess(name);
+async function closeLostBoard({ id, name }: BoardRecord): Promise<void> {
+  showLostAccessNotice(name);
   await closeBoardTab(id);
   if (placeOf(location.hash).params.id === id) openPage('home');
 }
@@ -98,11 +98,11 @@ function leaveLostDocuments(before: Pick<ProjectsState, 'projects'>, now: Pick<P
   const { route, params } = placeOf(location.hash);
   const place = route === 'board' ? null : findBoard(before.projects, params.id);
   if (!place || !isBoardReadOnly(place.board) || findBoard(now.projects, params.id)) return;
-  tellOfLostAccess(place.board.name);
+  showLostAccessNotice(place.board.name);
   openPage('home');
 }
 
-function tellOfLostAccess(name: string): void {
+function showLostAccessNotice(name: string): void {
   addToast({ type: 'warning', title: name, message: i18n.t('common:board.accessEnded'), duration: 0 });
 }
 

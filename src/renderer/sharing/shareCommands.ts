@@ -60,7 +60,7 @@ export async function leaveProject(
   });
   if (!isAgreed) return;
   const isGone = await attempt(leave, i18n.t('share:leave.failed'));
-  if (isGone) await putAway([id], i18n.t('share:leave.done', { name }));
+  if (isGone) await removeFromWindow([id], i18n.t('share:leave.done', { name }));
 }
 
 /** `name` is a project in the folder, because members can't see the folder's own name. */
@@ -74,11 +74,11 @@ export async function leaveFolder(membership: FolderMembership, name: string): P
   if (!isAgreed) return;
   await attempt(async () => {
     const boardIds = await boardSharing.leaveFolder(membership);
-    await putAway(boardIds, i18n.t('share:leaveFolder.done'));
+    await removeFromWindow(boardIds, i18n.t('share:leaveFolder.done'));
   }, i18n.t('share:leaveFolder.failed'));
 }
 
-async function putAway(boardIds: readonly string[], message: string): Promise<void> {
+async function removeFromWindow(boardIds: readonly string[], message: string): Promise<void> {
   closeShareDialog();
   for (const id of boardIds) {
     await closeBoardTab(id);

@@ -52,8 +52,8 @@ function Tab({ tab: { title, current, open, close, rename }, isEntrance }: { tab
     if (key === 'F2' && rename) setRenaming(true);
     if (key !== 'Delete' || !close) return;
     const tab = currentTarget.parentElement;
-    const neighbour = tab?.nextElementSibling ?? tab?.previousElementSibling;
-    neighbour?.querySelector<HTMLElement>('[role="tab"]')?.focus();
+    const neighbor = tab?.nextElementSibling ?? tab?.previousElementSibling;
+    neighbor?.querySelector<HTMLElement>('[role="tab"]')?.focus();
     close();
   };
   return (

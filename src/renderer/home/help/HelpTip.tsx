@@ -19,7 +19,7 @@ import {
 import { BUNDLES, FIRST_TOUR, type TipId } from './tips.ts';
 import { measureTipTarget, OVERLAY_MARK, type TargetMeasurement } from './tipTargets.ts';
 
-const LOOK_AGAIN_MS = 600;
+const POLL_MS = 600;
 
 interface Shown {
   id: TipId;
@@ -104,24 +104,24 @@ function useShownTip(
 
   useEffect(() => {
     if (!state?.on) return setShown(null);
-    const look = () => {
+    const update = () => {
       const chosen = chooseTip(state, { surface, shownCount, leadsOnTo });
       // Hide the ring while something covers the text of the tip.
       const next = chosen && isCovered(words.current) ? { ...chosen, rect: null } : chosen;
       setShown((held) => (isSameValue(held, next) ? held : next));
     };
-    look();
-    const timer = setInterval(look, LOOK_AGAIN_MS);
+    update();
+    const timer = setInterval(update, POLL_MS);
     // Update quickly when the page changes, because a ring around the wrong control would be noticed at once.
-    const lookSoon = () => requestAnimationFrame(look);
-    addEventListener('hashchange', lookSoon);
-    addEventListener('resize', lookSoon);
-    addEventListener('scroll', lookSoon, { capture: true });
+    const updateSoon = () => requestAnimationFrame(update);
+    addEventListener('hashchange', updateSoon);
+    addEventListener('resize', updateSoon);
+    addEventListener('scroll', updateSoon, { capture: true });
     return () => {
       clearInterval(timer);
-      removeEventListener('hashchange', lookSoon);
-      removeEventListener('resize', lookSoon);
-      removeEventListener('scroll', lookSoon, { capture: true });
+      removeEventListener('hashchange', updateSoon);
+      removeEventListener('resize', updateSoon);
+      removeEventListener('scroll', updateSoon, { capture: true });
     };
   }, [state, words, surface, shownCount, leadsOnTo]);
 

@@ -32,21 +32,21 @@ export async function sendPhotos(target: PhotoTarget, files: readonly File[]): P
   ].filter((reason) => reason !== false);
   if (reasons.length) addToast({ type: 'warning', message: reasons.join(' ') });
   if (!ready.length) return;
-  tellSending(ready.length);
+  showSendingNotice(ready.length);
   const chosen = ready.map(({ file }) => file);
-  tellOutcome(await photoUploads.send(target, chosen));
+  showOutcome(await photoUploads.send(target, chosen));
 }
 
 async function retry(ids: readonly string[]): Promise<void> {
-  tellSending(ids.length);
-  tellOutcome(await photoUploads.retry(ids));
+  showSendingNotice(ids.length);
+  showOutcome(await photoUploads.retry(ids));
 }
 
-function tellSending(count: number): void {
+function showSendingNotice(count: number): void {
   addToast({ message: i18n.t('phone:photos.sending', { count }), duration: 0, replaceKey: NOTICE });
 }
 
-function tellOutcome(uploads: readonly PhotoUpload[]): void {
+function showOutcome(uploads: readonly PhotoUpload[]): void {
   const failed = uploads.filter(({ state }) => state === 'failed').map(({ id }) => id);
   const sent = uploads.length - failed.length;
   const message = sent > 0 ? i18n.t('phone:photos.sent', { count: sent }) : undefined;

@@ -47,7 +47,7 @@ export function attachPullGesture(
     show({ phase: 'pulling', distance, ready: distance >= REFRESH_DISTANCE });
   }
 
-  async function letGo(event: TouchEvent): Promise<void> {
+  async function release(event: TouchEvent): Promise<void> {
     startY = null;
     if (state.phase !== 'pulling') return;
     if (!state.ready || event.type === 'touchcancel') return show(IDLE);
@@ -64,7 +64,7 @@ export function attachPullGesture(
   element.addEventListener('touchstart', begin, { signal, passive: true });
   element.addEventListener('touchmove', pull, { signal, passive: false });
   for (const end of ['touchend', 'touchcancel'] as const) {
-    element.addEventListener(end, (event) => void letGo(event), { signal });
+    element.addEventListener(end, (event) => void release(event), { signal });
   }
   return () => {
     ended.abort();

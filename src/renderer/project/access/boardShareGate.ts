@@ -22,7 +22,7 @@ export interface SharingGate {
 export function decideBoardShareBlocked(board: LooseRecord): SharingGate {
   const status = board.collaborationSharingMetadataStatus ?? board.collaboration_sharing_metadata_status ?? null;
   const sharingMode = readBoardSharingMode(board);
-  const reason = holdOf(status, sharingMode, board);
+  const reason = blockReasonOf(status, sharingMode, board);
   return Object.freeze({ blocked: reason !== null, status, sharingMode, reason });
 }
 
@@ -43,7 +43,7 @@ export function canReleaseCollaborationHold({
   return isPrivate && userId !== null && userId === currentUserId;
 }
 
-function holdOf(status: unknown, mode: unknown, board: LooseRecord): string | null {
+function blockReasonOf(status: unknown, mode: unknown, board: LooseRecord): string | null {
   if (status === 'unavailable') return METADATA_UNAVAILABLE;
   if (status === 'confirmed') return mode === 'private' ? null : MODE_NOT_PRIVATE;
   if (status !== null) return STATUS_UNRECOGNIZED;

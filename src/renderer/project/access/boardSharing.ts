@@ -32,11 +32,11 @@ export type SharingWork = { wish: 'shared' | 'private' } & (
 
 /** Edits that are not saved within this time are transferred after the change. */
 const SAVING_TIMEOUT_MS = 5_000;
-const LOOK_AGAIN_MS = 1_000;
-const MOST_LOOKS = 120;
+const POLL_MS = 1_000;
+const MOST_POLLS = 120;
 const MOST_ATTEMPTS = 3;
 /** The row was changed by somebody else in the meantime. */
-const MOVED_ON: readonly unknown[] = ['conflict', 'board_revision_conflict', 'board_sharing_state_conflict'];
+const CONFLICTS: readonly unknown[] = ['conflict', 'board_revision_conflict', 'board_sharing_state_conflict'];
 const DONE: readonly BoardSharingModeReceipt['status'][] = ['updated', 'unchanged', 'private', 'shared', 'preparing'];
 
 export type BoardSharing = ReturnType<typeof createBoardSharing>;
@@ -44,7 +44,7 @@ export type BoardSharing = ReturnType<typeof createBoardSharing>;
 export function createBoardSharing({ projects, openBoards, rows, invoke, sync, changing }: ActionParts) {
   const works = createStore<Readonly<Record<string, SharingWork>>>(() => ({}));
   const flight = createSingleFlight<boolean>();
-  const turns = createKeyedQueue();
+  const queue = createKeyedQueue();
 
   function show(boardId: string, work: SharingWork | null): void {
     const { [boardId]: _, ...others } = works.getState();
@@ -62,7 +62,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
         enter('saving');
         await saveOpenBoard(boardId);
         enter('preparing');
-        await changing(() => rows.enqueue(boardId, () => untilUndisturbed(() => move(boardId, wish, isResumed))));
+        await changing(() => rows.enqueue(boardId, () => retryOnConflict(() => move(boardId, wish, isResumed))));
         enter('opening');
         await openBoards.followSharing();
         show(boardId, null);
@@ -73,7 +73,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
         return false;
       }
     };
-    return flight.run(`${boardId}:${isResumed ? 'resumed' : wish}`, () => turns.run(boardId, run));
+    return flight.run(`${boardId}:${isResumed ? 'resumed' : wish}`, () => queue.run(boardId, run));
   }
 
   async function saveOpenBoard(boardId: string): Promise<void> {
@@ -145,8 +145,8 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
       snapshot: buildSharePreparationBody(fetched.board),
     });
     for (let look = 1; receipt.phase === 'requested' || receipt.phase === 'document_bootstrap'; look += 1) {
-      if (look > MOST_LOOKS) throw codedError('board_share_prepare_timeout');
-      await pause(LOOK_AGAIN_MS);
+      if (look > MOST_POLLS) throw codedError('board_share_prepare_timeout');
+      await pause(POLL_MS);
       receipt = await ask(operationId);
     }
     if (receipt.phase === 'failed') throw codedError(receipt.errorCode);
@@ -238,12 +238,12 @@ export function isShared(board: Parameters<typeof readBoardSharingMode>[0]): boo
   return isSharedWithOthersMode(readBoardSharingMode(board));
 }
 
-async function untilUndisturbed<Result>(task: () => Promise<Result>): Promise<Result> {
+async function retryOnConflict<Result>(task: () => Promise<Result>): Promise<Result> {
   for (let attempt = 1; ; attempt += 1) {
     try {
       return await task();
     } catch (error) {
-      if (attempt === MOST_ATTEMPTS || !MOVED_ON.includes(codeOf(error))) throw error;
+      if (attempt === MOST_ATTEMPTS || !CONFLICTS.includes(codeOf(error))) throw error;
     }
   }
 }

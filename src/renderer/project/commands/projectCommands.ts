@@ -90,12 +90,14 @@ export async function trashProject(boardId: string): Promise<void> {
     await projectActions.trashProject(boardId);
     addToast({
       message: i18n.t('common:boardList.trashed'),
-      actions: [{ label: i18n.t('common:boardList.undo'), onClick: () => void takeBack(boardId, organizationId) }],
+      actions: [
+        { label: i18n.t('common:boardList.undo'), onClick: () => void restoreFromTrash(boardId, organizationId) },
+      ],
     });
   });
 }
 
-async function takeBack(boardId: string, organizationId: string | null = null): Promise<void> {
+async function restoreFromTrash(boardId: string, organizationId: string | null = null): Promise<void> {
   await change(async () => {
     const trashed = (await projectActions.listTrash(organizationId)).find((one) => one.boardId === boardId);
     if (trashed) await projectActions.restoreProject(trashed);

@@ -76,7 +76,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     pushing.cancel();
     turn = turn
       .then(stage)
-      .then(handOver)
+      .then(sendWaiting)
       .catch((error) => console.error('[board-collaboration] edits could not be sent:', messageOf(error)));
     return turn;
   }
@@ -104,7 +104,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     edit.isKept = true;
   }
 
-  async function handOver(): Promise<void> {
+  async function sendWaiting(): Promise<void> {
     const to = link();
     const waiting = followed.filter(({ sequence, documentId }) => sequence === null && documentId === to?.documentId);
     const unknown = unknownThere;

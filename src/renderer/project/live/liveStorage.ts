@@ -40,11 +40,11 @@ export async function openLiveStorage({
     throw error;
   }
   const { profiles, learn } = createBoardProfiles(place, invokeMain);
-  const meet = ({ participants }: BoardCollaborationState) =>
+  const loadProfiles = ({ participants }: BoardCollaborationState) =>
     void learn(participants.map(({ actorUserId }) => actorUserId));
-  meet(controller.state.getState());
+  loadProfiles(controller.state.getState());
   controller.state.subscribe((state, before) => {
-    if (state.participants !== before.participants) meet(state);
+    if (state.participants !== before.participants) loadProfiles(state);
   });
   const recent = createRecentPictures(controller.binding.snapshot);
   controller.subscribe(() => recent.follow(controller.binding.snapshot));

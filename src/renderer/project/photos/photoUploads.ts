@@ -76,7 +76,7 @@ export function createPhotoUploads({ openLiveBoard, invoke = invokeMain }: Photo
         if (live && 'failure' in live) throw live.failure;
         if (!file) throw codedError('photo_file_missing');
         const photo = { id, ...(await readPhotoFile(file)) };
-        await (live ? addToBoard(live.session, photo) : leaveAtServer(target, photo, invoke));
+        await (live ? addToBoard(live.session, photo) : storeOnServer(target, photo, invoke));
         files.delete(id);
         update(id, { state: 'sent' });
       } catch (error) {
@@ -128,7 +128,7 @@ async function addToBoard(session: BoardSession, { id, image, natural, fileName,
   if (!result.ok) throw codedError(result.reason);
 }
 
-async function leaveAtServer(
+async function storeOnServer(
   { boardId, canvasId }: PhotoTarget,
   { id, image, natural, fileName, photoDate }: NamedPhoto,
   invoke: InvokeMain,

@@ -61,8 +61,8 @@ const FILE_MISSING = 'asset_local_first_local_file_unavailable';
 const FORGOTTEN = 'asset_local_first_operation_not_found';
 const FULL_WAIT_MS = 1_000;
 /** Each check reads the whole file, so limit how many run at once. */
-const TAKEN_UP_AT_ONCE = 4;
-const LOOK_ELSEWHERE_MS = 5_000;
+const CHECKS_AT_ONCE = 4;
+const POLL_ELSEWHERE_MS = 5_000;
 const STATES_BY_WEIGHT = ['uploading', 'waiting', 'failed'] as const;
 
 export function createBoardPictures(options: BoardPicturesOptions) {
@@ -73,10 +73,10 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   const store = createStore<ReadonlyMap<string, PictureUploadState>>(() => new Map());
   const progress = createStore<{ state: PictureProgress }>(() => ({ state: 'none' }));
   const arrivals = createArrivals(showProgress);
-  const permits = createPermits(TAKEN_UP_AT_ONCE);
+  const permits = createPermits(CHECKS_AT_ONCE);
   /** Copies of pictures that another board has not uploaded yet. */
   let elsewhere: readonly UploadElsewhere[] = [];
-  let lookingElsewhere: ReturnType<typeof setTimeout> | undefined;
+  let elsewhereTimer: ReturnType<typeof setTimeout> | undefined;
   let isClosed = false;
   let isFinishing = false;
 
@@ -166,7 +166,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     show();
     // The same image was added twice. The second upload was rejected while the first was running, so retry it now.
     for (const twin of uploads.values()) {
-      if (twin.assetId === assetId && twin.state === 'failed') void goOn(twin, calls.retry);
+      if (twin.assetId === assetId && twin.state === 'failed') void continueUpload(twin, calls.retry);
     }
     void finish();
   }
@@ -215,7 +215,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     if (await saveLocally()) placed.note(fresh.map(({ operationId }) => operationId));
   }
 
-  async function goOn(upload: Upload, call: typeof calls.retry): Promise<void> {
+  async function continueUpload(upload: Upload, call: typeof calls.retry): Promise<void> {
     upload.state = 'uploading';
     show();
     try {
@@ -238,16 +238,16 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   async function followUp(): Promise<void> {
     const { records, elsewhere } = await calls.list();
     if (isClosed) return;
-    takeElsewhere(elsewhere);
+    showElsewhere(elsewhere);
     const kept = placed.all();
     const left = records.filter(({ transferId }) => !uploads.has(transferId));
     const isPlaced = ({ operationId }: UploadRecord) => kept.has(operationId);
     const isOnBoard = (record: UploadRecord) => (isPlaced(record) ? isShown(record) : isNodeThere(record.nodeId));
     const following = left.filter(isOnBoard).map(follow);
     const missing = left.filter((record) => !isOnBoard(record));
-    following.push(...missing.filter(isPlaced).map((record) => permits.run(() => letGo(record))));
+    following.push(...missing.filter(isPlaced).map((record) => permits.run(() => removeDeletedImage(record))));
     const lost = missing.filter((record) => !isPlaced(record));
-    const areHere = await Promise.all(lost.map((record) => permits.run(() => isStillHere(record))));
+    const areHere = await Promise.all(lost.map((record) => permits.run(() => hasLocalFile(record))));
     const back = lost.filter((_, index) => areHere[index]);
     if (!isClosed && back.length) {
       const nodes = back.map((record) => buildRecoveredImageNode(record, record));
@@ -257,25 +257,25 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   }
 
   /** Polls while the board shows such images, because their results are only sent to the other board. */
-  function takeElsewhere(others: typeof elsewhere): void {
+  function showElsewhere(others: typeof elsewhere): void {
     const onBoard = shownAssets();
     const own = new Set([...uploads.values()].map(({ operationId }) => operationId));
     elsewhere = others.filter(({ assetId, operationId }) => onBoard.has(assetId) && !own.has(operationId));
     show();
-    clearTimeout(lookingElsewhere);
-    if (elsewhere.length && !isClosed) lookingElsewhere = setTimeout(lookElsewhere, LOOK_ELSEWHERE_MS);
+    clearTimeout(elsewhereTimer);
+    if (elsewhere.length && !isClosed) elsewhereTimer = setTimeout(pollElsewhere, POLL_ELSEWHERE_MS);
   }
 
-  async function lookElsewhere(): Promise<void> {
+  async function pollElsewhere(): Promise<void> {
     const listed = await calls.list().catch(() => null); // If it fails, the next poll may succeed.
-    if (!isClosed) takeElsewhere(listed?.elsewhere ?? elsewhere);
+    if (!isClosed) showElsewhere(listed?.elsewhere ?? elsewhere);
   }
 
   /**
    * Removes the upload of a deleted image; undoing the deletion is no longer possible. Unfinished uploads continue,
    * because another board may have a copy.
    */
-  async function letGo(record: UploadRecord): Promise<void> {
+  async function removeDeletedImage(record: UploadRecord): Promise<void> {
     const { state, errorCode, operationId } = record;
     const isEnded = state === 'succeeded_unacked' || (state === 'failed' && failureState(errorCode) === 'failed');
     if (!isEnded && !calls.removesUnfinished) return;
@@ -292,7 +292,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
    * Returns false if the image file is missing: the computer crashed before it was written, so nobody has seen the
    * image.
    */
-  async function isStillHere(record: UploadRecord): Promise<boolean> {
+  async function hasLocalFile(record: UploadRecord): Promise<boolean> {
     try {
       await calls.resume(record);
       return true;
@@ -306,9 +306,9 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     const upload: Upload = { transferId, operationId, nodeId, assetId, state: 'uploading', isPlaced: false };
     uploads.set(transferId, upload);
     upload.state = stateOf({ state, errorCode });
-    if (upload.state === 'uploading') return goOn(upload, calls.resume);
+    if (upload.state === 'uploading') return continueUpload(upload, calls.resume);
     show();
-    if (upload.state === 'waiting') await goOn(upload, calls.retry);
+    if (upload.state === 'waiting') await continueUpload(upload, calls.retry);
   }
 
   function isNodeThere(nodeId: string): boolean {
@@ -316,15 +316,15 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   }
 
   function retryWaiting(): void {
-    for (const upload of uploads.values()) if (upload.state === 'waiting') void goOn(upload, calls.retry);
+    for (const upload of uploads.values()) if (upload.state === 'waiting') void continueUpload(upload, calls.retry);
   }
 
   /** A pasted image may still be uploading from the board where it was copied. */
-  async function lookAtCopies(before: BoardContent['nodes']): Promise<void> {
+  async function findCopiedUploads(before: BoardContent['nodes']): Promise<void> {
     const [old, own] = [new Set(before), new Set([...uploads.values()].map(({ assetId }) => assetId))];
     const { nodes } = board.store.getState().content;
     const isCopy = (node: BoardNode) => !old.has(node) && node.data.assetId && !own.has(String(node.data.assetId));
-    if (nodes.some(isCopy)) await lookElsewhere();
+    if (nodes.some(isCopy)) await pollElsewhere();
   }
 
   const releases = [
@@ -339,7 +339,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
       if (content.nodes === before.content.nodes) return;
       void notePlaced();
       showProgress();
-      if (content.nodes.length > before.content.nodes.length) void lookAtCopies(before.content.nodes);
+      if (content.nodes.length > before.content.nodes.length) void findCopiedUploads(before.content.nodes);
     }),
   ];
   globalThis.addEventListener?.('online', retryWaiting);
@@ -356,11 +356,11 @@ export function createBoardPictures(options: BoardPicturesOptions) {
       retry(assetId) {
         for (const upload of uploads.values()) {
           if (upload.assetId === assetId && upload.state !== 'uploading' && upload.state !== 'stored') {
-            void goOn(upload, calls.retry);
+            void continueUpload(upload, calls.retry);
           }
         }
         const copied = elsewhere.filter((record) => record.assetId === assetId && stateOf(record) !== 'uploading');
-        void Promise.allSettled(copied.map((record: UploadName) => calls.retry(record))).then(lookElsewhere);
+        void Promise.allSettled(copied.map((record: UploadName) => calls.retry(record))).then(pollElsewhere);
       },
     },
     bringIn: arrivals.bringIn,
@@ -383,7 +383,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     /** The main process continues the running uploads, and the next window follows them again. */
     close(): void {
       isClosed = true;
-      clearTimeout(lookingElsewhere);
+      clearTimeout(elsewhereTimer);
       for (const release of releases) release();
       globalThis.removeEventListener?.('online', retryWaiting);
     },

@@ -126,18 +126,18 @@ export function createPrivateBody(options: PrivateBodyOptions) {
         await kept.save(describeCopy(wanted !== savedContent), wanted);
       } catch (error) {
         console.error('[board:autosave] the body could not be kept on this computer:', messageOf(error));
-        noteNoRoom(true);
+        setNoRoom(true);
         waiting.requeue();
         return wanted;
       }
       localContent = wanted;
     }
-    noteNoRoom(false);
+    setNoRoom(false);
     waiting.resolve();
     return wanted;
   }
 
-  function noteNoRoom(isSo: boolean): void {
+  function setNoRoom(isSo: boolean): void {
     if (hasNoRoom === isSo) return;
     hasNoRoom = isSo;
     const shown = state.getState();

@@ -131,11 +131,11 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       const session = held.get(boardId)?.session;
       if (session && (!canvasId || session.canvasId === canvasId)) return { ok: true, session };
       await saveAndEnd(boardId);
-      return openAnew(boardId, canvasId, dropsUnreadable);
+      return openFresh(boardId, canvasId, dropsUnreadable);
     });
   }
 
-  async function openAnew(boardId: string, wantedCanvas: string | null, dropsUnreadable = false): Promise<OpenAnswer> {
+  async function openFresh(boardId: string, wantedCanvas: string | null, dropsUnreadable = false): Promise<OpenAnswer> {
     const scope = captureAccountScope();
     const { userId } = scope;
     const place = placeOf(boardId);
@@ -198,7 +198,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       if (!document) return;
       const { readLeftoverEdits } = await import('../live/leftoverEdits.ts');
       const open = held.get(place.boardId);
-      if (open?.session.canvasId !== place.canvasId || open.userId !== place.userId || !mayReturnToRow(open)) return;
+      if (open?.session.canvasId !== place.canvasId || open.userId !== place.userId || !canReturnToRow(open)) return;
       open.session.takeEdits(readLeftoverEdits(place.boardId, document, pending));
       if (await open.session.saveLocally()) await unsent.confirm(pending.map(({ operationId }) => operationId));
     } catch (error) {
@@ -253,7 +253,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   async function move(open: Held): Promise<NoStorage | null> {
     const { session } = open;
     const { boardId, people, viewOnly } = session;
-    const isDue = people || viewOnly === 'shared' ? mayReturnToRow(open) : !viewOnly && isSharedByNow(boardId);
+    const isDue = people || viewOnly === 'shared' ? canReturnToRow(open) : !viewOnly && isSharedByNow(boardId);
     if (!isDue || held.get(boardId) !== open) return null;
     // Don't reopen here: the board page does that, and we would get two sessions.
     if (viewOnly) end(open);
@@ -279,7 +279,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     return createRowStorage({ ...saving, opened: { ...answer.body, ancestors, unsaved: false } });
   }
 
-  function mayReturnToRow({ session, userId }: Held): boolean {
+  function canReturnToRow({ session, userId }: Held): boolean {
     const place = placeOf(session.boardId);
     if (!place || resolveBoardAuthority(place).ownership !== 'owned') return false;
     return canReleaseCollaborationHold({
@@ -357,7 +357,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       await saveAndEnd(boardId);
       try {
         await kept.removeSynced((copy) => copy.boardId === boardId);
-        await openAnew(boardId, canvasId);
+        await openFresh(boardId, canvasId);
       } finally {
         moved.setState((counts) => ({ [boardId]: (counts[boardId] ?? 0) + 1 }));
       }

@@ -16,7 +16,7 @@ export function planTabClose({ boardId, currentProjectId, currentBoardId, openTa
   const wasActive = boardId === currentBoardId;
   const openTabsAtClose = normalizeOpenTabs(openTabs);
   const nextOpenTabs = openTabsAtClose.filter((tab) => tab.boardId !== boardId);
-  const fallbackTab = wasActive ? neighbourOf(openTabsAtClose, boardId) : null;
+  const fallbackTab = wasActive ? neighborOf(openTabsAtClose, boardId) : null;
   return {
     wasActive,
     openTabsAtClose,
@@ -41,16 +41,16 @@ export function planBoardDeleteTabs({
   const isActiveDelete = boardId === currentBoardId;
   const tabs = normalizeOpenTabs(openTabs);
   const remaining = tabs.filter((tab) => tab.boardId !== boardId);
-  const neighbour = neighbourOf(tabs, boardId);
-  const isUsable = findBoard(projects, neighbour?.boardId) !== null;
-  const fallbackTab = isUsable ? neighbour : null;
+  const neighbor = neighborOf(tabs, boardId);
+  const isUsable = findBoard(projects, neighbor?.boardId) !== null;
+  const fallbackTab = isUsable ? neighbor : null;
   const plan = { isActiveDelete, fallbackTab, closedProjId: projId };
   if (!isActiveDelete) {
     return { ...plan, nextTabs: remaining, nextProjectId: currentProjectId, nextBoardId: currentBoardId };
   }
   return {
     ...plan,
-    nextTabs: neighbour && !isUsable ? [] : remaining,
+    nextTabs: neighbor && !isUsable ? [] : remaining,
     nextProjectId: fallbackTab?.projId ?? null,
     nextBoardId: fallbackTab?.boardId ?? null,
   };
@@ -144,7 +144,7 @@ export function lostTeamBoards(
 }
 
 /** Returns the tab that replaces a closed one: the next tab, or the previous one if the last tab was closed. */
-function neighbourOf(tabs: readonly OpenTab[], boardId: string): OpenTab | null {
+function neighborOf(tabs: readonly OpenTab[], boardId: string): OpenTab | null {
   const remaining = tabs.filter((tab) => tab.boardId !== boardId);
   const position = Math.max(
     0,

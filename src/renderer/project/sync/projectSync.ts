@@ -63,7 +63,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   const { store } = projects;
   const flight = createSingleFlight<SyncResult>();
   /** Increases with every request for the list. */
-  let wishes = 0;
+  let requests = 0;
   /** The tabs of the last session. The first list shows which of their boards still exist. */
   let preferredSession: TabSession | null | undefined;
 
@@ -244,9 +244,9 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     if (!scope.userId) return { success: false, skipped: true };
     for (let read = 1; ; read += 1) {
       const asked = changeCount();
-      const wished = wishes;
+      const requestsBefore = requests;
       const result = await sync(scope, asked);
-      const isCurrent = asked === changeCount() && wished === wishes;
+      const isCurrent = asked === changeCount() && requestsBefore === requests;
       if (isCurrent || read === MOST_READS || !isAccountScopeCurrent(scope)) return result;
     }
   }
@@ -255,7 +255,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     /** Simultaneous requests share one read. */
     syncSupabaseProjects(): Promise<SyncResult> {
       const scope = captureAccountScope();
-      wishes += 1;
+      requests += 1;
       return flight.run(scope.userId ?? '', () => syncUntilCurrent(scope));
     },
     applyRemoteEmpty,

@@ -28,7 +28,7 @@ interface ChosenPhoto {
 }
 
 const LONGEST = 4_000;
-const heldWords = new Map<string, string>();
+const drafts = new Map<string, string>();
 const newIds = () => ({ threadId: crypto.randomUUID(), commentId: crypto.randomUUID() });
 
 export function CommentComposer({
@@ -43,18 +43,18 @@ export function CommentComposer({
   const { t } = useTranslation('tools');
   // The key contains the account, so that the next user doesn't see the draft.
   const key = `${userId} ${name}`;
-  const [words, setWords] = useState(heldWords.get(key) ?? '');
+  const [words, setWords] = useState(drafts.get(key) ?? '');
   const [photos, setPhotos] = useState<readonly ChosenPhoto[]>([]);
   const [isSending, setSending] = useState(false);
   const ids = useRef(newIds());
   const files = useRef<HTMLInputElement>(null);
   const body = words.trim();
   const excess = [...body].length - LONGEST;
-  const mayLeave = body !== '' && excess <= 0 && photos.every(({ assetId }) => assetId) && !isSending;
+  const canSend = body !== '' && excess <= 0 && photos.every(({ assetId }) => assetId) && !isSending;
 
   function write(next: string): void {
     ids.current = newIds();
-    heldWords.set(key, next);
+    drafts.set(key, next);
     setWords(next);
   }
 
@@ -86,7 +86,7 @@ export function CommentComposer({
   }
 
   async function send(): Promise<void> {
-    if (!mayLeave) return;
+    if (!canSend) return;
     setSending(true);
     const mediaAssetIds = photos.flatMap(({ assetId }) => assetId ?? []);
     const isSent = await onSend({ ids: ids.current, body, mediaAssetIds });
@@ -153,7 +153,7 @@ export function CommentComposer({
           variant="primary"
           icon={SendHorizontal}
           busy={isSending}
-          disabled={!mayLeave && !isSending}
+          disabled={!canSend && !isSending}
         >
           {t('project.review.send')}
         </Button>

@@ -86,7 +86,7 @@ export function createLiveReview(options: LiveReviewOptions) {
   let place: Point = { x: 0, y: 0 };
   let isVisible = false;
   /** The position has changed since it was last sent. */
-  let isNews = false;
+  let isUnsent = false;
   let isJoined = false;
 
   async function join(): Promise<void> {
@@ -94,7 +94,7 @@ export function createLiveReview(options: LiveReviewOptions) {
     const answer = await subscribeLiveReviewConfirmed(asked, invoke).catch(() => null);
     if (asked !== subscription) return;
     isJoined = answer?.status === 'subscribed';
-    if (answer) tellPlace();
+    if (answer) sendPosition();
     else joinAgain();
   }
 
@@ -115,21 +115,21 @@ export function createLiveReview(options: LiveReviewOptions) {
     if (next === state) return;
     store.setState(next, true);
     // New participants don't know the position of a pointer that is not moving, so send it again.
-    if (next.participants.some((sessionId) => !state.participants.includes(sessionId))) tellPlace();
+    if (next.participants.some((sessionId) => !state.participants.includes(sessionId))) sendPosition();
     if (event.type !== 'status' || event.status === 'publish_failed') return;
     if (event.status === 'access_revoked') store.setState(NOBODY, true);
     else joinAgain();
   });
 
-  function tellPlace(): void {
-    isNews = true;
+  function sendPosition(): void {
+    isUnsent = true;
     pointing ??= setTimeout(flush, 0);
   }
 
   function flush(): void {
     pointing = undefined;
-    if (!isNews || !isJoined) return;
-    isNews = false;
+    if (!isUnsent || !isJoined) return;
+    isUnsent = false;
     send('board-live-review:publish', { ...subscription, kind: 'cursor', ...place, visible: isVisible });
     pointing = setTimeout(flush, POINT_INTERVAL_MS);
   }
@@ -141,7 +141,7 @@ export function createLiveReview(options: LiveReviewOptions) {
     point(next: Point | null): void {
       place = next ?? place;
       isVisible = next !== null;
-      tellPlace();
+      sendPosition();
     },
     close(): void {
       clearTimeout(retry);

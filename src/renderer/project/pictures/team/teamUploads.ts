@@ -33,9 +33,9 @@ export function createTeamUploadClient(
   const listeners = new Set<(result: UploadResult) => void>();
   /** Status requests fail while the same image is being sent, so wait for these promises first. */
   const sending = new Map<string, Promise<unknown>>();
-  const onTheirWay = new Map<string, Blob>();
+  const unfinishedImages = new Map<string, Blob>();
 
-  async function goOn({ operationId }: UploadName): Promise<UploadAnswer> {
+  async function continueUpload({ operationId }: UploadName): Promise<UploadAnswer> {
     await sending.get(operationId)?.catch(() => {}); // The next request returns the actual state.
     try {
       if ((await protocol.advance(operationId)) === 'abandoned') throw codedError('team_asset_upload_rejected');
@@ -52,11 +52,11 @@ export function createTeamUploadClient(
       const { operationId, assetId, mimeType } = upload;
       const tell = (result: { status: 'succeeded' } | { status: 'failed'; errorCode: string }) => {
         sending.delete(operationId);
-        if (result.status === 'succeeded') onTheirWay.delete(assetId);
+        if (result.status === 'succeeded') unfinishedImages.delete(assetId);
         for (const listener of listeners) listener({ operationId, transferId, assetId, ...result });
       };
       sending.set(operationId, sent);
-      onTheirWay.set(assetId, new Blob([Uint8Array.from(prepared.bytes)], { type: mimeType }));
+      unfinishedImages.set(assetId, new Blob([Uint8Array.from(prepared.bytes)], { type: mimeType }));
       sent.then(
         () => tell({ status: 'succeeded' }),
         (error) => tell({ status: 'failed', errorCode: messageOf(failureOf(error)) }),
@@ -73,9 +73,9 @@ export function createTeamUploadClient(
       }));
       return { records, elsewhere: [] };
     },
-    imageOnItsWay: (assetId) => onTheirWay.get(assetId),
-    resume: goOn,
-    retry: goOn,
+    imageOnItsWay: (assetId) => unfinishedImages.get(assetId),
+    resume: continueUpload,
+    retry: continueUpload,
     removesUnfinished: true,
     /** The server abandons an upload after a day if no saved board shows the image. Only then can it be removed. */
     async remove({ operationId }) {

@@ -45,11 +45,11 @@ async function insertPictures(editor: PageEditorCore, files: readonly File[], bl
     if (!url || !place) continue;
     [last] = editor.insertBlocks([{ type: 'image', props: { url, name: file.name } }], place, 'after');
   }
-  if (start && last && last !== start) goOnBelow(editor, start, last);
+  if (start && last && last !== start) moveCursorBelow(editor, start, last);
 }
 
 /** Moves the cursor below the images, and removes the empty line where they were inserted. */
-function goOnBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedBlock): void {
+function moveCursorBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedBlock): void {
   editor.transact(() => {
     const next = editor.getNextBlock(last) ?? editor.insertBlocks([{ type: 'paragraph' }], last, 'after')[0];
     if (next) editor.setTextCursorPosition(next, 'start');
