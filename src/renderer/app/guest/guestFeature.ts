@@ -21,7 +21,7 @@ export const guestFeature: BoardFeature = {
   id: 'guest',
   texts: ['guest'],
   nodeViews: { ...coreFeature.nodeViews, documentFileNode: closedDocument },
-  // Disabled tools explain that images require the program.
+  // The toolbar explains that adding images requires the program.
   tools: (coreFeature.tools ?? []).map((tool) =>
     tool.id === 'picture' ? { ...tool, appOnlyChannel: 'asset:save' } : tool,
   ),

@@ -28,7 +28,7 @@ export async function createProject(folderId: string | null): Promise<void> {
     tellFailure(i18n.t('common:boardList.createFailed'), async () => {
       const id = await projectActions.createProject({ id: newId, name, folderId, open: true });
       openNext('board', { id });
-      // Not awaited: until this task ends, another press of the button creates nothing.
+      // Don't await this: clicking the button again does nothing until the task ends.
       void nameFirstBoard(id);
     }),
   );

@@ -10,7 +10,7 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-/** A main process that takes what `refuse` lets through, and a disk. */
+/** A main process that rejects edits for which `refuse` returns a reason, and the storage of the computer. */
 function createDelivery(refuse: (texts: string[]) => string | null = () => null) {
   const disk = createTestDisk();
   const taken: string[][] = [];

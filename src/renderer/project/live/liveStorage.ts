@@ -76,13 +76,13 @@ export async function openLiveStorage({
   };
 }
 
-/** The own ones, which may not have left this computer yet, and those that others put there. */
+/** Loads the account's own images, which may not be uploaded yet, and those that other members have added. */
 function picturesOf(
   boardId: string,
   { recent, uploads }: { recent: RecentPictures; uploads: PictureUploadClient | null },
 ): StoredAssets {
   const others = createAccountAssets({ sharedBoardId: boardId });
-  /** A failed read is not repeated for some seconds, so this asks first whether the picture is there. */
+  /** Failed reads are cached for some seconds, so check first whether the image has arrived. */
   const hasArrived = async (assetId: string): Promise<boolean> => {
     const answer = await invokeMain('asset:load', { assetId, sharedBoardId: boardId, authorizeOnly: true });
     return 'ok' in answer && answer.ok;

@@ -117,7 +117,7 @@ test('sends edits to the server, also after a lost answer', async () => {
   expect([server.page.content, state().contentSaveStatus]).toEqual([text('three'), 'saved']);
 });
 
-test('can edit at once after the page of the window was loaded anew', async () => {
+test('can edit at once after the window was reloaded', async () => {
   const server = createServer();
   const before = server.openWindow('a1');
   await before.detail.openPage('p');
@@ -164,7 +164,7 @@ test('takes the lease with the first edit, and shows a reader what the editor sa
   expect(owner.detail.blocks()).toEqual(text('from the reader'));
 });
 
-test.each(['lose-request', 'lose-answer'] as const)('continues after a kill without a question (%s)', async (next) => {
+test.each(['lose-request', 'lose-answer'] as const)('continues without a question after a crash (%s)', async (next) => {
   const server = createServer();
   const killed = server.openWindow('a1');
   await killed.detail.openPage('p');
