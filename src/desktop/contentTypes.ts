@@ -1,4 +1,4 @@
-/** What pages show or play. */
+/** Types of images, audio and video that pages can display. */
 export const MEDIA_TYPES: Readonly<Record<string, string>> = {
   '.avif': 'image/avif',
   '.bmp': 'image/bmp',
@@ -24,7 +24,7 @@ export const MEDIA_TYPES: Readonly<Record<string, string>> = {
   '.txt': 'text/plain; charset=utf-8',
 };
 
-/** What the program's own pages are made of. */
+/** Types of the files that make up the program's own pages. */
 export const PAGE_TYPES: Readonly<Record<string, string>> = {
   ...MEDIA_TYPES,
   '.css': 'text/css; charset=utf-8',

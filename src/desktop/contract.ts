@@ -1,6 +1,6 @@
 /**
- * What the program gets from the desktop it runs on. The main process knows nothing else of the platform;
- * every service takes the pieces it needs from here as arguments, so that it can be tested without a browser.
+ * The interface between the program and the desktop it runs on. The main process doesn't use the platform in any other
+ * way. Each service receives the parts it needs as arguments, so that it can be tested without a browser.
  */
 export type Off = () => void;
 export type Data = null | undefined | boolean | number | string | Uint8Array | Data[] | { [key: string]: Data };
@@ -22,14 +22,14 @@ export interface Desktop {
 export type SystemFolder = 'appData' | 'home' | 'temp' | 'downloads' | 'documents' | 'desktop' | 'pictures';
 
 export interface ApplicationEvents {
-  /** Another start handed its command line over and ended. */
+  /** Another instance was started. It passed its command line to this one and ended. */
   'second-instance': (argv: string[], workingFolder: string) => void;
   'open-url': (url: string) => void;
-  /** A click on the dock icon (macOS). */
+  /** The user clicked the dock icon (macOS). */
   activate: () => void;
-  /** Every window has closed. Without a listener nothing happens. */
+  /** Every window has closed. The program keeps running if there is no listener. */
   'window-all-closed': () => void;
-  /** `prevent` holds the quit; the listener calls `quit` again when it is done. */
+  /** `prevent` delays the quit; the listener calls `quit` again when it is done. */
   'before-quit': (quit: { prevent(): void }) => void;
   'will-quit': () => void;
 }
@@ -37,9 +37,9 @@ export interface ApplicationEvents {
 export interface Application {
   readonly name: string;
   readonly version: string;
-  /** The installed program, not a checkout. */
+  /** True for the installed program, false when it runs from a checkout. */
   readonly packaged: boolean;
-  /** Started by the development launcher with the application folder as argument. */
+  /** True if the development launcher started the program with the application folder as argument. */
   readonly developmentLaunch: boolean;
   readonly platform: NodeJS.Platform;
   readonly argv: readonly string[];
@@ -52,18 +52,24 @@ export interface Application {
   /** Null until `setUserDataFolder`; must be set before `takeInstanceLock` and `start`. */
   readonly userDataFolder: string | null;
   setUserDataFolder(path: string): void;
-  /** One instance per user-data folder. False: this start's command line was handed to the running one. */
+  /**
+   * Allows one instance per user-data folder. Returns false if this start's command line was passed to the running
+   * instance.
+   */
   takeInstanceLock(): Promise<boolean>;
-  /** Starts the browser and the page server. Windows exist only afterwards. */
+  /** Starts the browser and the page server. Windows can only be created after this. */
   start(): Promise<void>;
   readonly started: boolean;
-  /** Addresses of the scheme start this program, with `args` before the address. False: the system refused. */
+  /**
+   * Makes addresses of the scheme start this program, with `args` before the address. Returns false if the system
+   * refused.
+   */
   registerProtocol(scheme: string, args?: readonly string[]): Promise<boolean>;
   /** Asks every window to close, then quits. */
   quit(): void;
-  /** Ends at once, without asking anybody. */
+  /** Ends the process at once, without asking windows or listeners. */
   exit(code: number): never;
-  /** Starts the program again once this process has ended. */
+  /** Starts the program again after this process has ended. */
   relaunch(options?: { args?: readonly string[] }): void;
   on<E extends keyof ApplicationEvents>(event: E, listener: ApplicationEvents[E]): Off;
   once<E extends keyof ApplicationEvents>(event: E, listener: ApplicationEvents[E]): Off;
@@ -77,9 +83,9 @@ export interface Rect {
 }
 
 /**
- * Windows keep the system's frame, whatever is asked for: `resizable`, `minimizable`, `maximizable`, `frame`,
- * `transparent`, `alwaysOnTop`, `skipTaskbar` and `backgroundColor` say how a window is meant, and hold only on a
- * platform that offers them.
+ * Windows always keep the system's frame. `resizable`, `minimizable`, `maximizable`, `frame`, `transparent`,
+ * `alwaysOnTop`, `skipTaskbar` and `backgroundColor` describe the intended look, and only have an effect on a platform
+ * that supports them.
  */
 export interface WindowOptions {
   title?: string;
@@ -88,8 +94,9 @@ export interface WindowOptions {
   minWidth?: number;
   minHeight?: number;
   /**
-   * Default true. A window created hidden is not seen before `show`, unless somebody listens for "ready-to-show" when
-   * its page begins to load: it then stands in its place already, and fills with the first picture.
+   * Default true. A hidden window stays invisible until `show` is called. Exception: if there is a listener for
+   * "ready-to-show" when the page starts to load, the window is already visible in its place and fills with the first
+   * paint.
    */
   show?: boolean;
   resizable?: boolean;
@@ -101,11 +108,11 @@ export interface WindowOptions {
   skipTaskbar?: boolean;
   backgroundColor?: string;
   parent?: AppWindow;
-  /** Blocks its parent while it is open. */
+  /** Blocks its parent window while it is open. */
   modal?: boolean;
-  /** Runs before any script of the page, in its top frame only, with the bridge transport as `transport`. */
+  /** Runs before any script of the page, only in the top frame. The bridge transport is available as `transport`. */
   prePageScript?: string | null;
-  /** A name of its own keeps the page's storage apart from every other window's. */
+  /** Pages of a named partition have their own storage, separate from all other windows. */
   partition?: string;
   titleBar?: TitleBar;
 }
@@ -154,7 +161,7 @@ export interface AppWindow {
   maximize(): void;
   unmaximize(): void;
   restore(): void;
-  /** Asks, as the close button does. */
+  /** Asks the window to close, like the close button does. */
   close(): void;
   /** Closes without asking; `closed` follows. */
   destroy(): void;
@@ -167,21 +174,23 @@ export interface AppWindow {
 }
 
 export interface PageEvents {
-  /** A page wants to go elsewhere; `prevent` leaves it as it is. */
+  /** A page wants to navigate; `prevent` keeps it where it is. */
   'will-navigate': (request: Prevent & { url: string; mainFrame: boolean }) => void;
   'will-redirect': (request: Prevent & { url: string; mainFrame: boolean }) => void;
-  /** The address now shown; in-page moves (hash, history) do not count. */
+  /** The page has loaded another address. Moves within the page (hash, history) do not count. */
   'did-navigate': (url: string) => void;
   'did-finish-load': () => void;
   'did-fail-load': (failure: { code: number; description: string; url: string; mainFrame: boolean }) => void;
-  /** The user chose these files in the page, or dropped them on it. The page learns their paths afterwards. */
+  /**
+   * The user chose these files in the page, or dropped them on it. This event comes before the page learns their paths.
+   */
   'files-picked': (paths: string[]) => void;
-  /** The page's process ended by itself or was ended. */
+  /** The page's process has crashed or was ended. */
   gone: (details: { reason: string; exitCode: number | null }) => void;
   destroyed: () => void;
   /**
-   * A key was pressed that types no text. The page has seen it. Keys by which a browser browses, such as F5 or Ctrl+N,
-   * do nothing in the program's windows anyway, so `prevent` has nothing left to hold back.
+   * A key was pressed that types no text. The page has already handled it. Browser shortcuts such as F5 or Ctrl+N are
+   * always disabled in the program's windows, so `prevent` has no effect.
    */
   'key-down': (key: Prevent & { key: string; control: boolean; shift: boolean; alt: boolean; meta: boolean }) => void;
 }
@@ -191,21 +200,27 @@ export interface Page {
   readonly destroyed: boolean;
   readonly url: string;
   readonly topFrame: Frame;
-  /** A page of the program by its path below the pages folder, with a query, or a full address in development. */
+  /**
+   * Loads a page of the program by its path below the pages folder, with a query. In development it also accepts a full
+   * address.
+   */
   load(path: string, query?: Record<string, string>): Promise<void>;
   reload(): void;
-  /** Ends the page's process, also when it hangs. */
+  /** Ends the page's process, even if the page hangs. */
   crash(): void;
   focus(): void;
-  /** To the page's own bridge; frames inside it never get messages. */
+  /** Sends a message to the page's top frame. Inner frames never receive messages. */
   send(channel: string, ...args: Data[]): void;
   evaluate(expression: string): Promise<Data>;
   openDevTools(): void;
-  /** Decides what `window.open` and links to a new window do; without a handler they open nothing. */
+  /** Called for `window.open` and links that open a new window. Without a handler, they do nothing. */
   setWindowOpenHandler(handler: (url: string) => void): void;
-  /** PDF of what the page shows. */
+  /** Returns a PDF of the page's content. */
   printToPdf(options?: PdfOptions): Promise<Uint8Array>;
-  /** What the page shows, or whatever the expression prints in it. False when the user cancelled the dialog. */
+  /**
+   * Prints the page, or runs `expression` if the page prints in its own way. Returns false if the user cancelled the
+   * dialog.
+   */
   print(expression?: string): Promise<boolean>;
   on<E extends keyof PageEvents>(event: E, listener: PageEvents[E]): Off;
   once<E extends keyof PageEvents>(event: E, listener: PageEvents[E]): Off;
@@ -225,7 +240,7 @@ export interface PdfOptions {
 export interface Frame {
   readonly url: string;
   readonly parent: Frame | null;
-  /** Both change whenever the frame loads anew. */
+  /** Both ids change whenever the frame loads a new document. */
   readonly processId: number;
   readonly routingId: number;
   readonly destroyed: boolean;
@@ -237,8 +252,8 @@ export interface ChannelEvent {
 }
 
 /**
- * Message channels between pages and the main process. A rejected call reaches the page as an error whose
- * message is the thrown error's message. A channel without a handler rejects with "channel_unavailable".
+ * Message channels between pages and the main process. If a handler throws, the page's call rejects with the same error
+ * message. A call to a channel without a handler rejects with "channel_unavailable".
  */
 export interface ChannelRegistry {
   handle(channel: string, handler: (event: ChannelEvent, ...args: never[]) => unknown): void;
@@ -246,7 +261,10 @@ export interface ChannelRegistry {
   /** One-way messages. */
   on(channel: string, listener: (event: ChannelEvent, ...args: never[]) => void): Off;
   removeAllListeners(channel: string): void;
-  /** The page waits: answer at once, without any wait. */
+  /**
+   * Handles a synchronous call. The page is blocked until the handler returns, so the handler must not wait for
+   * anything.
+   */
   handleSync(channel: string, handler: (event: ChannelEvent, ...args: never[]) => unknown): void;
 }
 
@@ -259,7 +277,7 @@ export interface Dialogs {
   open(options: {
     window?: AppWindow | null;
     title?: string;
-    /** Only where the system's dialog can show one. */
+    /** Only used if the system's dialog can show it. */
     buttonLabel?: string;
     defaultPath?: string;
     folder?: boolean;
@@ -269,14 +287,14 @@ export interface Dialogs {
   save(options: {
     window?: AppWindow | null;
     title?: string;
-    /** Only where the system's dialog can show one. */
+    /** Only used if the system's dialog can show it. */
     buttonLabel?: string;
     defaultPath?: string;
     filters?: FileFilter[];
   }): Promise<string | null>;
-  /** The position of the pressed button; Escape, the box's own close and an abort answer `cancelId`. */
+  /** Returns the index of the pressed button. Escape, the close button of the box and an abort return `cancelId`. */
   message(options: MessageBox): Promise<number>;
-  /** A box that needs no window and no browser; used when the start itself failed. */
+  /** Shows an error without a window or a browser, for failures during the start. */
   error(title: string, text: string): Promise<void>;
 }
 
@@ -293,15 +311,15 @@ export interface MessageBox {
 }
 
 export interface Shell {
-  /** http, https and mailto only; anything else is refused. */
+  /** Opens http, https and mailto addresses; anything else is refused. */
   openExternal(url: string): Promise<void>;
-  /** Opens a file with the system's program; answers an error text, empty when it went well. */
+  /** Opens a file with the system's default program. Returns an error text, or an empty string on success. */
   openPath(path: string): Promise<string>;
   showInFolder(path: string): void;
 }
 
 export interface Clipboard {
-  /** PNG bytes of the picture on the clipboard. */
+  /** Returns the image on the clipboard as PNG, or null if there is none. */
   readImage(window: AppWindow): Promise<Uint8Array | null>;
   writeImage(window: AppWindow, png: Uint8Array): Promise<void>;
   writeText(window: AppWindow, text: string): Promise<void>;
@@ -319,39 +337,42 @@ export interface SchemeAnswer {
 }
 
 /**
- * Addresses of a custom scheme that pages load. The browser can't load unknown schemes, so pages see them below the
- * program's own address: `pageAddress('tarvexbrd-view://card/x')`; handlers see the original address.
+ * Serves addresses of a custom scheme to pages. The browser can't load unknown schemes, so pages use them below the
+ * program's own address: `pageAddress('tarvexbrd-view://card/x')`. Handlers receive the original address.
  */
 export interface Schemes {
   handle(scheme: string, handler: (request: SchemeRequest) => Promise<SchemeAnswer>): void;
   pageAddress(url: string): string;
-  /** An address that serves one local file, with ranges, until it is withdrawn. */
+  /** Returns an address that serves one local file, with support for ranges, until it is withdrawn. */
   publishFile(path: string): string;
   withdrawFile(address: string): void;
 }
 
 export interface Secrets {
-  /** Fetches the key; until then nothing is available. A locked keyring asks for its password first. Never fails. */
+  /**
+   * Loads the encryption key; until then `available` returns false. A locked keyring asks for its password first. Never
+   * rejects.
+   */
   prepare(): Promise<void>;
-  /** False: there is neither a keyring nor a key file; then nothing secret may be written. */
+  /** Returns false if there is neither a keyring nor a key file. In that case, nothing secret may be stored. */
   available(): boolean;
   encrypt(text: string): Uint8Array;
-  /** Throws when the bytes were not encrypted here. */
+  /** Throws if the bytes were not encrypted with this key. */
   decrypt(bytes: Uint8Array): string;
 }
 
-/** How far a page had come when it was drawn. */
+/** How much of a page had loaded when it was captured. */
 export interface PageReadiness {
   timedOut: boolean;
   readyState: string;
   imageCount: number;
   loadedImages: number;
-  /** Characters of the visible text, white space left out. */
+  /** Number of characters in the visible text, without white space. */
   textLength: number;
 }
 
 export interface Render {
-  /** Draws a page that nobody sees: HTML text or a path below the pages folder. */
+  /** Captures a page in the background: HTML text, or a path below the pages folder. */
   png(
     source: { html: string } | { path: string; query?: Record<string, string> },
     size: { width: number; height: number; scale?: number },
@@ -360,7 +381,7 @@ export interface Render {
     source: { html: string } | { path: string; query?: Record<string, string> },
     options?: PdfOptions,
   ): Promise<Uint8Array>;
-  /** As `pdf`, and tells what the page had loaded by then. */
+  /** Like `pdf`, but also returns how much of the page had loaded. */
   print(
     source: { html: string } | { path: string; query?: Record<string, string> },
     options?: PdfOptions,
@@ -376,14 +397,14 @@ export interface UpdateRelease {
   size: number;
 }
 
-/** A signed release feed. Nothing is installed whose signature and checksum do not match. */
+/** Updates from a signed release feed. A package is installed only if its signature and checksum match. */
 export interface Updater {
-  /** Null in a checkout and without a feed. */
+  /** Null in a checkout, or if no feed is configured. */
   readonly feed: string | null;
   check(signal?: AbortSignal): Promise<UpdateRelease | null>;
-  /** Keeps a finished download, so that the next start need not fetch it again. */
+  /** Downloads the package. A finished download is kept, so the next start doesn't repeat it. */
   download(progress: (percent: number) => void, signal?: AbortSignal): Promise<void>;
-  /** Replaces the program when this process has ended. `relaunch` starts the new version. */
+  /** Replaces the program after this process has ended. `relaunch` then starts the new version. */
   installAfterExit(options: { relaunch: boolean }): void;
   cancelInstall(): void;
 }

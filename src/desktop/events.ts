@@ -9,7 +9,10 @@ export interface Events<Map extends { [E in keyof Map]: (...args: never[]) => vo
   hasListener(event: keyof Map): boolean;
 }
 
-/** Listeners run in the order they came; one that fails is reported and stops none of the others. */
+/**
+ * Calls listeners in the order in which they were added. An error in one listener is reported and doesn't stop the
+ * others.
+ */
 export function createEvents<Map extends { [E in keyof Map]: (...args: never[]) => void }>(): Events<Map> {
   const listeners: Listeners<Map> = {};
 
@@ -41,7 +44,7 @@ export function createEvents<Map extends { [E in keyof Map]: (...args: never[]) 
   };
 }
 
-/** Announces something that listeners may prevent; true when one of them did. */
+/** Announces an event that listeners can prevent. Returns true if one of them did. */
 export function isPrevented(announce: (request: Prevent) => void): boolean {
   let prevented = false;
   announce({

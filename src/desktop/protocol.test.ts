@@ -2,7 +2,7 @@ import { PassThrough } from 'node:stream';
 import { expect, test, vi } from 'vitest';
 import { connectProtocol } from './protocol.ts';
 
-test('a page that has gone leaves neither listeners nor open commands behind', async () => {
+test('removes listeners and pending commands of a closed page', async () => {
   const output = new PassThrough();
   const protocol = connectProtocol({ input: new PassThrough(), output });
   const heard = { gone: vi.fn(), other: vi.fn() };

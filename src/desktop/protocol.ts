@@ -13,20 +13,20 @@ export type ProtocolEvent = keyof Events;
 export type CommandParameters<C extends Command> = Commands[C];
 export type CommandAnswer<C extends Command> = Tables.CommandReturnValues[C];
 
-/** One conversation: with the browser itself, or with one page, frame or worker of it. */
+/** A DevTools session with the browser itself, or with one of its pages, frames or workers. */
 export interface Session {
-  /** Rejects with `code` "browser_gone" when the browser or the session ended before the answer. */
+  /** Rejects with `code` "browser_gone" if the browser or the session ended before the answer. */
   send<C extends Command>(command: C, parameters?: Commands[C]): Promise<CommandAnswer<C>>;
   on<E extends ProtocolEvent>(event: E, listener: (parameters: Events[E]) => void): Off;
 }
 
 export interface Protocol {
-  /** Without a session id the command goes to the browser itself. */
+  /** Without a session id, the command goes to the browser itself. */
   send<C extends Command>(command: C, parameters?: Commands[C], sessionId?: string): Promise<CommandAnswer<C>>;
-  /** Without a session id only the browser's own events are heard. */
+  /** Without a session id, only events of the browser itself are received. */
   on<E extends ProtocolEvent>(event: E, listener: (parameters: Events[E]) => void, sessionId?: string): Off;
   session(sessionId: string): Session;
-  /** Settles when the pipe has closed: the browser is gone, or about to go. */
+  /** Settles when the pipe has closed, which means that the browser has ended or is about to. */
   readonly closed: Promise<void>;
 }
 
@@ -78,10 +78,10 @@ export function connectProtocol({ input, output }: { input: Writable; output: Re
       listener(message.params);
     }
     if (message.method === 'Target.detachedFromTarget') {
-      // The browser leaves commands unanswered whose page has gone.
+      // The browser never answers commands for a page that has closed, so they are rejected here.
       const { sessionId } = message.params as { sessionId: string };
       rejectPending((waiting) => waiting.sessionId === sessionId);
-      // Whoever listened would otherwise keep everything of a closed window in memory.
+      // Otherwise, these listeners would keep all objects of a closed window in memory.
       for (const key of listeners.keys()) if (key.startsWith(listenerKey('', sessionId))) listeners.delete(key);
     }
   }
@@ -126,7 +126,7 @@ export function connectProtocol({ input, output }: { input: Writable; output: Re
 }
 
 function readMessages(output: Readable, receive: (message: Message) => void) {
-  // Large answers arrive in many chunks; joining them once keeps that linear.
+  // Large answers arrive in many chunks. Joining them once at the end keeps the cost linear.
   let parts: Buffer[] = [];
   output.on('data', (chunk: Buffer) => {
     let start = 0;
@@ -144,7 +144,7 @@ function listenerKey(event: string, sessionId: string | undefined) {
   return `${sessionId ?? ''} ${event}`;
 }
 
-/** What a command was for may end while the command is on its way. */
+/** The page or frame may close while a command for it is being sent. */
 const GONE = /not found|no target|crashed|closed/i;
 
 function refusal(command: string, reason: string) {
@@ -155,7 +155,7 @@ function protocolError(code: 'browser_gone' | 'browser_refused', command: string
   return Object.assign(new Error(`${command}: ${reason}`), { code });
 }
 
-/** For a command whose outcome nobody waits for. Its page may end first, and that is no failure. */
+/** Ignores the result of a command that may fail because its page has closed. */
 export function dismiss(command: Promise<unknown>) {
   command.catch((error: Error & { code?: string }) => {
     if (error.code !== 'browser_gone') console.warn('[desktop]', error.message);

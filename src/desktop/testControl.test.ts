@@ -9,7 +9,7 @@ import type { ControlRequest } from './testControl.ts';
 
 vi.setConfig({ testTimeout: 90_000 });
 
-/** A program as small as can be: one window, and one question that decides what it opens. */
+/** The smallest possible program: one window, and one dialog whose answer decides what it opens. */
 const program = (folder: string) => `
   import { createDesktop } from ${JSON.stringify(join(import.meta.dirname, 'index.ts'))};
   const folder = ${JSON.stringify(folder)};
@@ -23,7 +23,7 @@ const program = (folder: string) => `
   await desktop.shell.openExternal('https://example.com/' + pressed);
 `;
 
-test('a controller sees the windows, answers dialogs and ends the program', async () => {
+test('lets a controller list windows, answer dialogs and end the program', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'controlled-'));
   await writeFile(join(folder, 'page.html'), '<title>Controlled</title>');
   await writeFile(join(folder, 'program.mjs'), program(folder));

@@ -1,4 +1,7 @@
-/** Lets the process that started a test run ask and steer what no page can reach: dialogs, opened things, windows. */
+/**
+ * Lets the process that started a test run control what pages can't reach: system dialogs, opened files and addresses,
+ * and windows.
+ */
 import type { Off, Windows } from './contract.ts';
 import type { DialogAnswers, ScriptedDialogs, ShownDialog } from './system/dialogs/scriptedDialogs.ts';
 import type { OpenedThing } from './system/shell.ts';
@@ -14,7 +17,7 @@ export interface ControlledWindow {
 }
 
 export type ControlMessage =
-  /** The file holds the port of the browser, and below it a path. */
+  /** The first line of the file contains the browser's debugging port, the second a path. */
   | { kind: 'started'; debuggingPortFile: string }
   | { id: number; answer: readonly ShownDialog[] | readonly OpenedThing[] | ControlledWindow[] | null };
 
@@ -54,7 +57,7 @@ export function serveTestControl({
 
   const receive = (request: ControlRequest) => tell({ id: request.id, answer: answer(request) });
   channel.on('message', receive);
-  // Nobody would ever end a program whose test run was broken off.
+  // Without this, the program would keep running after its test run was aborted.
   channel.on('disconnect', exit);
   return {
     tellStarted: (debuggingPortFile) => tell({ kind: 'started', debuggingPortFile }),

@@ -5,18 +5,18 @@ import type { AppWindow, WindowOptions } from './contract.ts';
 import { createDesktop, type DesktopOptions } from './index.ts';
 import { browserFolders, discardAfterRun, makeTestFolder } from './testFolders.ts';
 
-/** A real browser beside many others takes its time. */
+/** Real browsers can be slow when many run at the same time. */
 vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 });
 
-/** Waits for what a real browser does in its own time. */
+/** Retries the check until it passes, for changes that happen in a real browser after an unknown time. */
 export function eventually<Result>(check: () => Result | Promise<Result>): Promise<Result> {
   return vi.waitFor(check, { timeout: 30_000 });
 }
 
-/** The transport under a name that test pages and `evaluate` can reach. */
+/** Exposes the transport under a name that test pages and `evaluate` can reach. */
 const EXPOSE_TRANSPORT = `Object.defineProperty(window, 'transport', { value: transport });`;
 
-/** A real desktop without a screen, whose pages are `files`. It ends, with all it wrote, by `stop`. */
+/** Starts a real headless desktop that serves `files` as its pages. `stop` ends it and deletes everything it wrote. */
 export async function startTestDesktop(files: Record<string, string> = {}, options: Partial<DesktopOptions> = {}) {
   const folder = makeTestFolder('test-desktop');
   const browsers = browserFolders(join(folder, 'data'));

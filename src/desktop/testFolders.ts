@@ -1,4 +1,4 @@
-/** Folders of a test run. They go when the process that made them has ended, also when it was killed. */
+/** Creates temporary folders for tests. They are deleted after the test process has ended, even if it was killed. */
 import { spawn } from 'node:child_process';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -19,12 +19,15 @@ export function discardAfterRun(...folders: string[]): void {
   for (const folder of folders) sweeper.write(`${folder}\n`);
 }
 
-/** Where the browsers of a program with this user-data folder keep their files: as root that is outside of it. */
+/**
+ * Returns the folders in which the browsers of a program with this user-data folder store their files. For root, they
+ * lie outside of it.
+ */
 export function browserFolders(userData: string): string[] {
   return ['browser', 'render'].map((name) => locateBrowserProfile(join(userData, name)).folder);
 }
 
-/** A process of its own, since the one that runs the tests may have no time to tidy up. */
+/** Deletes the folders from a separate process, because the test process may be killed before it can clean up. */
 function startSweeper(): Writable {
   const child = spawn(process.execPath, [join(import.meta.dirname, 'testSweeper.ts')], {
     detached: true,

@@ -49,7 +49,7 @@ test('quits once every window has closed', async () => {
   expect(heard).toEqual(['before-quit', 'will-quit']);
 });
 
-test('a window that refuses keeps the program running, and may end it later', () => {
+test('keeps running when a window prevents the quit, and quits when that window closes later', () => {
   const { application, heard, stop } = createProgram(true, false);
   application.quit();
   expect(stop).not.toHaveBeenCalled();
@@ -57,7 +57,7 @@ test('a window that refuses keeps the program running, and may end it later', ()
   expect(heard).toEqual(['before-quit', 'window-all-closed']);
 });
 
-test('whoever holds the quit calls it again', async () => {
+test('waits for a listener that prevented the quit to call quit again', async () => {
   const { application, stop } = createProgram();
   const off = application.on('before-quit', ({ prevent }) => prevent());
   application.quit();
@@ -67,7 +67,7 @@ test('whoever holds the quit calls it again', async () => {
   await vi.waitFor(() => expect(exit).toHaveBeenCalled(), { timeout: 60_000 });
 });
 
-test('knows the folders that a user has moved', async () => {
+test('finds system folders that the user has moved', async () => {
   const home = await mkdtemp(join(tmpdir(), 'home-'));
   await writeFile(
     join(home, 'user-dirs.dirs'),

@@ -14,7 +14,7 @@ export interface ApplicationParts {
   registerProtocol: Application['registerProtocol'];
   /** Starts everything that windows need. */
   start(userDataFolder: string): Promise<void>;
-  /** Ends it again, in good order. */
+  /** Stops everything that `start` started. */
   stop(): Promise<void>;
 }
 
@@ -35,7 +35,10 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
     throw new Error('The user-data folder must be set first.');
   }
 
-  /** The first instance may still be on its way to its listener. */
+  /**
+   * A second start may be reported before the program has added its 'second-instance' listener, so it is kept until
+   * then.
+   */
   function tellSecondStarts() {
     if (!events.hasListener('second-instance')) return;
     for (const start of secondStarts.splice(0)) events.emit('second-instance', ...start);
@@ -47,7 +50,7 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
     for (const window of parts.windows()) {
       window.close();
       if (window.destroyed) continue;
-      // It may close later by itself, and then it is the last window that ends the program.
+      // The window may still close later. As the last window, it then ends the program.
       quitting = false;
       return;
     }

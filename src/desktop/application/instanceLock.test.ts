@@ -21,14 +21,14 @@ async function startTogether(userData: string, count: number) {
   return { winners: (await Promise.all(starts)).filter(Boolean).length, handedOver };
 }
 
-test('of many simultaneous starts one wins and hears of all others', async () => {
+test('lets one of many simultaneous starts win and hands it the command lines of the others', async () => {
   const { winners, handedOver } = await startTogether(join(folder, 'a'), 24);
   expect(winners).toBe(1);
   await vi.waitFor(() => expect(handedOver).toHaveLength(23), { timeout: 60_000 });
   expect(new Set(handedOver.map(({ argv }) => argv[1])).size).toBe(23);
 });
 
-test('a program that was killed leaves no lock behind', async () => {
+test('leaves no lock behind when the program is killed', async () => {
   const userData = join(folder, 'b');
   const killed = `
     import { takeInstanceLock } from ${JSON.stringify(join(import.meta.dirname, 'instanceLock.ts'))};

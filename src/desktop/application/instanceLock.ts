@@ -1,4 +1,4 @@
-/** One running program per user-data folder. Whoever comes second hands its command line over and ends. */
+/** Allows one running program per user-data folder. A second start hands its command line to the first one and ends. */
 import { createHash } from 'node:crypto';
 import { lstatSync, mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
@@ -12,10 +12,10 @@ export interface CommandLine {
 }
 
 const RETRY_MS = 20;
-/** Nobody needs longer between the two steps that the guard protects, so an older one belongs to a dead process. */
+/** The steps that the guard protects take far less time, so an older guard was left by a process that died. */
 const GUARD_LIFETIME_MS = 5_000;
 
-/** False: a running program has taken `own`. The lock lives as long as this process. */
+/** Returns false if a running program has accepted `own`. Otherwise this process holds the lock until it ends. */
 export async function takeInstanceLock(
   userDataFolder: string,
   own: CommandLine,
@@ -24,8 +24,8 @@ export async function takeInstanceLock(
   const address = lockAddress(userDataFolder);
   for (;;) {
     if (await handOver(address, own)) return false;
-    // Between its first and its last step a socket refuses everybody, as one left by a dead process does. So only the
-    // holder of the guard may judge and replace it.
+    // While another start is setting up its socket, the socket refuses connections, just like one left by a dead
+    // process. So only the holder of the guard may decide that a socket is stale and replace it.
     if (enterGuard(address)) {
       try {
         if (await handOver(address, own)) return false;
@@ -40,13 +40,13 @@ export async function takeInstanceLock(
   }
 }
 
-/** Outside the user-data folder, whose path may be longer than the system allows for a socket. */
+/** The socket lies outside the user-data folder, because that path may exceed the system's length limit for sockets. */
 function lockAddress(userDataFolder: string): string {
   const name = createHash('sha256').update(resolve(userDataFolder)).digest('hex').slice(0, 24);
   return process.platform === 'win32' ? `\\\\.\\pipe\\tarvexbrd-${name}` : join(lockFolder(), name);
 }
 
-/** Links that sign somebody in pass through here, so nobody else may have made the folder. */
+/** Sign-in links pass through this folder, so a folder created by another user must be refused. */
 function lockFolder(): string {
   const user = process.getuid?.();
   const folder = join(tmpdir(), `tarvexbrd-${user ?? 'instances'}`);
@@ -72,7 +72,7 @@ function enterGuard(address: string): boolean {
   }
 }
 
-/** True once the running program has confirmed it. */
+/** Returns true once the running program has confirmed that it received the command line. */
 function handOver(address: string, own: CommandLine): Promise<boolean> {
   return new Promise((settle) => {
     const socket = connect(address, () => socket.end(JSON.stringify(own)));
@@ -100,7 +100,7 @@ async function receive(socket: Socket, onSecondStart: (second: CommandLine) => v
   onSecondStart({ argv: argv.map(String), workingFolder: String(workingFolder) });
 }
 
-/** Unlike the stream's own helpers this leaves the other direction open. */
+/** Unlike Node's own stream helpers, this leaves the writing side of the socket open for the answer. */
 function readAll(socket: Socket): Promise<string> {
   return new Promise((settle, reject) => {
     const chunks: Buffer[] = [];

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { SystemFolder } from '../contract.ts';
 
 const NAMES = { downloads: 'Downloads', documents: 'Documents', desktop: 'Desktop', pictures: 'Pictures' } as const;
-/** What Linux desktops call them in their own list, where a user may have moved them. */
+/** Names of the folders in "user-dirs.dirs", where Linux desktops record folders that the user has moved. */
 const LISTED_NAMES = {
   downloads: 'DOWNLOAD',
   documents: 'DOCUMENTS',
@@ -33,17 +33,17 @@ function listedFolder(name: string, env: NodeJS.ProcessEnv, home: string): strin
     const [, folder] = new RegExp(`^XDG_${name}_DIR="(.+)"$`, 'm').exec(list) ?? [];
     return folder?.replace('$HOME', home) ?? null;
   } catch {
-    // No list: the usual names hold.
+    // Without that file, the default folder names apply.
     return null;
   }
 }
 
-/** For example "ko-KR". */
+/** Returns the system's language, for example "ko-KR". */
 export function systemLocale(platform = process.platform): string {
   const known = navigator.language;
   if (platform !== 'darwin') return known;
   try {
-    // A program started from the dock gets no language in its environment.
+    // On macOS, a program started from the dock has no language in its environment variables.
     return execFileSync('defaults', ['read', '-g', 'AppleLocale'], { encoding: 'utf8' }).trim().replace('_', '-');
   } catch {
     return known;

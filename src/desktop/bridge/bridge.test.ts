@@ -34,7 +34,7 @@ beforeAll(async () => {
 
 afterAll(() => desktop.stop());
 
-test('carries calls with their answers', async () => {
+test('carries calls and their answers', async () => {
   const answer = await window.page.evaluate(`(async () => {
     const [text, nothing, record] = await transport.invoke('echo', 'text', undefined, { list: [1, null] });
     return { text, isMissing: nothing === undefined, record };
@@ -42,7 +42,7 @@ test('carries calls with their answers', async () => {
   expect(answer).toEqual({ text: 'text', isMissing: true, record: { list: [1, null] } });
 });
 
-test('carries 50 megabytes each way', async () => {
+test('carries 50 megabytes in each direction', async () => {
   const answer = await window.page.evaluate(`(async () => {
     const sent = new Uint8Array(${MEGABYTES_50});
     sent[0] = 1;
@@ -70,22 +70,22 @@ test.each([
   [`transport.invoke('refuse')`, { message: 'board_locked', code: 'locked' }],
   [`transport.invoke('nobody')`, { message: 'channel_unavailable', code: 'channel_unavailable' }],
   [`(async () => transport.sendSync('refuse'))()`, { message: 'not_now' }],
-])('%s rejects with what was thrown', async (call, failure) => {
+])('rejects %s with the thrown error', async (call, failure) => {
   const caught = await window.page.evaluate(`${call}.catch(({ message, code }) => ({ message, code }))`);
   expect(caught).toEqual(failure);
 });
 
-test('a blocking call is answered at once and knows who asks', async () => {
+test('answers a synchronous call and identifies the calling window', async () => {
   const answer = await window.page.evaluate(`(({ bytes, ...who }) => [who, [...bytes]])(transport.sendSync('who'))`);
   const who = { url: 'http://app.localhost/index.html?mode=x', isTopFrame: true, id: window.page.id };
   expect(answer).toEqual([who, [0, 127, 128, 255]]);
 });
 
-test('inner frames have no bridge, whatever their address', async () => {
+test('gives inner frames no bridge, whatever their address', async () => {
   expect(await window.page.evaluate('[fromInner, fromSrcdoc]')).toEqual(['undefined', 'undefined']);
 });
 
-test('messages wait for the page and come in order, also after a reload', async () => {
+test('queues messages until the page connects and keeps their order, also after a reload', async () => {
   const other = desktop.windows.create({ width: 300, height: 200, prePageScript: 'window.transport = transport' });
   other.page.send('news', 1);
   other.page.send('news', 2, { bytes: new Uint8Array([9]) });

@@ -4,8 +4,8 @@ import { createCodec } from './codec.ts';
 import { openTransport, type TransportSettings } from './transport.ts';
 
 /**
- * Runs before any script of a window's pages. Frames inside them and pages of any other origin get nothing, and no
- * later script can reach the transport.
+ * Returns the script that runs before any other script of a window's pages. Inner frames and pages of other origins get
+ * no bridge, and scripts that run later can't reach the transport.
  */
 export function bridgeScript(token: string, prePageScript: string): string {
   const settings: TransportSettings = { path: BRIDGE_PATH, token };

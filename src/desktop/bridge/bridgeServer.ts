@@ -1,4 +1,7 @@
-/** The program's end of the bridge: knows which window speaks, and hands what it says to the channels. */
+/**
+ * The main-process end of the bridge: identifies the window behind each connection and passes its messages to the
+ * channels.
+ */
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
@@ -11,12 +14,12 @@ import { createCodec } from './codec.ts';
 import { inOrder } from './largeFrames.ts';
 import type { FromPage, ToPage } from './transport.ts';
 
-/** What the bridge needs of the window at its other end. */
+/** What the bridge needs to know about the window it is connected to. */
 export interface BridgeWindow {
   readonly page: Page;
-  /** The page's top frame, as it is since this document came. */
+  /** Returns the page's top frame for the given document. */
   frameOf(document: string, address: string): Frame;
-  /** Paths of the files that the page holds under a global name. */
+  /** Returns the paths of the files that the page holds in the named global variable. */
   pathsOf(name: string): Promise<string[]>;
 }
 
@@ -29,7 +32,7 @@ export interface BridgeEnd {
 interface Entry {
   window: BridgeWindow;
   socket: WebSocket | null;
-  /** Messages that came before the page had connected, in order. */
+  /** Messages sent before the page had connected, in order. */
   waiting: Uint8Array[];
 }
 
@@ -48,7 +51,10 @@ export function createBridgeServer({
   const entries = new Map<string, Entry>();
   let sockets: Promise<WebSocketServer> | null = null;
 
-  /** Loaded for the first page, when the browser runs: it would start later for it. */
+  /**
+   * Loads the WebSocket library only for the first page, because loading it earlier would delay the start of the
+   * browser.
+   */
   async function loadSockets(): Promise<WebSocketServer> {
     const { WebSocketServer } = await import('ws');
     return new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });
@@ -80,7 +86,7 @@ export function createBridgeServer({
     try {
       return codec.encodePieces(reply);
     } catch (error) {
-      // An answer that can't travel is the handler's failure, and the page must hear of it.
+      // If the answer can't be encoded, the page must get an error; otherwise its call would never settle.
       return codec.encodePieces(failureOf(id)(error));
     }
   }
@@ -110,7 +116,7 @@ export function createBridgeServer({
         raw.destroy();
         return;
       }
-      // The page may be gone before the server has loaded.
+      // The page may close its connection before the server has loaded.
       raw.on('error', () => raw.destroy());
       sockets ??= loadSockets();
       (await sockets).handleUpgrade(request, raw, head, (socket) => {
@@ -118,7 +124,7 @@ export function createBridgeServer({
         entry.socket = socket;
         socket.binaryType = 'fragments';
         const take = inOrder((frame) => {
-          // What can't be read did not come from our script.
+          // A message that can't be decoded did not come from our script, so the connection is closed.
           receive(entry, socket, event, frame).catch(() => socket.terminate());
         });
         socket.on('message', (fragments: Buffer[]) => take(fragments));

@@ -2,10 +2,10 @@ import type { ChannelEvent, ChannelRegistry, Data } from '../contract.ts';
 
 type Handler = (event: ChannelEvent, ...args: Data[]) => unknown;
 
-/** The registry together with the side that the bridge feeds. */
+/** The channel registry, with the methods that the bridge calls when a message arrives. */
 export interface Channels extends ChannelRegistry {
   invoke(channel: string, event: ChannelEvent, args: Data[]): Promise<unknown>;
-  /** Answers at once: a page stands still meanwhile. */
+  /** Answers a synchronous call. The page is blocked until this returns. */
   answer(channel: string, event: ChannelEvent, args: Data[]): unknown;
   tell(channel: string, event: ChannelEvent, args: Data[]): void;
 }

@@ -9,11 +9,11 @@ test.each([
   ['what JSON has no word for', [undefined, Number.NaN, Number.POSITIVE_INFINITY, [undefined, 1]]],
   ['nothing at all', undefined],
   ['names that a prototype has', JSON.parse('{"__proto__": {"constructor": 1}, "toString": "x"}')],
-])('brings %s to the other side', (_case, value) => {
+])('transfers %s unchanged', (_case, value) => {
   expect(decode(encode(value))).toStrictEqual(value);
 });
 
-test('leaves the sender’s objects as they are and shares no memory with them', () => {
+test('does not change the sender’s objects or share memory with them', () => {
   const bytes = Buffer.from('abc');
   const value = { bytes, list: [bytes] };
   const received = decode(encode(value)) as { bytes: Uint8Array };
@@ -21,7 +21,7 @@ test('leaves the sender’s objects as they are and shares no memory with them',
   expect(received.bytes.buffer.byteLength).toBe(3);
 });
 
-test('a forged path reaches no prototype', () => {
+test('does not let a forged path change a prototype', () => {
   const head = new TextEncoder().encode(JSON.stringify([{}, [{ path: ['__proto__', 'polluted'], constant: 'NaN' }]]));
   const frame = new Uint8Array(4 + head.length);
   new DataView(frame.buffer).setUint32(0, head.length);

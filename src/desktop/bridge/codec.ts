@@ -1,4 +1,7 @@
-/** What JSON has no word for: bytes travel behind the text, as they are, and a list says where they belong. */
+/**
+ * A value that JSON can't express. Bytes are appended to the JSON text unchanged, and a list records where in the value
+ * they belong.
+ */
 interface Special {
   path: (string | number)[];
   /** Length of the bytes; absent for a constant. */
@@ -8,15 +11,16 @@ interface Special {
 
 export interface Codec {
   encode(value: unknown): Uint8Array<ArrayBuffer>;
-  /** The same frame in pieces, without a copy of the bytes in it. */
+  /** Encodes the same frame as several pieces, which avoids copying the bytes. */
   encodePieces(value: unknown): Uint8Array[];
-  /** Bytes get memory of their own, unless `shared` lets them stay a part of the frame. */
+  /** Copies the bytes out of the frame, unless `shared` allows them to remain views of it. */
   decode(frame: Uint8Array, options?: { shared?: boolean }): unknown;
 }
 
 /**
- * Turns values into frames and back, on both sides of the bridge. Pages get this function as text, so it must not
- * use anything from outside. `clean` changes the JSON of a frame before it is read.
+ * Encodes values into frames and decodes them, on both sides of the bridge. The function is sent to pages as source
+ * text, so it must not use anything from outside its body. `clean` changes the JSON text of a frame before it is
+ * parsed.
  */
 export function createCodec(clean: (json: string) => string = (json) => json): Codec {
   const { parse, stringify } = JSON;
@@ -35,7 +39,7 @@ export function createCodec(clean: (json: string) => string = (json) => json): C
     return value instanceof ArrayBuffer ? new Uint8Array(value) : null;
   }
 
-  /** The value without its specials; the same object where it has none. */
+  /** Returns the value without its specials, or the same object if it contains none. */
   function extract(value: unknown, path: Special['path'], specials: Special[], chunks: Uint8Array[]): unknown {
     if (value === undefined || (typeof value === 'number' && !Number.isFinite(value))) {
       specials.push({ path: [...path], constant: `${value}` });
@@ -52,7 +56,8 @@ export function createCodec(clean: (json: string) => string = (json) => json): C
 
     let copy: { [key: string]: unknown } | unknown[] | null = null;
     for (const [key, member] of Object.entries(value)) {
-      // A missing member says the same as an undefined one; a missing list entry would move the others.
+      // An undefined object member can be left out. An undefined list entry can't, because the entries after it would
+      // move.
       if (member === undefined && !Array.isArray(value)) continue;
       path.push(key);
       const plain = extract(member, path, specials, chunks);
@@ -69,7 +74,7 @@ export function createCodec(clean: (json: string) => string = (json) => json): C
     let name: string | number = 'value';
     for (const key of path) {
       const next = target[name];
-      // Only own members: a forged path must not reach the prototypes of this side.
+      // Only own properties are followed, so that a forged path can't reach a prototype.
       if (typeof next !== 'object' || next === null || !Object.hasOwn(next, key))
         throw new Error('bridge_frame_invalid');
       target = next as { [key: string]: unknown };

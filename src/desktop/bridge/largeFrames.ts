@@ -1,9 +1,9 @@
-/** Photographs come in frames of many megabytes. Joined at once, each would block the event loop for a while. */
+/** Photos arrive in frames of many megabytes. Joining all fragments in one step would block the event loop. */
 import { setImmediate } from 'node:timers/promises';
 
 const JOINED_AT_ONCE = 512 * 1024;
 
-/** Hands over whole frames in the order of their arrival. */
+/** Joins the fragments of each frame and passes complete frames to `take` in the order of their arrival. */
 export function inOrder(take: (frame: Buffer) => void): (fragments: readonly Buffer[]) => void {
   let waiting = 0;
   let last: Promise<void> = Promise.resolve();

@@ -1,21 +1,21 @@
 import type { Data, Off } from '../contract.ts';
 import type { Codec } from './codec.ts';
 
-/** What the script before a page finds as `transport`. */
+/** The object that the pre-page script finds as `transport`. */
 export interface Transport {
   invoke(channel: string, ...args: Data[]): Promise<Data>;
   send(channel: string, ...args: Data[]): void;
-  /** The page stands still until the answer is there. */
+  /** Blocks the page until the answer has arrived. */
   sendSync(channel: string, ...args: Data[]): Data;
   on(channel: string, listener: (...args: Data[]) => void): Off;
-  /** Where a dropped or chosen file lies; empty for a file that a script made. */
+  /** Returns the path of a dropped or chosen file, or an empty string for a file that a script created. */
   pathForFile(file: File): string;
 }
 
 export interface TransportSettings {
-  /** Where the bridge is reached below the page's own address. */
+  /** Path of the bridge on the page's own origin. */
   path: string;
-  /** Proves which window speaks. */
+  /** Identifies the window that sends the message. */
   token: string;
 }
 
@@ -30,8 +30,9 @@ export type ToPage =
   | ['failure', id: number, message: string, code: Data];
 
 /**
- * The page's end of the bridge. Pages get this function as text, so it must not use anything from outside. What the
- * token passes through later is taken from the globals now, before a script of the page could put its own there.
+ * The page's end of the bridge. The function is sent to pages as source text, so it must not use anything from outside
+ * its body. It saves references to the built-in functions that handle the token, because a script of the page could
+ * replace the globals later.
  */
 export function openTransport({ path, token }: TransportSettings, codec: Codec): Transport {
   const { apply } = Reflect;
@@ -74,7 +75,7 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
   }
 
   function post(message: FromPage) {
-    // Encoded now: the caller may change its objects afterwards.
+    // The message is encoded immediately, because the caller may change its objects after this call.
     const frame = codec.encode(message);
     if (isOpen) apply(sendFrame, socket, [frame]);
     else void opened.then(() => apply(sendFrame, socket, [frame]));
@@ -89,7 +90,7 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
     });
   }
 
-  /** The program finds the files under a global name that exists only while it looks. */
+  /** The main process reads the files from a global variable that exists only during this request. */
   async function learnPaths(files: File[]) {
     const unknown = files.filter((file) => !paths.has(file));
     if (unknown.length === 0) return;
@@ -103,8 +104,8 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
   }
 
   /**
-   * Paths are asked for, but `pathForFile` answers at once. So an event that brings files waits until their paths are
-   * known and then happens anew.
+   * `pathForFile` is synchronous, but paths have to be requested from the main process. So an event that carries files
+   * is stopped, and dispatched again once their paths are known.
    */
   function delay(event: Event, files: File[], again: () => Event) {
     if (!event.isTrusted || files.length === 0) return;
@@ -145,7 +146,7 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
       const request = new Request();
       apply(open, request, ['POST', path + query, false]);
       apply(setRequestHeader, request, ['X-Bridge-Token', token]);
-      // A blocking request gives text only; this character set keeps every byte.
+      // A synchronous request can only return text. This character set preserves every byte.
       apply(overrideMimeType, request, ['text/plain; charset=x-user-defined']);
       apply(sendRequest, request, [codec.encode([channel, args])]);
       if (request.status !== 200) throw failure('bridge_refused');

@@ -13,7 +13,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true, force: true }));
 
-describe('the browser on this computer', () => {
+describe('locating the browser', () => {
   const windowsFolders = { ProgramFiles: 'C:\\Programs', LocalAppData: 'C:\\Me' };
   const edge = 'C:\\Programs\\Microsoft\\Edge\\Application\\msedge.exe';
   const ownChrome = 'C:\\Me\\Google\\Chrome\\Application\\chrome.exe';
@@ -30,12 +30,12 @@ describe('the browser on this computer', () => {
     ['no browser', () => locateBrowser({ env: {}, isProgram: () => false }), 'browser_not_found'],
     ['a wrong name for it', () => locateBrowser({ env: { TARVEXBRD_BROWSER: '/none' } }), 'browser_not_found'],
     ['no screen', () => requireDisplay({ env: {}, platform: 'linux' }), 'display_missing'],
-  ])('says in one line that there is %s', (_case, start, code) => {
+  ])('reports in one line that there is %s', (_case, start, code) => {
     expect(start).toThrow(expect.objectContaining({ code, message: expect.stringMatching(/^[^\n]+$/) }));
   });
 });
 
-describe('its command line', () => {
+describe('the browser command line', () => {
   const settings = {
     profileFolder: '/profile',
     headless: false,
@@ -45,7 +45,7 @@ describe('its command line', () => {
     debuggingPort: false,
   };
 
-  it('leads mapped hosts to this computer, and opens no port', () => {
+  it('maps hosts to this computer and opens no debugging port', () => {
     const args = browserArguments({ ...settings, hostMap: '*.objects.example=127.0.0.1:43210' });
     expect(args).toContain(
       '--host-resolver-rules=MAP app.localhost:80 127.0.0.1:1234,MAP *.app.localhost:80 127.0.0.1:1234,MAP *.objects.example:443 127.0.0.1:43210',
@@ -63,8 +63,8 @@ describe('its command line', () => {
   );
 });
 
-describe('its profile', () => {
-  it('begins with our settings and is then the browser’s own', () => {
+describe('the browser profile', () => {
+  it('starts with our settings and is not overwritten later', () => {
     const profile = prepareBrowserProfile(join(folder, 'profile'), { userId: 1_000 });
     const file = join(profile.folder, 'Default', 'Preferences');
     expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ credentials_enable_service: false });
@@ -74,7 +74,7 @@ describe('its profile', () => {
     expect(readFileSync(file, 'utf8')).toBe('changed');
   });
 
-  it.runIf(process.getuid?.() === 0)('is never one that somebody else has laid out for root’s browser', async () => {
+  it.runIf(process.getuid?.() === 0)('is refused when its folder belongs to another user', async () => {
     const { folder: own, user } = prepareBrowserProfile(join(folder, 'root'), { env: {} });
     expect(statSync(own)).toMatchObject({ uid: user?.uid });
     await rm(own, { recursive: true });

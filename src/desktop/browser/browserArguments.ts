@@ -1,27 +1,30 @@
-/** The command line that turns a browser into the windows of this program. */
+/** Settings for the command line that makes a browser show the windows of this program. */
 export interface BrowserSettings {
   profileFolder: string;
   headless: boolean;
-  /** Where the program's own addresses are answered. */
+  /** Port of the local server that answers the program's own addresses. */
   pagesPort: number;
-  /** Other hosts that live on this computer: "*.objects.example=127.0.0.1:43210", several apart by a comma. */
+  /** Other hosts that are served by this computer: "*.objects.example=127.0.0.1:43210", separated by commas. */
   hostMap: string | undefined;
-  /** Fingerprints of the keys that alone may vouch for those hosts. */
+  /** Fingerprints of the certificate keys that the browser accepts for those hosts. */
   trustedKeys: readonly string[];
   language: string;
-  /** Opens a second door for a test controller; its port lands in the profile's "DevToolsActivePort". */
+  /**
+   * Opens a debugging port for a test controller. The browser writes the port number to "DevToolsActivePort" in the
+   * profile.
+   */
   debuggingPort: boolean;
 }
 
-/** Several profiles of the browser on one computer must look like one program to the taskbar. */
+/** The taskbar groups windows by this class, also when several browser profiles are running. */
 const WINDOW_CLASS = 'Tarvexbrd';
 
-/** Large enough for the program's largest window. */
+/** Must be at least as large as the program's largest window. */
 const UNSEEN_SCREEN = '1920x1080';
 
 const STEADY_ARGUMENTS = [
   '--remote-debugging-pipe',
-  // Hides the warning bar about the address mapping.
+  // Hides the browser's warning about the host mapping.
   '--test-type',
   '--no-first-run',
   '--no-default-browser-check',
@@ -31,17 +34,18 @@ const STEADY_ARGUMENTS = [
   '--disable-component-update',
   '--disable-default-apps',
   '--disable-domain-reliability',
-  // The program asks about frozen windows itself.
+  // The program detects pages that hang by itself.
   '--disable-hang-monitor',
   '--disable-search-engine-choice-screen',
   '--disable-sync',
   '--hide-crash-restore-bubble',
-  // Without them the browser asks for the system's keyring at every start.
+  // Without these, the browser asks for the password of the system's keyring at every start.
   '--password-store=basic',
   '--use-mock-keychain',
-  // Pages behind the address bar, which none of our windows has. They cost seconds of every unseen browser's start.
+  // These are internal pages for the address bar, which our windows don't have. They delay the start of a headless
+  // browser by seconds.
   '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
-  // 3D in software where there is no graphics card.
+  // Renders 3D in software if there is no graphics card.
   '--enable-unsafe-swiftshader',
   `--class=${WINDOW_CLASS}`,
 ];
@@ -54,7 +58,7 @@ export function browserArguments(settings: BrowserSettings): string[] {
     `--user-data-dir=${settings.profileFolder}`,
     `--host-resolver-rules=${rules.join(',')}`,
     `--lang=${settings.language}`,
-    // The browser may not have been installed in the system's language; its pages speak it all the same.
+    // Makes pages use the system's language even if the browser was installed in another one.
     `--accept-lang=${settings.language}`,
     ...(settings.trustedKeys.length > 0
       ? [`--ignore-certificate-errors-spki-list=${settings.trustedKeys.join(',')}`]

@@ -2,7 +2,10 @@ import { createHash } from 'node:crypto';
 import { chownSync, existsSync, lstatSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** The folder the browser keeps the pages' storage in, and the user it runs as where that is not our own. */
+/**
+ * The folder in which the browser stores the data of pages, and the user that the browser runs as if it isn't the
+ * current one.
+ */
 export interface BrowserProfile {
   folder: string;
   user: User | null;
@@ -13,10 +16,10 @@ export interface User {
   gid: number;
 }
 
-/** "nobody" on Linux. */
+/** The id of the user "nobody" on Linux. */
 const UNPRIVILEGED_ID = 65_534;
 
-/** What a browser offers to people who browse and what has no place in the windows of a program. */
+/** Turns off browser features that make no sense in the windows of a program. */
 const PREFERENCES = {
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
@@ -42,8 +45,8 @@ export function prepareBrowserProfile(wanted: string, surroundings?: Surrounding
 }
 
 /**
- * The browser's sandbox refuses the root user. It then runs as the user behind `sudo`, or as nobody, with a profile
- * outside root's folders, which neither of them may enter.
+ * The browser's sandbox refuses to run as root. The browser then runs as the user who called `sudo`, or as "nobody".
+ * Neither can enter root's folders, so the profile lies outside of them.
  */
 export function locateBrowserProfile(
   folder: string,
@@ -59,8 +62,8 @@ export function locateBrowserProfile(
 }
 
 /**
- * Anybody may write beside the folder, and its new owner into it. So root writes there only before it is handed over,
- * and one that another user put there first is refused.
+ * Any user can create files in the parent folder, and the new owner can write to the profile. So root writes to the
+ * profile only before changing its owner, and refuses a folder that another user has already created.
  */
 function handOverFolder(folder: string, { uid, gid }: User) {
   mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -6,11 +6,11 @@ import type { BrowserProfile } from './browserProfile.ts';
 
 export interface Browser {
   readonly protocol: Protocol;
-  /** Settles when the browser is gone, whoever ended it. */
+  /** Settles when the browser process has ended, for whatever reason. */
   readonly ended: Promise<void>;
-  /** Opens an app window without the help of a page. */
+  /** Opens an app window without going through an existing page. */
   openWindow(address: string): void;
-  /** Ends it without asking any page. */
+  /** Ends the browser without asking its pages whether they may close. */
   close(): Promise<void>;
 }
 
@@ -18,15 +18,15 @@ export interface BrowserLaunch {
   program: string;
   args: readonly string[];
   profile: BrowserProfile;
-  /** The window that opens together with the browser; none when headless. */
+  /** Address of the window that opens together with the browser; null when headless. */
   firstWindow: string | null;
   env?: NodeJS.ProcessEnv;
 }
 
 const CLOSE_LIMIT_MS = 3_000;
-/** A browser whose owner forbids that programs steer it shows its window and never answers. */
+/** If a policy forbids remote debugging, the browser opens its window but never answers our commands. */
 const ANSWER_LIMIT_MS = 60_000;
-/** Exit codes of a browser that finds another one in its profile: it has handed its window over, or could not. */
+/** Exit codes of a browser that found its profile in use: it handed its window to the running browser, or failed to. */
 const PROFILE_HELD = [0, 21];
 const TAKEOVER_ATTEMPTS = 40;
 const TAKEOVER_PAUSE_MS = 250;
@@ -40,14 +40,17 @@ export async function launchBrowser(launch: BrowserLaunch): Promise<Browser> {
   }
 }
 
-/** Null when a browser of an earlier run still lives in the profile: it takes the new one's place and is about to end. */
+/**
+ * Returns null if a browser of an earlier run still uses the profile. That browser takes over the new window and is
+ * about to end.
+ */
 async function tryLaunch({ program, args, profile, firstWindow, env = process.env }: BrowserLaunch) {
   const options = {
     env: { ...env, ...(profile.user && privateFolders(profile.folder)) },
     ...profile.user,
     windowsHide: true,
   };
-  // The browser must outlive its last window: the next one may be on its way.
+  // The browser must keep running after its last window closes, because another window may be about to open.
   const window = firstWindow ? [`--app=${firstWindow}`, '--keep-alive-for-test'] : ['--no-startup-window'];
   const child = spawn(program, [...args, ...window], {
     ...options,
@@ -70,10 +73,10 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
     throw startError(`The browser did not start: ${lastWords()}`);
   }
 
-  // Asked to end, it still writes down what its pages have stored.
+  // On SIGTERM, the browser still saves the storage of its pages before it ends.
   const endWithUs = () => child.kill('SIGTERM');
   process.once('exit', endWithUs);
-  // A pipe that breaks leaves a browser that nobody steers.
+  // Without the pipe, the browser can't be controlled any more, so it is ended.
   void protocol.closed.then(endWithUs);
   void ended.then(() => process.off('exit', endWithUs));
 
@@ -86,7 +89,7 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
     },
     async close() {
       protocol.send('Browser.close').catch(() => {
-        // It ended first.
+        // The browser had already ended.
       });
       await Promise.race([ended, wait(CLOSE_LIMIT_MS, undefined, { ref: false })]);
       child.kill('SIGKILL');
@@ -95,7 +98,7 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
   };
 }
 
-/** The unprivileged user has no home of its own to write to. */
+/** Returns environment variables with writable folders, because the unprivileged user has no home folder. */
 export function privateFolders(folder: string) {
   return { HOME: folder, XDG_CONFIG_HOME: folder, XDG_CACHE_HOME: folder, XDG_RUNTIME_DIR: folder };
 }

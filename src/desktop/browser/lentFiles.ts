@@ -1,6 +1,6 @@
 /**
- * Copies of the user's files that the browser can read. As root, the browser runs as another user, who may not enter the
- * folders of the first.
+ * Creates copies of the user's files that the browser can read. When the program runs as root, the browser runs as
+ * another user, who can't read root's files.
  */
 import { randomUUID } from 'node:crypto';
 import { chmodSync, constants, mkdtempSync, rmSync } from 'node:fs';
@@ -10,12 +10,12 @@ import type { User } from './browserProfile.ts';
 
 export interface LentFiles {
   lend(path: string): Promise<string>;
-  /** Also for paths that were never lent, which it returns unchanged. */
+  /** Returns the original path of a copy. Any other path is returned unchanged. */
   originalOf(path: string): string;
 }
 
 const SHARED_FOLDER = '/var/tmp';
-/** Others may go through the folder to a file that they know, but not list it. */
+/** Other users can open a file in the folder if they know its name, but can't list the folder. */
 const PASSAGE = 0o711;
 
 export function createLentFiles({ uid, gid }: User): LentFiles {
@@ -33,7 +33,7 @@ export function createLentFiles({ uid, gid }: User): LentFiles {
 
   return {
     async lend(path) {
-      // A folder for each, because pages see the name of the file.
+      // Each copy gets its own folder, so that it can keep its file name, which pages can see.
       const place = join(folderForCopies(), randomUUID());
       await mkdir(place, { mode: PASSAGE });
       const copy = join(place, basename(path));

@@ -17,7 +17,7 @@ const MAC_PROGRAMS = ['Google Chrome', 'Chromium', 'Microsoft Edge'].map(
 const WINDOWS_PROGRAMS = ['Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe'];
 const WINDOWS_PROGRAM_FOLDERS = ['ProgramFiles', 'ProgramFiles(x86)', 'LocalAppData'];
 
-/** The browser that shows the windows: the one named by `TARVEXBRD_BROWSER`, else the first one found. */
+/** Returns the browser that shows the windows: the one named by `TARVEXBRD_BROWSER`, otherwise the first one found. */
 export function locateBrowser({
   env = process.env,
   platform = process.platform,
@@ -36,7 +36,7 @@ export function locateBrowser({
   throw Object.assign(new Error(message), { code: 'browser_not_found' });
 }
 
-/** Says in one line why no window can open here, before a browser is started in vain. */
+/** Throws a one-line explanation if no window can open here, before the browser is started. */
 export function requireDisplay({
   env = process.env,
   platform = process.platform,
@@ -64,7 +64,7 @@ function isExecutable(path: string): boolean {
     accessSync(path, constants.X_OK);
     return true;
   } catch {
-    // Whatever keeps us from running it, the next candidate may do.
+    // If this candidate can't be run for any reason, the next one is tried.
     return false;
   }
 }

@@ -4,8 +4,8 @@ import { privateFolders } from './launchBrowser.ts';
 import { locateBrowser } from './locateBrowser.ts';
 
 /**
- * Opens an address in the browser that also shows our windows, beside them and with a profile of its own. For the root
- * user, whom the system's browser refuses. Returns an error text, empty when it went well.
+ * Opens an address in the browser that also shows our windows, with a separate profile. This is for the root user,
+ * because the system's default browser refuses to run as root. Returns an error text, or an empty string on success.
  */
 export async function openWebPage(address: string, profileFolder: string, env = process.env): Promise<string> {
   const { folder, user } = prepareBrowserProfile(profileFolder, { env });

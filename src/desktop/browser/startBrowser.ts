@@ -10,15 +10,15 @@ import { locateBrowser, requireDisplay } from './locateBrowser.ts';
 const SECRET_LIFETIME_SECONDS = 365 * 24 * 60 * 60;
 
 export interface StartedBrowser extends Browser {
-  /** Settles when the page server knows it. */
+  /** Settles when the browser holds the cookie that the page server requires. */
   readonly admitted: Promise<unknown>;
-  /** Whom the browser runs as, where that is not our own user. */
+  /** The user that the browser runs as, or null if it is the current one. */
   readonly user: User | null;
-  /** Holds the port of the second door, when there is one. */
+  /** The file that contains the debugging port, if there is one. */
   readonly debuggingPortFile: string;
 }
 
-/** Starts the browser that is on this computer, with everything it must know to show the program's pages. */
+/** Starts the browser that is installed on this computer, with all settings it needs to show the program's pages. */
 export async function startBrowser({
   profileFolder,
   firstWindow,
@@ -28,7 +28,7 @@ export async function startBrowser({
 }: Pick<BrowserSettings, 'headless' | 'pagesPort' | 'language' | 'debuggingPort'> & {
   profileFolder: string;
   firstWindow: string | null;
-  /** Opens the page server to this browser. */
+  /** The cookie that the page server requires from this browser. */
   cookie: { name: string; value: string };
   env: NodeJS.ProcessEnv;
 }): Promise<StartedBrowser> {
@@ -42,11 +42,12 @@ export async function startBrowser({
     trustedKeys: env.TARVEXBRD_HOST_AUTHORITY ? [keyFingerprint(env.TARVEXBRD_HOST_AUTHORITY)] : [],
   });
   const browser = await launchBrowser({ program, args, profile, firstWindow, env });
-  // The browser forgets cookies without an end together with its last window, and another window may follow.
+  // Session cookies are deleted when the last window closes, but another window may open after that. So the cookie gets
+  // an expiry date.
   const expires = Date.now() / 1000 + SECRET_LIFETIME_SECONDS;
   const owned = { ...cookie, expires, httpOnly: true, sameSite: 'Strict' } as const;
   const admitted = browser.protocol.send('Storage.setCookies', {
-    // The second is for pages that keep their storage apart.
+    // The second cookie is for pages with separate storage (partitions).
     cookies: [
       { ...owned, url: PAGES_ORIGIN },
       { ...owned, url: PAGES_ORIGIN, domain: `.${PAGES_HOST}` },

@@ -2,10 +2,10 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { http } from './http.ts';
 
-/** Hands requests on to a server that builds the pages while they are written. */
+/** Forwards requests to a development server that builds the pages on request. */
 export interface DevelopmentServer {
   answer(request: IncomingMessage, response: ServerResponse): void;
-  /** Its own socket, over which it tells the pages what has changed. */
+  /** Forwards the WebSocket through which the development server notifies pages of changes. */
   connect(request: IncomingMessage, socket: Duplex, head: Buffer): void;
 }
 
@@ -22,7 +22,7 @@ export function createDevelopmentServer(address: string): DevelopmentServer {
       forwarded.once('response', (answer) => {
         const { statusCode = 502 } = answer;
         if (statusCode >= 400 && request.headers['sec-fetch-dest'] === 'document') {
-          // The browser takes an error that comes with a text for a page that has loaded.
+          // The response must have no body: the browser treats an error response with text as a loaded page.
           answer.resume();
           response.writeHead(statusCode).end();
           return;

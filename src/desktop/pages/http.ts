@@ -1,2 +1,2 @@
-/** Imported by name it would bring the whole client for `fetch` with it, and the browser would start that much later. */
+/** An import of "node:http" would also load Node's `fetch` client, which delays the start of the browser. */
 export const http = process.getBuiltinModule('node:http');

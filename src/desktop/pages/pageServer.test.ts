@@ -75,7 +75,7 @@ test.each([
   expect((await ask('/', headers)).statusCode).toBe(status);
 });
 
-test('only the first page is answered before the browser holds the secret', async () => {
+test('serves only the first page to a browser without the access cookie', async () => {
   const opened = await start({ firstPage: '/index.html?first' });
   const statuses = ['/index.html?first', '/index.html', '/index.html?first&more'].map(
     async (path) => (await ask(path, { Host: 'app.localhost' }, opened)).statusCode,
@@ -95,7 +95,7 @@ test.each([
   expect((await ask(path)).statusCode).toBe(404);
 });
 
-test('pages are isolated, and what a hash names is kept for good', async () => {
+test('isolates pages and caches files with a hash in their name forever', async () => {
   const home = await ask('/?mode=library');
   expect(await text(home)).toBe('home');
   expect(home.headers).toMatchObject({
@@ -110,11 +110,11 @@ test('pages are isolated, and what a hash names is kept for good', async () => {
   expect(await text(script)).toBe('234');
 });
 
-test('a development server stands in for the pages, with its socket', async () => {
+test('forwards requests and the WebSocket to a development server', async () => {
   const { port } = development.address() as AddressInfo;
   const replaced = await start({ developmentServer: `http://127.0.0.1:${port}` });
   expect(await text(await ask('/src/app.tsx?v=1', OWN, replaced))).toBe(`127.0.0.1:${port} /src/app.tsx?v=1`);
-  // A page that is missing there must count as missing, which it does only without a text.
+  // The browser only treats a missing page as an error if the response has no body.
   const missing = await ask('/missing.html', { ...OWN, 'Sec-Fetch-Dest': 'document' }, replaced);
   expect([missing.statusCode, await text(missing)]).toEqual([404, '']);
   const upgrade = await ask('/', { ...OWN, Connection: 'Upgrade', Upgrade: 'hot' }, replaced);

@@ -1,4 +1,4 @@
-/** The program's pages, answered on the loopback address for this run's browser alone. */
+/** Serves the program's pages on the loopback address, only to the browser of this run. */
 
 import { readFile } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
@@ -9,20 +9,20 @@ import { http } from './http.ts';
 import { answerFromPages, pageFilePath } from './pageFiles.ts';
 import type { RequestGuard } from './requestGuard.ts';
 
-/** Windows open on an empty page of ours, before anything is known of what they will show. */
+/** New windows open on this empty page until it is known what they will show. */
 export const BLANK_PATH = '/_window/';
 export const BRIDGE_PATH = '/_bridge';
 
 export interface PageServerParts {
   pagesFolder: string;
-  /** Stands in for the pages folder while the pages are being written. */
+  /** A development server that serves the pages instead of the built files. */
   developmentServer: string | null;
-  /** Path and query of what the first window opens on. It is asked for before the browser holds its secret. */
+  /** Path and query of the first window's page. The browser requests it before it has received its access cookie. */
   firstPage?: string;
   guard: RequestGuard;
-  /** Laid over the headers of every answer. */
+  /** Added to the headers of every response, where they replace the defaults. */
   headers: Readonly<Record<string, string>>;
-  /** Published files and custom schemes; false leaves the answer to the pages. */
+  /** Answers requests for published files and custom schemes. Returns false if the request is for a page. */
   answerOther(request: IncomingMessage, response: ServerResponse): Promise<boolean>;
   bridge: {
     connect(request: IncomingMessage, socket: Duplex, head: Buffer): void;
@@ -35,7 +35,7 @@ export interface PageServer {
   close(): void;
 }
 
-/** Isolated pages may use shared memory. Pictures of other hosts still load, without the user's cookies there. */
+/** Cross-origin isolation allows shared memory. Images from other hosts still load, but without the user's cookies. */
 const COMMON_HEADERS = {
   'Cross-Origin-Opener-Policy': 'same-origin',
   'Cross-Origin-Embedder-Policy': 'credentialless',
@@ -47,7 +47,7 @@ export async function startPageServer(parts: PageServerParts): Promise<PageServe
   const { pagesFolder, guard, bridge } = parts;
   const headers = new Map(Object.entries({ ...COMMON_HEADERS, ...parts.headers }));
   const development = parts.developmentServer ? createDevelopmentServer(parts.developmentServer) : null;
-  // Read before the browser asks for it: by then this process is busy with everything that the program opens.
+  // Read in advance: when the browser requests this page, the process is busy starting the rest of the program.
   const firstFile = development || !parts.firstPage ? null : pageFilePath(pagesFolder, parts.firstPage);
   const firstPage = firstFile && readFile(firstFile).catch(() => null);
 
@@ -55,7 +55,7 @@ export async function startPageServer(parts: PageServerParts): Promise<PageServe
     const url = request.url ?? '/';
     response.setHeaders(headers);
     if (url.startsWith(BLANK_PATH)) {
-      // Needs no secret: the first window asks before the browser has been given it.
+      // This response needs no access cookie, because the first window requests it before the browser has received one.
       response.setHeader('Content-Type', 'text/html');
       response.end('<!doctype html><title>Tarvexbrd</title>');
     } else if (url !== parts.firstPage && !guard.admits(request)) response.writeHead(403).end();
@@ -87,7 +87,7 @@ export async function startPageServer(parts: PageServerParts): Promise<PageServe
     else if (development && guard.admits(request)) development.connect(request, socket, head);
     else socket.destroy();
   });
-  // Pages may keep a request open for as long as a video plays.
+  // A video keeps its request open for as long as it plays, so there is no time limit.
   server.requestTimeout = 0;
 
   await new Promise<void>((resolve, reject) => {

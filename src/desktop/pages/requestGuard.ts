@@ -1,11 +1,14 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 
-/** Every page sees this origin in every run; the browser resolves the name to the port of this run. */
+/**
+ * Pages have this origin in every run, so their storage persists. The browser maps the host to the port of the current
+ * run.
+ */
 export const PAGES_HOST = 'app.localhost';
 export const PAGES_ORIGIN = `http://${PAGES_HOST}`;
 
-/** Pages of a partition have an origin, and with it a storage, of their own. */
+/** Pages of a partition have their own origin, and therefore their own storage. */
 export function partitionOrigin(partition: string | undefined): string {
   return partition ? `http://${partition.toLowerCase().replace(/[^a-z0-9-]/g, '-')}.${PAGES_HOST}` : PAGES_ORIGIN;
 }
@@ -13,11 +16,11 @@ export function partitionOrigin(partition: string | undefined): string {
 const COOKIE_NAME = 'tarvexbrd-run';
 
 export interface RequestGuard {
-  /** What the browser must hold before it may ask for anything. */
+  /** The browser must send this cookie with every request. */
   readonly cookie: { name: string; value: string };
-  /** The request comes from a page of this run's browser, and from no other program or site. */
+  /** Returns true if the request comes from a page in this run's browser, not from another program or website. */
   admits(request: IncomingMessage): boolean;
-  /** A page of the program's main origin asks, and its script says so itself. */
+  /** Returns true if the request comes from a script in a page of the program's main origin. */
   admitsBridge(request: IncomingMessage): boolean;
 }
 

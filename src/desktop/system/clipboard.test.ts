@@ -10,7 +10,7 @@ import { launchTestBrowser } from './testBrowser.ts';
 
 type Browser = Awaited<ReturnType<typeof launchTestBrowser>>;
 
-// A browser takes its time on a busy computer.
+// The browser can be slow on a busy computer.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 let server: Server;
@@ -44,8 +44,8 @@ afterAll(async () => {
   server.close();
 });
 
-it('takes a large picture and gives the same pixels back', async () => {
-  // As text it is longer than one message to the page may be.
+it('writes a large image and reads back the same pixels', async () => {
+  // As text, this image is longer than the largest message to a page.
   const picture = await sharp({ create: { width: 1200, height: 1000, channels: 3, background: '#123' } })
     .png({ compressionLevel: 0 })
     .toBuffer();
@@ -56,7 +56,7 @@ it('takes a large picture and gives the same pixels back', async () => {
   expect((await pixels(read!)).equals(await pixels(picture))).toBe(true);
 });
 
-it('has no picture when there is text, and operations side by side do not disturb each other', async () => {
+it('returns no image when the clipboard holds text, and runs simultaneous operations one by one', async () => {
   const [, picture] = await Promise.all([clipboard.writeText(window, '한글 🔑'), clipboard.readImage(window)]);
   expect(picture).toBeNull();
   const { result } = await session.send('Runtime.evaluate', {
@@ -66,6 +66,6 @@ it('has no picture when there is text, and operations side by side do not distur
   expect(result.value).toBe('한글 🔑');
 });
 
-it('refuses what is no picture', async () => {
+it('refuses data that is not an image', async () => {
   await expect(clipboard.writeImage(window, Buffer.from('not a picture'))).rejects.toThrow();
 });

@@ -4,7 +4,7 @@ import type { Protocol, Session } from '../protocol.ts';
 import { readPageText } from './pageText.ts';
 import type { SchemeServer } from './schemes.ts';
 
-/** The system's clipboard, reached through a window's page: the browser is the one that talks to the desktop. */
+/** Accesses the system's clipboard through a window's page, because only the browser is connected to the desktop. */
 export function createClipboard({
   browser,
   sessionOf,
@@ -16,7 +16,7 @@ export function createClipboard({
 }): Clipboard {
   let last: Promise<unknown> = Promise.resolve();
 
-  /** One at a time: the end of one operation takes the focus that the next still needs. */
+  /** Runs one operation at a time: each needs the focus, and the end of one would take it from the next. */
   function run(window: AppWindow, expression: string): Promise<string | null> {
     const turn = last.then(async () => {
       const session = sessionOf(window);
@@ -40,7 +40,7 @@ export function createClipboard({
     },
     async writeImage(window, png) {
       await schemes.offer({ headers: { 'Content-Type': 'image/png' }, body: png }, (address) =>
-        // Without the host: a window may have an origin of its own, where the same is offered.
+        // The host is left out, because a window of a partition has its own origin, which serves the same path.
         run(window, pageCall(writeImageInPage, new URL(address).pathname)),
       );
     },
@@ -50,7 +50,10 @@ export function createClipboard({
   };
 }
 
-/** For the program's own pages: a menu that pastes gets no clipboard event to read from. */
+/**
+ * Grants clipboard access to the program's own pages: a paste command in a menu doesn't get a clipboard event to read
+ * from.
+ */
 export async function allowClipboard(browser: Pick<Protocol, 'send'>, origin: string): Promise<void> {
   const allow = (name: string) =>
     browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });

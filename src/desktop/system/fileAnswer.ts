@@ -4,13 +4,13 @@ import type { SchemeAnswer, SchemeRequest } from '../contract.ts';
 
 const CHUNK_BYTES = 1024 * 1024;
 
-/** First and last byte, both sent. */
+/** First and last byte of the range, both included. */
 export interface ByteRange {
   first: number;
   last: number;
 }
 
-/** One local file as the answer to a request: whole or a range of it, read from disk while it is sent. */
+/** Answers a request with a local file or a range of it. The file is streamed from disk. */
 export async function answerWithFile(
   path: string,
   { method, headers }: Pick<SchemeRequest, 'method' | 'headers'>,
@@ -46,7 +46,10 @@ export async function answerWithFile(
   };
 }
 
-/** Null sends the whole file: also for several ranges and other units, which a server may ignore. */
+/**
+ * Returns null if the whole file must be sent. This includes several ranges and unknown units, which a server may
+ * ignore.
+ */
 export function readByteRange(header: string | undefined, size: number): ByteRange | 'invalid' | null {
   const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? [];
   if (!from && !to) return null;

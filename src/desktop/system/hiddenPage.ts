@@ -3,10 +3,10 @@ import { pageCall } from '../pageScript.ts';
 import { dismiss, type Protocol, type Session } from '../protocol.ts';
 
 const LOAD_LIMIT_MS = 30_000;
-/** The page keeps the limit itself; one that hangs can't. */
+/** The page applies the time limit itself. This extra time is for a page that hangs and can't. */
 const ANSWER_GRACE_MS = 2_000;
 
-/** A page of a headless browser for one use. */
+/** Opens a page in a headless browser, passes it to `use` and closes it afterwards. */
 export async function withHiddenPage<Result>(
   protocol: Protocol,
   use: (session: Session, frameId: string) => Promise<Result>,
@@ -20,7 +20,7 @@ export async function withHiddenPage<Result>(
   }
 }
 
-/** From now on the page shows this address or none: its links and scripts can't lead it elsewhere. */
+/** Blocks every later navigation to another address, so that links and scripts of the page can't replace it. */
 export async function holdPage(session: Session, frameId: string, address: string): Promise<void> {
   session.on('Fetch.requestPaused', ({ requestId, request, frameId: asking }) => {
     const leaves = asking === frameId && request.url !== address;
@@ -33,7 +33,7 @@ export async function holdPage(session: Session, frameId: string, address: strin
   await session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
 }
 
-/** Goes on as soon as the page has begun; `untilReady` waits for the rest. */
+/** Resolves as soon as the page has started to load; `untilReady` waits for the rest. */
 export async function showAddress(session: Session, url: string): Promise<void> {
   await session.send('Page.enable');
   const begun = new Promise((resolve) => session.on('Page.frameNavigated', resolve));
@@ -42,7 +42,7 @@ export async function showAddress(session: Session, url: string): Promise<void> 
   await begun;
 }
 
-/** Waits for fonts and pictures, but not for ever: a page with a picture that never comes is drawn without it. */
+/** Waits for fonts and images up to a time limit. A page with an image that never loads is captured without it. */
 export async function untilReady(session: Session, limitMs: number): Promise<PageReadiness> {
   const answer = session.send('Runtime.evaluate', {
     expression: pageCall(readyInPage, limitMs),
@@ -74,7 +74,7 @@ function readyInPage(limitMs: number): Promise<PageReadiness> {
         image.onerror = resolve;
       });
     }
-    // A broken picture is drawn as one.
+    // A broken image is captured as it is.
     await image.decode().catch(() => {});
   }
 

@@ -1,9 +1,12 @@
 import type { Session } from '../protocol.ts';
 
-/** One protocol message must stay far below 70 MB, or the browser closes the pipe and with it the program. */
+/**
+ * The browser closes the pipe when a protocol message reaches about 70 MB, which would end the program. So long texts
+ * are read in pieces.
+ */
 const PIECE_LENGTH = 8 * 1024 * 1024;
 
-/** The text, of any length, that an expression in a page comes to. Fails with the page's own error. */
+/** Returns the result of an expression in a page as text of any length. Rejects with the page's own error. */
 export async function readPageText(session: Pick<Session, 'send'>, expression: string): Promise<string | null> {
   const { result: holder, exceptionDetails } = await session.send('Runtime.evaluate', {
     expression: `Promise.resolve(${expression}).then((text) => ({ text }))`,

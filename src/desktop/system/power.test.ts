@@ -24,8 +24,8 @@ function record() {
 
 const hasBus = ['dbus-daemon', 'dbus-monitor', 'gdbus'].every((tool) => !spawnSync(tool, ['--version']).error);
 
-describe.runIf(hasBus)("the system's bus", () => {
-  it('tells sleep and lock, each change once', async () => {
+describe.runIf(hasBus)('power events from the system bus', () => {
+  it('reports each change of sleep and lock once', async () => {
     const folder = await mkdtemp(join(tmpdir(), 'power-'));
     const address = `unix:path=${join(folder, 'bus')}`;
     await writeFile(
@@ -73,11 +73,11 @@ describe.runIf(hasBus)("the system's bus", () => {
   });
 });
 
-describe('a computer without such a bus', () => {
+describe('a system without power events', () => {
   it.each<[string, NodeJS.Platform]>([
     ['never had one', 'darwin'],
     ['lacks its monitor', 'linux'],
-  ])('that %s still tells the resume, by its clock', async (_, platform) => {
+  ])('that %s still reports the resume, detected by the clock', async (_, platform) => {
     vi.stubEnv('PATH', '/nowhere');
     const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
     vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });

@@ -6,7 +6,7 @@ import type { Off, Power } from '../contract.ts';
 export type PowerEvent = Parameters<Power['on']>[0];
 type Report = (event: PowerEvent) => void;
 
-/** A program that runs beside this one and writes what happens, with a reader for its lines. */
+/** A system program that runs in the background and writes power events, with a parser for its lines. */
 interface Monitor {
   command: string;
   args: string[];
@@ -17,7 +17,10 @@ export interface StoppablePower extends Power {
   stop(): void;
 }
 
-/** Power events, watched from the first listener on. Nothing here can fail a start: the clock is always there. */
+/**
+ * Watches power events, starting with the first listener. This never fails: if the system reports no events, the clock
+ * is used.
+ */
 export function createPower({ platform = process.platform }: { platform?: NodeJS.Platform } = {}): StoppablePower {
   const listeners = new Set<{ event: PowerEvent; listener: () => void }>();
   const report: Report = (event) => {
@@ -63,7 +66,7 @@ function watchMonitor({ command, args, readLine }: Monitor, report: Report, onGo
   monitor.once('close', gone);
   monitor.once('error', (error) => console.warn('[power] No power events of the system:', error.message));
   createInterface({ input: monitor.stdout }).on('line', readLine(report));
-  // Watching must not keep the program alive.
+  // The monitor must not keep the program alive.
   monitor.unref();
   if (monitor.stdout instanceof Socket) monitor.stdout.unref();
   return stop;
@@ -72,7 +75,7 @@ function watchMonitor({ command, args, readLine }: Monitor, report: Report, onGo
 const CLOCK_CHECK_MS = 15_000;
 const CLOCK_JUMP_MS = 30_000;
 
-/** A clock that has run on without us: the computer slept. Tells the resume only. */
+/** Detects sleep by a jump of the clock. This only reports the resume, not the suspend. */
 function watchClock(report: Report): Off {
   let last = Date.now();
   const timer = setInterval(() => {
@@ -85,8 +88,8 @@ function watchClock(report: Report): Off {
 }
 
 /**
- * Desktops tell a lock in two ways, some in both: by the session's Lock and Unlock signals and by its LockedHint.
- * Only a change counts.
+ * Desktops report a lock by the session's Lock and Unlock signals, by its LockedHint property, or by both. So an event
+ * is reported only when the state changes.
  */
 function readLogindSignals(report: Report): (line: string) => void {
   let member = '';
@@ -113,7 +116,7 @@ function readLogindSignals(report: Report): (line: string) => void {
   };
 }
 
-/** Writes the event's name for each; ends soon after the program that started it. */
+/** Writes the name of each event. The script ends soon after the program that started it. */
 const WINDOWS_EVENTS_SCRIPT = `
 $names = @{ Suspend = 'suspend'; Resume = 'resume'; SessionLock = 'lock-screen'; SessionUnlock = 'unlock-screen' }
 $system = [Microsoft.Win32.SystemEvents]

@@ -4,7 +4,7 @@ import type { Session } from '../protocol.ts';
 const MILLIMETRES_PER_INCH = 25.4;
 const A4 = { width: 210, height: 297 };
 
-/** PDF of what a page shows. */
+/** Returns a PDF of a page's content. */
 export async function printToPdf(session: Session, options: PdfOptions = {}): Promise<Uint8Array> {
   const { paper = A4, margins, ...plain } = options;
   const { stream } = await session.send('Page.printToPDF', {

@@ -1,12 +1,15 @@
 import { execFile, spawn } from 'node:child_process';
 
 export interface ProgramRun {
-  /** Null when a signal ended it. */
+  /** Null if the process was ended by a signal. */
   exitCode: number | null;
   output: string;
 }
 
-/** Runs a program of the system and waits for its end. No shell reads the arguments. Null: it can't be run here. */
+/**
+ * Runs a system program and waits until it exits. The arguments don't pass through a shell. Returns null if the program
+ * can't be run here.
+ */
 export type RunProgram = (
   command: string,
   args: readonly string[],
@@ -29,8 +32,8 @@ export const runProgram: RunProgram = (command, args, { environment, signal } = 
 const LAUNCH_WAIT_MS = 5_000;
 
 /**
- * Starts a program that outlives this one. Returns an error text, empty when it went well. A launcher that is
- * still running after a few seconds has turned into the program it opened.
+ * Starts a program that keeps running after this one ends. Returns an error text, or an empty string on success. If the
+ * launcher still runs after a few seconds, it counts as success, because some launchers become the opened program.
  */
 export function launchProgram(
   command: string,

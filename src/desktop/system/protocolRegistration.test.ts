@@ -21,8 +21,8 @@ afterEach(async () => {
 const hasDesktopTools = process.platform === 'linux' && !spawnSync('xdg-mime', ['--version']).error;
 const hasDesktopLauncher = !spawnSync('gio', ['version']).error;
 
-describe.runIf(hasDesktopTools)('on Linux', () => {
-  /** Registers a program that notes its arguments. */
+describe.runIf(hasDesktopTools)('protocol registration on Linux', () => {
+  /** Registers a program that writes its arguments to a file. */
   async function register(name: string, args: string[]) {
     const program = join(folder, name);
     const note = `import { writeFileSync } from 'node:fs';
@@ -36,14 +36,14 @@ describe.runIf(hasDesktopTools)('on Linux', () => {
   const got = async () => JSON.parse(await readFile(join(folder, 'got'), 'utf8'));
   const address = 'sample-link://auth/callback#token=a&type=$(b)';
 
-  it('the registered program gets the opened address', async () => {
+  it('passes the opened address to the registered program', async () => {
     await register('program.mjs', ['--profile=a']);
-    // The opener looks for handlers only where there seems to be a screen.
+    // The opener only looks for handlers if a display is set.
     await runProgram('xdg-open', [address], { environment: { DISPLAY: ':0' } });
     expect(await got()).toEqual(['--profile=a', address]);
   });
 
-  it.runIf(hasDesktopLauncher)('a desktop reads every name and argument as it was meant', async () => {
+  it.runIf(hasDesktopLauncher)('escapes names and arguments so that a desktop reads them correctly', async () => {
     const odd = ['--profile=100% "a" $HOME `b` \\c'];
     await register('my "odd" $program.mjs', odd);
     await runProgram('gio', ['launch', join(folder, 'applications', 'sample-link-handler.desktop'), address]);
@@ -51,7 +51,7 @@ describe.runIf(hasDesktopTools)('on Linux', () => {
   });
 });
 
-it('answers false, and no more, when the system refuses', async () => {
+it('returns false when the system refuses', async () => {
   const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const handler = { scheme: 'sample-link', name: 'Sample', command: '/bin/sample', args: [] };
   for (const platform of ['linux', 'win32', 'darwin'] as const) {

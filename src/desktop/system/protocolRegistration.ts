@@ -5,14 +5,14 @@ import { type RunProgram, runProgram } from './program.ts';
 
 export interface ProtocolHandler {
   scheme: string;
-  /** The program's name for people. */
+  /** The program's display name. */
   name: string;
-  /** Started with the opened address behind `args`. */
+  /** The command that is started with `args` and the opened address. */
   command: string;
   args: readonly string[];
 }
 
-/** Makes this program the user's handler of a scheme. A failure is logged and answers false. */
+/** Makes this program the user's handler of a scheme. If that fails, it logs the error and returns false. */
 export async function registerProtocol(
   handler: ProtocolHandler,
   { platform = process.platform, run = runProgram }: { platform?: NodeJS.Platform; run?: RunProgram } = {},
@@ -48,8 +48,8 @@ async function registerOnLinux({ scheme, name, command, args }: ProtocolHandler,
 }
 
 /**
- * Entries are unescaped twice, first as a text and then as an argument, and know "%" codes. Plain words stay bare:
- * without a desktop environment the opener takes quotes for a part of the name.
+ * Desktop entries are unescaped twice, first as a string and then as an argument, and "%" has a special meaning. Plain
+ * words are not quoted: without a desktop environment, the opener treats quotes as a part of the name.
  */
 function quoteForEntry(text: string) {
   const plain = text.replaceAll('%', '%%');
@@ -68,7 +68,7 @@ async function registerOnWindows({ scheme, name, command, args }: ProtocolHandle
 const LAUNCH_SERVICES =
   '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister';
 
-/** The bundle itself declares its schemes; the system only has to read it. */
+/** On macOS, the schemes are declared in the application bundle. The system only needs to read it again. */
 async function registerOnMac({ command }: ProtocolHandler, run: RunProgram) {
   const [bundle] = /^.*?\.app(?=\/)/.exec(command) ?? [];
   if (!bundle) throw new Error('the program does not run from an application bundle');

@@ -6,7 +6,7 @@ import { createRender, type StoppableRender } from './render.ts';
 import { createSchemes } from './schemes.ts';
 import { launchTestBrowser } from './testBrowser.ts';
 
-// A browser takes its time on a busy computer.
+// The browser can be slow on a busy computer.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 let server: Server;
@@ -19,7 +19,7 @@ beforeAll(async () => {
   server = createServer(async (request, response) => {
     if (await schemes.answer(request, response)) return;
     asked.push(request.url ?? '');
-    // A picture that never comes.
+    // Simulates an image that never finishes loading.
     if (request.url === '/endless.png') return;
     response.setHeader('Content-Type', 'text/html');
     response.end('<body style="margin:0;background:#00f"><p>Page</p></body>');
@@ -45,20 +45,20 @@ async function cornerColor(png: Uint8Array) {
   return { width: info.width, height: info.height, color: [...data.subarray(0, 3)] };
 }
 
-describe('a picture', () => {
-  it('is drawn from a document, in its size and scale', async () => {
+describe('rendering an image', () => {
+  it('renders a document in the requested size and scale', async () => {
     const html = '<body style="margin:0;background:#f00">한글</body>';
     const png = await render.png({ html }, { width: 120, height: 80, scale: 2 });
     expect(await cornerColor(png)).toEqual({ width: 240, height: 160, color: [255, 0, 0] });
   });
 
-  it('is drawn from a page of the program', async () => {
+  it('renders a page of the program', async () => {
     const png = await render.png({ path: 'tour.html', query: { id: 'a b' } }, { width: 50, height: 40 });
     expect(await cornerColor(png)).toEqual({ width: 50, height: 40, color: [0, 0, 255] });
     expect(asked).toContain('/tour.html?id=a+b');
   });
 
-  it('shows the document even when its script wants to go elsewhere', async () => {
+  it('renders the document even when its script navigates to another page', async () => {
     const html = `<body style="margin:0;background:#0f0"><script>
       location.href = 'http://app.localhost/elsewhere'; open('http://app.localhost/popup');
     </script></body>`;
@@ -68,11 +68,11 @@ describe('a picture', () => {
   });
 });
 
-describe('a PDF', () => {
+describe('rendering a PDF', () => {
   const pageSize = (pdf: Uint8Array) =>
     /\/MediaBox \[0 0 ([\d.]+) ([\d.]+)\]/.exec(Buffer.from(pdf).toString('latin1'));
 
-  it('is A4 unless told otherwise', async () => {
+  it('uses A4 by default', async () => {
     const html = `<p>Text</p><img src="data:,"><img src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">`;
     const { pdf, readiness } = await render.print({ html });
     expect(Buffer.from(pdf.subarray(0, 5)).toString()).toBe('%PDF-');
@@ -80,19 +80,19 @@ describe('a PDF', () => {
     expect(readiness).toMatchObject({ timedOut: false, imageCount: 2, textLength: 4 });
   });
 
-  it('is not held up by a picture that never comes', async () => {
+  it('does not wait forever for an image that never loads', async () => {
     const { pdf, readiness } = await render.print({ html: '<img src="http://app.localhost/endless.png">Text' });
     expect(pdf.length).toBeGreaterThan(0);
     expect(readiness).toMatchObject({ timedOut: true, imageCount: 1, loadedImages: 0, textLength: 4 });
   });
 
-  it('has the wanted paper', async () => {
+  it('uses the requested paper size', async () => {
     const square = await render.pdf({ html: 'x' }, { paper: { width: 100, height: 100 } });
     expect(pageSize(square)?.slice(1).map(Number).map(Math.round)).toEqual([284, 284]);
   });
 });
 
-it('starts its browser once, ends it when idle and starts it again', async () => {
+it('starts the browser once, ends it when idle and starts it again when needed', async () => {
   const browser = await launchTestBrowser();
   const launch = vi.fn(async () => ({ protocol: browser.protocol, close }));
   const close = vi.fn();

@@ -18,17 +18,20 @@ export interface StoppableRender extends Render {
 
 const IDLE_MS = 60_000;
 const READY_LIMIT_MS = 15_000;
-/** A4 at 96 dots per inch: what a document is laid out in before it is printed. */
+/** A4 at 96 dots per inch: the layout size of a document before it is printed. */
 const PRINT_SIZE = { width: 794, height: 1123 };
-/** A document is somebody's content: its scripts run, but away from the program's pages and their storage. */
+/**
+ * A document may contain foreign content. Its scripts can run, but are isolated from the program's pages and their
+ * storage.
+ */
 const DOCUMENT_HEADERS = {
   'Content-Type': 'text/html; charset=utf-8',
   'Content-Security-Policy': 'sandbox allow-scripts',
 };
 
 /**
- * Draws pages that nobody sees, in a headless browser of its own: the visible one neither paints nor prints hidden
- * pages. It starts at the first use and ends when it has been idle for a while.
+ * Renders pages in a separate headless browser, because the visible browser neither paints nor prints hidden pages. The
+ * headless browser starts at the first use and ends after it has been idle for a while.
  */
 export function createRender({
   launch,
@@ -37,12 +40,12 @@ export function createRender({
   idleMs = IDLE_MS,
   readyLimitMs = READY_LIMIT_MS,
 }: {
-  /** A headless browser with a profile of its own that may load the program's pages. */
+  /** Launches a headless browser with its own profile that is allowed to load the program's pages. */
   launch: () => Promise<RenderBrowser>;
   pageAddress: (path: string, query?: Record<string, string>) => string;
   schemes: Pick<SchemeServer, 'offer'>;
   idleMs?: number;
-  /** How long a page may take for its fonts and pictures. */
+  /** Time limit for the fonts and images of a page. */
   readyLimitMs?: number;
 }): StoppableRender {
   let browser: Promise<RenderBrowser> | null = null;

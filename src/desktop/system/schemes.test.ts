@@ -54,7 +54,7 @@ describe('a published file', () => {
     expect(await answer.text()).toBe(text);
   });
 
-  it('keeps its odd name, answers HEAD without a body and refuses other methods', async () => {
+  it('keeps an unusual name, answers HEAD without a body and refuses other methods', async () => {
     const address = await publish('100% 평면도 #1?.png', 'picture');
     const head = await fetch(address, { method: 'HEAD' });
     expect(head.headers.get('Content-Length')).toBe('7');
@@ -64,7 +64,7 @@ describe('a published file', () => {
     expect((await fetch(await publish('empty.txt', ''))).status).toBe(200);
   });
 
-  it('is gone once withdrawn, and others stay', async () => {
+  it('is no longer served once withdrawn, while other files still are', async () => {
     const [first, second] = [await publish('a.txt', 'a'), await publish('b.txt', 'b')];
     schemes.withdrawFile(first);
     expect((await fetch(first)).status).toBe(404);
@@ -80,7 +80,7 @@ describe('a published file', () => {
     expect(page.headers.get('X-Content-Type-Options')).toBe('nosniff');
   });
 
-  it('is streamed: a large file does not pass through memory', async () => {
+  it('is streamed instead of being loaded into memory', async () => {
     const address = await publish('film.mov', '');
     await truncate(join(folder, 'film.mov'), 2 ** 30);
     const before = process.memoryUsage().rss;
@@ -99,8 +99,8 @@ describe('a published file', () => {
   }, 120_000);
 });
 
-describe('a scheme', () => {
-  it('sees its original address, method and headers', async () => {
+describe('a custom scheme', () => {
+  it('passes the original address, method and headers to its handler', async () => {
     schemes.handle('sample-view', async ({ url, method, headers }) => ({
       status: 206,
       headers: { 'Content-Type': 'text/plain' },
@@ -113,7 +113,7 @@ describe('a scheme', () => {
     expect(await answer.text()).toBe('GET sample-view://card/a%20b?size=2 bytes=0-');
   });
 
-  it('streams an answer made in pieces', async () => {
+  it('streams a response that is produced in pieces', async () => {
     schemes.handle('sample-pieces', async () => ({
       status: 200,
       body: (async function* () {
@@ -124,7 +124,7 @@ describe('a scheme', () => {
     expect(await (await fetch(schemes.pageAddress('sample-pieces://all'))).text()).toBe('one two');
   });
 
-  it('tells a page nothing of a failure, and leaves other addresses to the caller', async () => {
+  it('hides the details of a failure from the page, and ignores other addresses', async () => {
     schemes.handle('sample-broken', async () => {
       throw new Error('/home/somebody/secret.txt');
     });

@@ -8,11 +8,15 @@ import { answerWithFile } from './fileAnswer.ts';
 
 export interface SchemeServer extends Schemes {
   /**
-   * Answers a request to the program's own address when it belongs to a scheme or a published file. False leaves
-   * the response untouched. The caller has made sure that one of the program's pages asks.
+   * Answers a request to the program's own origin if it belongs to a scheme or a published file. Otherwise returns
+   * false and leaves the response untouched. The caller has already checked that the request comes from one of the
+   * program's pages.
    */
   answer(request: IncomingMessage, response: ServerResponse): Promise<boolean>;
-  /** Offers something to a page for as long as `use` runs. The way over the browser's protocol is far slower. */
+  /**
+   * Serves content to a page for as long as `use` runs. This is far faster than sending it through the DevTools
+   * protocol.
+   */
   offer<Result>(content: Omit<SchemeAnswer, 'status'>, use: (address: string) => Promise<Result>): Promise<Result>;
 }
 
@@ -53,7 +57,7 @@ export function createSchemes({ origin }: { origin: string }): SchemeServer {
     },
     pageAddress: (url) => `${origin}${SCHEMES_PATH}${url.replace('://', '/')}`,
     publishFile(path) {
-      // Anything that pages neither show nor play is plain bytes, so that no published file runs as a page.
+      // Any type that pages don't display is served as plain bytes, so that a published file can never run as a page.
       const type = MEDIA_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream';
       return publish(basename(path), (request) => answerWithFile(path, request, type));
     },
@@ -83,7 +87,8 @@ export function createSchemes({ origin }: { origin: string }): SchemeServer {
 
 async function send({ status, headers = {}, body }: SchemeAnswer, method: string, response: ServerResponse) {
   const sent = new Headers(headers);
-  // Everything here shares the origin of the program's pages: a document among it must not reach their bridge.
+  // These responses share the origin of the program's pages. So a document among them is sandboxed, to keep it away
+  // from the bridge.
   if (/html|xml/i.test(sent.get('Content-Type') ?? '') && !sent.has('Content-Security-Policy')) {
     sent.set('Content-Security-Policy', 'sandbox');
   }
@@ -95,7 +100,7 @@ async function send({ status, headers = {}, body }: SchemeAnswer, method: string
     response.end(method === 'HEAD' ? undefined : body);
     return;
   }
-  // A player that seeks drops the connection; the pipeline then closes the file, and nobody is left to be told.
+  // Seeking in a video aborts the request. The pipeline then closes the file; no client is left to receive an error.
   await pipeline(body, response).catch(() => response.destroy());
 }
 

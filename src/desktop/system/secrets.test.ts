@@ -35,8 +35,8 @@ function memoryKeyring(): Keyring & { stored: Uint8Array | null } {
   };
 }
 
-describe('a sealed text', () => {
-  it('opens in a later start with the same key, and never the same way twice', async () => {
+describe('an encrypted text', () => {
+  it('can be decrypted after a restart with the same key, and never looks the same twice', async () => {
     const first = await prepared({ keyFile });
     const sealed = first.encrypt('{"token":"비밀 🔑"}');
     expect(first.encrypt('{"token":"비밀 🔑"}')).not.toEqual(sealed);
@@ -44,7 +44,7 @@ describe('a sealed text', () => {
     expect(first.decrypt(first.encrypt(''))).toBe('');
   });
 
-  it('does not open when any byte is changed, when it is cut, or with another key', async () => {
+  it('is refused when any byte was changed, when it is cut, or with another key', async () => {
     const secrets = await prepared({ keyFile });
     const sealed = secrets.encrypt('token');
     for (let position = 0; position < sealed.length; position++) {
@@ -59,7 +59,7 @@ describe('a sealed text', () => {
 });
 
 describe('the key file', () => {
-  it('is made for its owner alone, once for starts at the same time', async () => {
+  it('is readable only by its owner, and is created once by simultaneous starts', async () => {
     const starts = await Promise.all(Array.from({ length: 12 }, () => prepared({ keyFile })));
     const sealed = starts[0]!.encrypt('token');
     expect(starts.map((secrets) => secrets.decrypt(sealed))).toEqual(starts.map(() => 'token'));
@@ -69,7 +69,7 @@ describe('the key file', () => {
   it.each([
     { fault: 'readable by others', size: 32, mode: 0o644 },
     { fault: 'damaged', size: 31, mode: 0o600 },
-  ])('is not used, and not replaced, when it is $fault', async ({ size, mode }) => {
+  ])('is neither used nor replaced when it is $fault', async ({ size, mode }) => {
     const path = join(folder, 'given.key');
     await writeFile(path, Buffer.alloc(size, 7));
     await chmod(path, mode);
@@ -81,7 +81,7 @@ describe('the key file', () => {
 });
 
 describe('the keyring', () => {
-  it('holds one key from the first start on', async () => {
+  it('keeps the same key from the first start on', async () => {
     const keyring = memoryKeyring();
     const sealed = (await prepared({ keyFile: '', keyring: async () => keyring })).encrypt('token');
     expect((await prepared({ keyFile: '', keyring: async () => keyring })).decrypt(sealed)).toBe('token');
@@ -91,7 +91,7 @@ describe('the keyring', () => {
     ['is missing', () => Promise.reject(new Error('no keyring'))],
     ['cannot be written', async () => ({ ...memoryKeyring(), write: () => Promise.reject(new Error('locked')) })],
     ['forgets', async () => ({ read: async () => null, write: async () => {} })],
-  ])('that %s keeps nothing secret', async (_, keyring) => {
+  ])('stores no secrets when it %s', async (_, keyring) => {
     const secrets = await prepared({ keyFile: '', keyring });
     expect(secrets.available()).toBe(false);
     expect(() => secrets.encrypt('token')).toThrow('secrets_unavailable');

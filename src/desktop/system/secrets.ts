@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import type { Secrets } from '../contract.ts';
 
-/** The one entry of the system's keyring that holds the key. */
+/** The entry in the system's keyring that contains the encryption key. */
 export interface Keyring {
   read(): Promise<Uint8Array | null>;
   write(key: Uint8Array): Promise<void>;
@@ -15,12 +15,13 @@ const FORM = 1;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
 const HEAD_BYTES = 1 + IV_BYTES + TAG_BYTES;
-/** A locked keyring asks for its password first; a start doesn't wait for that any longer. */
+/** A locked keyring asks for its password first. The start doesn't wait longer than this. */
 const KEY_WAIT_MS = 30_000;
 
 /**
- * Texts sealed with one random key: that of the named key file, else that of the system's keyring. The key file
- * comes first, so that what it sealed stays readable when a keyring appears, and test runs leave the keyring alone.
+ * Encrypts texts with one random key, from the configured key file or else from the system's keyring. The key file has
+ * priority, so that data encrypted with it stays readable if a keyring becomes available, and so that test runs don't
+ * touch the keyring.
  */
 export function createSecrets({
   keyFile = process.env.TARVEXBRD_SECRETS_KEYFILE,
@@ -72,7 +73,7 @@ export function createSecrets({
       try {
         return Buffer.concat([decipher.update(bytes.subarray(HEAD_BYTES)), decipher.final()]).toString('utf8');
       } catch {
-        // The library's message tells nothing that the code doesn't.
+        // The library's message contains nothing beyond this code.
         throw secretsError('secret_unreadable');
       }
     },
@@ -83,12 +84,12 @@ async function readKeyFile(path: string): Promise<Uint8Array> {
   const exists = await stat(path).catch(() => null);
   if (!exists) await createKeyFile(path);
   const { mode } = exists ?? (await stat(path));
-  // Windows has no such modes; there the folder's rights decide.
+  // Windows has no such file modes; there, access depends on the permissions of the folder.
   if (process.platform !== 'win32' && mode & 0o077) throw new Error(`others may read the key file ${path}`);
   return checkedKey(await readFile(path));
 }
 
-/** Appears whole or not at all, and never replaces a key that another start has just made. */
+/** Creates the file atomically, and never replaces a key that another start has just created. */
 async function createKeyFile(path: string) {
   const staged = `${path}.${randomUUID()}`;
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
@@ -106,7 +107,8 @@ async function readKeyring(keyring: Keyring): Promise<Uint8Array> {
   const stored = await keyring.read();
   if (stored) return checkedKey(stored);
   await keyring.write(randomBytes(KEY_BYTES));
-  // Read back: a keyring that forgets at once must not seal anything, and another start may have written last.
+  // The key is read back before it is used: a keyring that doesn't persist it would make all data unreadable, and
+  // another start may have written its key last.
   return checkedKey((await keyring.read()) ?? new Uint8Array());
 }
 
@@ -117,7 +119,7 @@ function checkedKey(key: Uint8Array) {
 
 async function openKeyring(): Promise<Keyring> {
   const { AsyncEntry } = await import('@napi-rs/keyring');
-  // Without the pinned store Linux falls back to kernel memory, where the key would be lost at the next start.
+  // If the store isn't specified, Linux falls back to kernel memory, and the key would be lost at the next restart.
   const entry = new AsyncEntry('Tarvexbrd', 'encryption key', { linux: { store: 'secret-service' } });
   return {
     async read() {

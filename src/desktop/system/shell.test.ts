@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createRecordingShell, createShell } from './shell.ts';
 
-describe('outside addresses', () => {
+describe('opening web addresses', () => {
   it.each([
     ['https://example.com/a?b=1&c=$(x)', 'https://example.com/a?b=1&c=$(x)'],
     ['HTTP://example.com', 'http://example.com/'],
@@ -29,7 +29,7 @@ describe('outside addresses', () => {
   });
 });
 
-describe.runIf(process.platform === 'linux')("the system's opener", () => {
+describe.runIf(process.platform === 'linux')('opening things with the system', () => {
   let folder: string;
 
   beforeEach(async () => {
@@ -46,7 +46,7 @@ describe.runIf(process.platform === 'linux')("the system's opener", () => {
     await chmod(join(folder, 'xdg-open'), 0o755);
   }
 
-  it('gets a path as one argument, whatever is in it', async () => {
+  it('passes any path as a single argument', async () => {
     await standIn(`printf '%s|' "$#" "$1" > ${folder}/asked`);
     const path = join(folder, 'a b; $(touch owned) "c".txt');
     await writeFile(path, '');
@@ -54,7 +54,7 @@ describe.runIf(process.platform === 'linux')("the system's opener", () => {
     expect(await readFile(join(folder, 'asked'), 'utf8')).toBe(`1|${path}|`);
   });
 
-  it('is helped out for web addresses alone', async () => {
+  it('uses the fallback browser only for web addresses', async () => {
     await standIn('exit 3');
     const browse = vi.fn(async () => '');
     const shell = createShell({ browse });
@@ -63,7 +63,7 @@ describe.runIf(process.platform === 'linux')("the system's opener", () => {
     await expect(shell.openExternal('mailto:a@example.com')).rejects.toMatchObject({ message: 'external_open_failed' });
   });
 
-  it('has its failure told', async () => {
+  it('reports failures', async () => {
     await standIn('exit 3');
     expect(await createShell().openPath(folder)).toBe('xdg-open ended with code 3');
     expect(await createShell().openPath(join(folder, 'missing'))).toContain('does not exist');

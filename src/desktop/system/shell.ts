@@ -9,16 +9,16 @@ export interface OpenedThing {
   target: string;
 }
 
-/** Hands a thing to the system's own program for it. Returns an error text, empty when it went well. */
+/** Opens something with the system's default program. Returns an error text, or an empty string on success. */
 export type SystemOpener = (thing: OpenedThing) => Promise<string>;
 
 const OPENED_SCHEMES = ['http:', 'https:', 'mailto:'];
 
 export interface ShellOptions {
   open?: SystemOpener;
-  /** Opens a web address where the system could not. Returns an error text, like `SystemOpener`. */
+  /** Opens a web address if the system could not. Returns an error text, like `SystemOpener`. */
   browse?: ((address: string) => Promise<string>) | null;
-  /** Returns the address to open in place of the given one. */
+  /** Returns the address to open instead of the given one. */
   prepareAddress?: ((address: string) => Promise<string>) | undefined;
 }
 
@@ -48,7 +48,7 @@ export function createShell({
   };
 }
 
-/** The shell of test runs: everything is checked as usual, then noted instead of opened. */
+/** The shell for test runs: it makes all the usual checks, but records each item instead of opening it. */
 export function createRecordingShell(
   options: Pick<ShellOptions, 'prepareAddress'> = {},
 ): Shell & { readonly opened: readonly OpenedThing[] } {
@@ -69,7 +69,7 @@ const openOnLinux: SystemOpener = ({ kind, target }) =>
   kind === 'folder' ? selectInFileManager(target) : launchProgram('xdg-open', [target]);
 
 async function selectInFileManager(path: string): Promise<string> {
-  // The tool splits its list at commas.
+  // The tool splits its list of files at commas.
   const file = pathToFileURL(path).href.replaceAll(',', '%2C');
   const shown = await runProgram('dbus-send', [
     '--session',
@@ -86,7 +86,7 @@ async function selectInFileManager(path: string): Promise<string> {
 const openOnMac: SystemOpener = ({ kind, target }) =>
   launchProgram('open', kind === 'folder' ? ['-R', target] : [target]);
 
-/** The target comes as data, so that no part of it can be read as a command. */
+/** The target is passed as data, so that no part of it can run as a command. */
 const WINDOWS_OPEN_SCRIPT = `
 $start = New-Object Diagnostics.ProcessStartInfo $env:OPEN_TARGET
 $start.UseShellExecute = $true
@@ -96,7 +96,7 @@ const openOnWindows: SystemOpener = async ({ kind, target }) => {
   if (kind !== 'folder') {
     return launchProgram('powershell.exe', ['-NoProfile', '-Command', WINDOWS_OPEN_SCRIPT], { OPEN_TARGET: target });
   }
-  // Explorer's exit code says nothing: it is 1 also when the folder opened.
+  // Explorer's exit code is useless: it is 1 even if the folder opened.
   const shown = await runProgram('explorer.exe', ['/select,', target]);
   return shown ? '' : 'explorer.exe is missing';
 };

@@ -5,7 +5,7 @@ import { type Browser, launchBrowser } from '../browser/launchBrowser.ts';
 import { locateBrowser } from '../browser/locateBrowser.ts';
 import { discardAfterRun, makeTestFolder } from '../testFolders.ts';
 
-/** A real headless browser for tests, with a profile that ends with it. */
+/** Launches a real headless browser for tests. Its profile is deleted when it ends. */
 export async function launchTestBrowser({ pagesPort = 9 } = {}): Promise<Browser> {
   const userData = makeTestFolder('test-browser');
   const profile = prepareBrowserProfile(userData);

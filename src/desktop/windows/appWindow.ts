@@ -1,4 +1,4 @@
-/** A window of the program: joins the browser's window, its page and the bridge behind one object. */
+/** Combines the browser's window, its page and the bridge into one window object. */
 import { bridgeScript } from '../bridge/bridgeScript.ts';
 import type { BridgeServer } from '../bridge/bridgeServer.ts';
 import type { AppWindow, Off, PageEvents, WindowEvents, WindowOptions } from '../contract.ts';
@@ -19,18 +19,18 @@ import { createTopFrame } from './topFrame.ts';
 import { createWatchdog } from './watchdog.ts';
 import { createWindowFrame } from './windowFrame.ts';
 
-/** A window as the host sees it. */
+/** The interface that a window offers to the code that manages all windows. */
 export interface WindowHost {
   readonly window: AppWindow;
   /** Null until the browser's window is open. */
   readonly native: NativeWindow | null;
   readonly focused: boolean;
   readonly hold: InputHold['hold'];
-  /** The page asked for another window. */
+  /** The page called `window.open`. */
   openWindow(url: string): void;
   /** The page's process has ended. */
   crashed(reason: string, exitCode: number | null): void;
-  /** The browser's window has gone. */
+  /** The browser's window has closed. */
   lost(): void;
 }
 
@@ -41,7 +41,7 @@ export interface WindowParts {
   protocol: Protocol;
   natives: NativeWindows;
   gate: NavigationGate;
-  /** Null where the browser's own dialog shows the right files. */
+  /** Null if the browser's own dialog shows the right files. */
   fileChooser: FileChooser | null;
   bridge: BridgeServer;
   headless: boolean;
@@ -111,7 +111,8 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     : null;
 
   async function open() {
-    // Whoever waits for the first picture shows the window with it: opened in its place it flickers less.
+    // A listener for 'ready-to-show' shows the window with the first paint. Opening it in its final place causes less
+    // flicker than moving it there later.
     const hidden = !headless && !frame.visible && !events.hasListener('ready-to-show');
     const { start, ...found } = await natives.open({ size: options, hidden });
     const loads = preparePage(found.session, found.targetId, {
@@ -135,7 +136,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     return native;
   }
 
-  /** The page stands still behind a dialog of the browser, and does not hang. */
+  /** A browser dialog such as `alert` blocks the page, which must not be mistaken for a page that hangs. */
   function watchBlockingDialogs(session: Session) {
     session.on('Page.javascriptDialogOpening', watchdog.stop);
     session.on('Page.javascriptDialogClosed', watchdog.start);
@@ -150,9 +151,9 @@ export function createAppWindow(parts: WindowParts): WindowHost {
   function takeNotice(notice: PageNotice) {
     if (notice.kind === 'placement') frame.refresh();
     if (notice.kind === 'link') openWindow(notice.url);
-    // The page has seen the key already, and the browser never acts on those that are its own.
+    // The page has already handled the key, and browser shortcuts are disabled, so there is nothing to prevent.
     if (notice.kind === 'key') pageEvents.emit('key-down', { ...notice, prevent() {} });
-    // A concealed page only believes that it has the focus.
+    // A hidden page is made to believe that it has the focus, so its focus events are ignored.
     if (notice.kind === 'focus' && frame.visible) takeFocus();
     if (notice.kind === 'blur' && focused) {
       focused = false;
@@ -236,7 +237,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
 
   pageEvents.once('did-finish-load', () => events.emit('ready-to-show'));
   pageEvents.on('did-finish-load', () => {
-    // Nobody waits for a page that nobody sees.
+    // Hidden pages are not checked for hangs, because no user is waiting for them.
     if (frame.visible) watchdog.start();
     if (titleBar) tellPage(titleBarExpression(titleBar));
   });

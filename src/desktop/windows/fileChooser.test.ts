@@ -14,11 +14,11 @@ beforeAll(async () => {
 });
 afterAll(() => desktop.stop());
 
-/** Only root can give files to another user. */
+/** Only root can change the owner of files. */
 const isRoot = process.getuid?.() === 0;
 
 it.runIf(isRoot)(
-  'gives the page a file that the user of the browser may not read, and tells it of a change of mind',
+  'gives the page a readable copy of a file that the browser cannot read, and reports a cancelled choice',
   async () => {
     const folder = join(desktop.folder, 'private');
     await mkdir(folder, { mode: 0o700 });

@@ -1,6 +1,6 @@
 /**
- * Answers the file fields of a page with the program's own dialog. The browser's would show the files of the user that it
- * runs as, which as root is another one.
+ * Opens the program's own dialog for the file fields of a page. When the program runs as root, the browser runs as
+ * another user, and its own dialog would show that user's files.
  */
 import type { LentFiles } from '../browser/lentFiles.ts';
 import type { AppWindow, Dialogs, FileFilter } from '../contract.ts';
@@ -41,7 +41,10 @@ const EXTENSIONS: Readonly<Record<string, readonly string[]>> = {
   'application/pdf': ['pdf'],
 };
 
-/** From the `accept` of a file field. Where it names a type that is missing above, all files are offered. */
+/**
+ * Returns the dialog filters for the `accept` attribute of a file field. If it names an unknown type, all files are
+ * offered.
+ */
 export function filtersOf(accept: string): FileFilter[] {
   const wanted = accept.split(',').flatMap((part) => part.trim().toLowerCase() || []);
   const known = wanted.map((part) => (part.startsWith('.') ? [part.slice(1)] : EXTENSIONS[part]));

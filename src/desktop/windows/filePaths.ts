@@ -1,6 +1,6 @@
 import type { Session } from '../protocol.ts';
 
-/** Paths of the files in a list that the page holds under a global name; empty for files that a script made. */
+/** Returns the paths of the files in a global variable of the page; a file that a script created has an empty path. */
 export async function readFilePaths(session: Session, name: string): Promise<string[]> {
   const { result: list } = await session.send('Runtime.evaluate', { expression: `window[${JSON.stringify(name)}]` });
   if (!list.objectId) return [];

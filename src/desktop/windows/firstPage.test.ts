@@ -9,9 +9,9 @@ beforeAll(async () => {
 });
 afterAll(() => desktop.stop());
 
-test('the first page comes with its window, and can be loaded anew', async () => {
+test('loads the first page together with its window, and can reload it', async () => {
   const { page } = desktop.windows.create({ width: 300, height: 200 });
-  // A page that was navigated to has what the window opened on behind it.
+  // If the window navigated to its page, the history also contains the page that it opened with.
   for (const pagesBehind of [0, 0, 1]) {
     await page.load(pagesBehind ? 'index.html' : FIRST.path, pagesBehind ? {} : FIRST.query);
     expect(await page.evaluate('[document.title, history.length - 1]')).toEqual([

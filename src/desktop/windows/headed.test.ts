@@ -10,7 +10,7 @@ import { isPrintDialog } from './printDialog.ts';
 const DISPLAY_PROGRAMS = ['/usr/bin/Xvfb', '/usr/bin/openbox', '/usr/bin/xdotool'];
 const hasDisplay = DISPLAY_PROGRAMS.every((program) => existsSync(program));
 
-/** A screen that nobody looks at, with a window manager, because windows behave by its rules. */
+/** Starts a virtual screen with a window manager, because window managers affect how windows behave. */
 async function startDisplay({ managed = true } = {}) {
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
@@ -52,13 +52,13 @@ async function nativeState(window: Parameters<typeof desktop.sessionOf>[0]) {
   return bounds;
 }
 
-test.runIf(hasDisplay)('windows stand in the middle of the screen, the first one too', async () => {
+test.runIf(hasDisplay)('centers windows on the screen, including the first one', async () => {
   for (const window of [await desktop.open(), await desktop.open()]) {
     await eventually(async () => expect(await window.bounds()).toEqual({ x: 500, y: 300, width: 600, height: 400 }));
   }
 });
 
-test.runIf(hasDisplay)('a hidden window lives unseen, in its full size, until it is shown', async () => {
+test.runIf(hasDisplay)('keeps a hidden window invisible at its full size until it is shown', async () => {
   const window = await desktop.open('index.html', { show: false, width: 1000, height: 700 });
   expect(window.visible).toBe(false);
   expect(await nativeState(window)).toMatchObject({ windowState: 'minimized' });
@@ -76,7 +76,7 @@ test.runIf(hasDisplay)('a hidden window lives unseen, in its full size, until it
   expect(window.visible).toBe(true);
 });
 
-test.runIf(hasDisplay)('a hidden window covers no other one where there is no window manager', async () => {
+test.runIf(hasDisplay)('does not cover other windows with a hidden one if there is no window manager', async () => {
   const bare = await startDisplay({ managed: false });
   const other = await startTestDesktop({}, { headless: false, env: { ...process.env, DISPLAY: bare.display } });
   try {
@@ -91,7 +91,7 @@ test.runIf(hasDisplay)('a hidden window covers no other one where there is no wi
   }
 });
 
-test.runIf(hasDisplay)('a closed print dialog has printed nothing', async () => {
+test.runIf(hasDisplay)('reports a cancelled print dialog as not printed', async () => {
   const window = await desktop.open('index.html', { width: 1000, height: 700 });
   const showsDialog = async () => {
     const { targetInfos } = await desktop.sessionOf(window).send('Target.getTargets');
@@ -99,7 +99,7 @@ test.runIf(hasDisplay)('a closed print dialog has printed nothing', async () => 
   };
   const printed = window.page.print();
   await eventually(async () => expect(await showsDialog()).toBe(true));
-  // The dialog is there some time before it takes keys.
+  // The dialog appears before it accepts keys.
   await eventually(async () => {
     await promisify(execFile)('xdotool', ['key', 'Escape'], { env: { ...process.env, DISPLAY: screen.display } });
     expect(await showsDialog()).toBe(false);
@@ -117,10 +117,10 @@ test.runIf(hasDisplay)('a closed print dialog has printed nothing', async () => 
   expect(await next).toBe(false);
 });
 
-test.runIf(hasDisplay)('a window opens although every other page hangs', async () => {
+test.runIf(hasDisplay)('opens a window even if every other page hangs', async () => {
   for (const { page } of desktop.windows.all()) {
     page.evaluate('for (;;);').catch(() => {
-      // It never answers.
+      // This request never gets an answer.
     });
   }
   const window = await desktop.open();
@@ -129,7 +129,7 @@ test.runIf(hasDisplay)('a window opens although every other page hangs', async (
 
 const hasDialogs = hasDisplay && ['/usr/bin/zenity', '/usr/bin/xprop'].every((program) => existsSync(program));
 
-test.runIf(hasDialogs)('a click on the window does not bury the dialog that it waits for', async () => {
+test.runIf(hasDialogs)('keeps a dialog in front when the user clicks the window behind it', async () => {
   vi.stubEnv('DISPLAY', screen.display);
   const window = await desktop.open();
   const saved = desktop.dialogs.save({ window, title: 'Save the plan', defaultPath: 'plan.pdf' });

@@ -1,8 +1,8 @@
 import type { AppWindow, Off } from '../contract.ts';
 
-/** Keeps a window from taking input while something else asks for an answer first. */
+/** Blocks the input of a window while another window or dialog needs an answer first. */
 export interface InputHold {
-  /** A click on the held window leads to `inFront`, when that is a window of ours. */
+  /** A click on the blocked window activates `inFront`, if that is one of our windows. */
   hold(inFront?: AppWindow): Off;
   readonly held: boolean;
   readonly inFront: AppWindow | undefined;

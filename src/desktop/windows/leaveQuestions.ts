@@ -1,17 +1,17 @@
 import { dismiss, type Session } from '../protocol.ts';
 import type { NavigationRequest } from './navigationGate.ts';
 
-/** These pass the navigation gate later. */
+/** The navigation gate checks these later. */
 const IS_FETCHED = /^https?:/;
 
 export interface LeaveQuestions {
-  /** A navigation that starts while an answer is on its way is lost. */
+  /** Wait for this before navigating: a navigation that starts while an answer is being sent is lost. */
   settled(): Promise<unknown>;
 }
 
 /**
- * Every way out of a page first asks the page whether it may be left, and here the program answers: navigations as
- * `admits` says, and a close never, because the window decides about that by itself.
+ * Answers the browser's "Leave this page?" questions, which it asks before every navigation and close. Navigations are
+ * allowed if `admits` returns true. A close is never allowed here, because the window decides about that itself.
  */
 export function answerLeaveQuestions(
   session: Session,
@@ -19,11 +19,14 @@ export function answerLeaveQuestions(
   { admits, isEnding, onClose }: { admits(request: NavigationRequest): boolean; isEnding(): boolean; onClose(): void },
 ): LeaveQuestions {
   let answered: Promise<unknown> = Promise.resolve();
-  /** Navigations that will ask next, by the frame that leaves its page. */
+  /** Announced navigations that will ask next, by the frame that navigates. */
   const announced = new Map<string, string>();
-  /** Frames that load since their navigation was announced. */
+  /** Frames that are loading since their navigation was announced. */
   const loading = new Set<string>();
-  /** What a page starts by itself is announced again once it was allowed. */
+  /**
+   * Frames whose navigation was just allowed. If the page started it, the browser announces it a second time, which
+   * must be ignored.
+   */
   const allowed = new Set<string>();
 
   function announce(frameId: string, url: string) {
@@ -37,19 +40,20 @@ export function answerLeaveQuestions(
   });
   session.on('Page.frameStartedLoading', ({ frameId }) => void loading.add(frameId));
   session.on('Page.frameStoppedLoading', ({ frameId }) => {
-    // It was broken off. The next question is another one: a close that it answered would lose the user's work.
+    // The navigation was aborted, so its announcement must be removed. Otherwise, the next question, which may be about
+    // a close, would be answered as a navigation, and the user would lose unsaved work.
     if (loading.delete(frameId)) announced.delete(frameId);
   });
   session.on('Page.frameNavigated', ({ frame }) => {
     announced.delete(frame.id);
     allowed.delete(frame.id);
-    // The browser asks only for pages that somebody has touched.
+    // The browser asks only if the user has interacted with the page, so an interaction is simulated.
     if (frame.id === targetId) dismiss(session.send('Runtime.evaluate', { expression: '0', userGesture: true }));
   });
 
   session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
     if (type !== 'beforeunload') return;
-    // A page that leaves also asks the frames in it.
+    // When a page navigates, the browser also asks the frames inside it.
     const leaving = announced.has(frameId) ? frameId : targetId;
     const url = announced.get(leaving);
     const mayLeave =
@@ -58,9 +62,9 @@ export function answerLeaveQuestions(
         (IS_FETCHED.test(url) || admits({ url, mainFrame: leaving === targetId, redirected: false })));
     announced.delete(leaving);
     if (mayLeave) allowed.add(leaving);
-    // At once, or the browser shows its own question.
+    // Must be answered immediately, or the browser shows its own dialog.
     const answering = session.send('Page.handleJavaScriptDialog', { accept: mayLeave });
-    // A page that stays has taken the answer when it can speak again.
+    // If the page stays, the answer has been processed once the page runs scripts again.
     answered = mayLeave ? answering : answering.then(() => session.send('Runtime.evaluate', { expression: '0' }));
     dismiss(answered);
     if (url === undefined && !mayLeave) onClose();

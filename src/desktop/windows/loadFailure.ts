@@ -25,7 +25,7 @@ export interface LoadFailure {
   mainFrame: boolean;
 }
 
-/** The browser gives a name such as "net::ERR_CONNECTION_REFUSED"; people are shown its number. */
+/** The browser reports a name such as "net::ERR_CONNECTION_REFUSED"; the error page shows the number instead. */
 export function loadFailure(errorText: string, url: string, mainFrame: boolean): LoadFailure {
   const description = errorText.replace(/^net::/, '');
   return { code: CODES[description] ?? -2, description, url, mainFrame };

@@ -1,4 +1,4 @@
-/** Opens the browser's windows, each for one page, and closes those that nobody here asked for. */
+/** Opens the browser's windows, one for each page, and closes windows that the program didn't request. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Browser } from '../browser/launchBrowser.ts';
 import type { Rect } from '../contract.ts';
@@ -11,7 +11,7 @@ import { isPrintDialog } from './printDialog.ts';
 
 export interface NativeWindow {
   readonly targetId: string;
-  /** The browser's own number of the window; its page need not wait for it. */
+  /** The browser's id of the window. The page doesn't have to wait for it. */
   readonly windowId: Promise<number>;
   readonly session: Session;
 }
@@ -20,18 +20,21 @@ type Size = Pick<Rect, 'width' | 'height'>;
 
 export interface NativeWindows {
   readonly ready: Promise<unknown>;
-  /** The page of the new window does nothing before `start`, which resolves when it can be spoken to. */
+  /** Opens a window whose page doesn't run until `start` is called. `start` resolves when the page accepts commands. */
   open(opening: {
     size: Size;
-    /** Not to be seen yet. */
+    /** The window must not be visible yet. */
     hidden: boolean;
   }): Promise<NativeWindow & { start(): Promise<void> }>;
 }
 
-/** The window that comes with the browser, so that the program shows something at the earliest moment. */
+/** The window that opens together with the browser, so that the program shows something as early as possible. */
 export const FIRST_WINDOW = `${PAGES_ORIGIN}${BLANK_PATH}first`;
 
-/** What windows open on. The browser opens none from outside on an address without a server. */
+/**
+ * The address with which a page opens a new window. From the command line, the browser doesn't open it, so those
+ * windows use `BLANK_PATH`.
+ */
 const EMPTY_PAGE = 'about:blank';
 const OPENER_PATIENCE_MS = 1_000;
 const LOAD_PATIENCE_MS = 500;
@@ -40,7 +43,7 @@ const OPENING_PATIENCE_MS = 3_000;
 interface Attached {
   targetId: string;
   session: Session;
-  /** The page can be spoken to and sent elsewhere. */
+  /** Resolves when the page accepts commands and can navigate. */
   ready: Promise<void>;
 }
 
@@ -55,15 +58,15 @@ export function createNativeWindows({
 }: {
   browser: Browser;
   headless: boolean;
-  /** A page tried to open a window. */
+  /** A page called `window.open`. */
   onPopup(openerTargetId: string, url: string): void;
 }): NativeWindows {
   const pages = new Map<string, Session>();
-  /** What each page last asked `window.open` for. It stands still until the window is there. */
+  /** The address of each page's last `window.open` call. The page is blocked until that window exists. */
   const askedFor = new Map<string, string>();
-  /** Windows on their way from a page, by the address it was asked to open. */
+  /** Pending windows that were opened by a page, by the requested address. */
   const fromPages = new Map<string, (attached: Attached) => void>();
-  /** Windows on their way without the help of a page, in order. They arrive before their address is known. */
+  /** Pending windows that were opened without a page, in order. They appear before their address is known. */
   const fromOutside: ((attached: Attached) => void)[] = [];
   let lastId = 0;
   const first = new Promise<Attached>((resolve) => fromOutside.push(resolve));
@@ -80,12 +83,12 @@ export function createNativeWindows({
       pages.set(targetId, session);
       session.on('Page.windowOpen', (asked) => askedFor.set(targetId, asked.url));
       const ready = untilArrived(session, openerId ? EMPTY_PAGE : PAGES_ORIGIN);
-      // The browser may end before anybody waits for it.
+      // The browser may end before any code waits for this promise.
       dismiss(ready);
       opening({ targetId, session, ready });
       return;
     }
-    // Its opener stands still until the new page runs, even if only to end.
+    // The opener is blocked until the new page runs, even if the new window is closed right away.
     dismiss(session.send('Runtime.runIfWaitingForDebugger'));
     if (url.startsWith('devtools://')) return;
     dismiss(protocol.send('Target.closeTarget', { targetId }));
@@ -96,9 +99,10 @@ export function createNativeWindows({
     askedFor.delete(targetId);
   });
 
-  /** A page that answers: one that hangs would open the window some time later. */
+  /** Finds a page that responds. A page that hangs would open the window only later. */
   async function findOpener(): Promise<Session | null> {
-    // Until then there is none. One that was closed on its way has nobody waiting for it.
+    // Before the first window is ready, there is no opener. If that window closed while opening, its promise rejects,
+    // which doesn't matter here.
     await (await first).ready.catch(() => {});
     if (pages.size === 0) return null;
     const expression = pageCall(untilLoaded, LOAD_PATIENCE_MS);
@@ -122,7 +126,8 @@ export function createNativeWindows({
       fromPages.set(address, resolve);
       const expression = openExpression(address, size, hidden);
       dismiss(opener.send('Runtime.evaluate', { expression, userGesture: true }));
-      // The page may have begun to hang since it answered. Should its window still come, nobody expects it any more.
+      // The opener may have started to hang after it was checked. Then the window is opened without it, and a window
+      // that the opener still opens later is closed.
       setTimeout(() => {
         if (fromPages.delete(address)) requestFromOutside(id, size, resolve);
       }, OPENING_PATIENCE_MS).unref();
@@ -132,9 +137,10 @@ export function createNativeWindows({
   function requestFromOutside(id: number, { width, height }: Size, resolve: (attached: Attached) => void) {
     const address = `${PAGES_ORIGIN}${BLANK_PATH}${id}`;
     fromOutside.push(resolve);
-    // A browser without a screen takes no orders from outside, and nobody sees what else is in such a window.
+    // A headless browser ignores such commands, so the protocol creates the window. Its address bar doesn't matter,
+    // because nobody sees it.
     if (headless) dismiss(protocol.send('Target.createTarget', { url: address, newWindow: true, width, height }));
-    // The browser chooses size and place, and the window jumps to its own.
+    // Here, the browser chooses size and position, and the window visibly jumps to its own afterwards.
     else openWindow(address);
   }
 
@@ -160,7 +166,10 @@ export function createNativeWindows({
   };
 }
 
-/** A page stands still while it opens a window, and the splash would be seen later for it. */
+/**
+ * Waits until the page has loaded. The page is blocked while it opens a window, and an unfinished splash screen would
+ * appear later.
+ */
 async function untilLoaded(patienceMs: number): Promise<void> {
   if (document.readyState === 'complete') return;
   await new Promise((resolve) => {
@@ -170,8 +179,8 @@ async function untilLoaded(patienceMs: number): Promise<void> {
 }
 
 /**
- * A page that is still on its way to where the window opened can't be sent elsewhere. The browser may keep quiet about
- * its arrival, but not about the end of its load.
+ * A page that is still loading its initial address can't navigate yet. The browser may not report when that page
+ * arrives, but it always reports when it has loaded.
  */
 async function untilArrived(session: Session, openedOn: string) {
   dismiss(session.send('Page.enable'));

@@ -6,33 +6,34 @@ import type { Protocol } from '../protocol.ts';
 export interface NavigationRequest {
   url: string;
   mainFrame: boolean;
-  /** A server sends the page on. */
+  /** True if a server redirected the page. */
   redirected: boolean;
 }
 
 export interface NavigationGate {
-  /** Rejects when the browser lets nobody guard it. */
+  /** Rejects if the browser doesn't support the interception. */
   readonly ready: Promise<unknown>;
-  /** Asks `admits` before the page of this target, or a frame in it, goes anywhere. */
+  /** Calls `admits` before the page of this target, or a frame in it, navigates. */
   guard(targetId: string, admits: (request: NavigationRequest) => boolean): void;
-  /** The page of this target has a new inner frame. */
+  /** Registers a new inner frame of this target's page. */
   addFrame(frameId: string, targetId: string): void;
   forget(targetId: string): void;
 }
 
 const FRAME_PATIENCE_MS = 1_000;
 
-/** Stops every document on its way into any frame until its page has been asked. */
+/** Pauses every document request in any frame until `admits` has allowed it. */
 export function createNavigationGate(protocol: Protocol, firstPage?: string): NavigationGate {
   const pages = new Map<string, (request: NavigationRequest) => boolean>();
   const innerFrames = new Map<string, string>();
 
   async function admits(frameId: string, url: string, redirected: boolean): Promise<boolean> {
-    // What windows open on is asked for before anybody knows the window.
+    // New windows request these addresses before the program knows the window.
     if (url.startsWith(PAGES_ORIGIN + BLANK_PATH) || url === firstPage) return true;
     const decide = pages.get(frameId);
     if (decide) return decide({ url, mainFrame: true, redirected });
-    // The page tells of a new frame on another way than the browser tells of its first document.
+    // The notice of a new frame and the request for its first document arrive over separate connections, so the request
+    // may come first.
     if (!innerFrames.has(frameId)) await wait(FRAME_PATIENCE_MS);
     return pages.get(innerFrames.get(frameId) ?? '')?.({ url, mainFrame: false, redirected }) ?? false;
   }
@@ -45,7 +46,7 @@ export function createNavigationGate(protocol: Protocol, firstPage?: string): Na
           : protocol.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }),
       )
       .catch(() => {
-        // The page has gone, and its request with it.
+        // The page has closed, and its request with it.
       });
   });
 

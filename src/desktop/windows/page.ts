@@ -60,7 +60,7 @@ export function createPage(parts: PageParts): Page {
     setWindowOpenHandler: parts.setWindowOpenHandler,
     printToPdf: async (options) => printToPdf((await native()).session, options),
     async print(expression = 'print()') {
-      // The page stands still until the user has printed.
+      // The page is blocked while the print dialog is open, which must not count as a hang.
       parts.watchdog.stop();
       return untilPrinted(parts.protocol, () => evaluate(expression)).finally(parts.watchdog.start);
     },

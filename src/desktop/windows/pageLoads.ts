@@ -6,20 +6,20 @@ import { loadFailure } from './loadFailure.ts';
 import { isBlankPage } from './nativeWindows.ts';
 import type { TopFrame } from './topFrame.ts';
 
-/** The page stays as it was. */
+/** The navigation was aborted, and the page stayed where it was. */
 const STOPPED = 'net::ERR_ABORTED';
 const ERROR_PAGE_PATIENCE_MS = 30_000;
 
 export interface PageLoads {
   load(address: string): Promise<void>;
   reload(): Promise<void>;
-  /** Ends the page's process, also when it hangs. */
+  /** Ends the page's process, even if the page hangs. */
   crash(): void;
-  /** The program itself loads this address: nobody is asked whether the page may go there. */
+  /** Returns true if the program itself is loading this address, so no permission is needed. */
   isOwn(address: string): boolean;
 }
 
-/** Loads pages into one window and tells how it went. */
+/** Loads pages into one window and reports the result. */
 export function createPageLoads(
   session: Session,
   targetId: string,
@@ -30,18 +30,18 @@ export function createPageLoads(
   }: {
     events: Events<PageEvents>;
     topFrame: TopFrame;
-    /** Settles when the page can be sent elsewhere. */
+    /** Settles when the page can navigate. */
     untilMovable(): Promise<unknown>;
   },
 ): PageLoads {
   let ownAddress: string | null = null;
-  /** Until its first load a window shows what it was opened on. */
+  /** Until the first load, the window shows its initial page. */
   let isUntouched = true;
-  /** The document whose load has finished last. */
+  /** Loader id of the document that finished loading last. */
   let finishedLoader = '';
-  /** The browser shows its own page about a load that failed. */
+  /** True while the browser shows its own error page for a failed load. */
   let showsError = false;
-  /** Settled but for the moment between the order to end a process and its end. */
+  /** Pending only between the command to end a process and its end. */
   let ending: Promise<void> = Promise.resolve();
   let isGone = false;
 
@@ -60,7 +60,7 @@ export function createPageLoads(
     showsError = Boolean(frame.unreachableUrl);
     topFrame.committed(frame.url);
     if (!frame.unreachableUrl && !isBlankPage(frame.url)) events.emit('did-navigate', frame.url);
-    // A load of the program's own answers with the cause itself.
+    // When the program itself started the load, the result of that command reports the failure with its cause.
     if (frame.unreachableUrl && !ownAddress) events.emit('did-fail-load', loadFailure('', frame.unreachableUrl, true));
   });
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -88,12 +88,15 @@ export function createPageLoads(
       const { code, description } = failure;
       throw Object.assign(new Error(`${description} (${code}) loading ${address}`), { code: description });
     }
-    // Without a loader the page only moved within its document.
+    // Without a loader id, the page only moved within its document.
     if (!loaderId || finishedLoader === loaderId) return;
     await untilFinished();
   }
 
-  /** A failed load is over when the browser's own page about it has loaded: until then it would break off the next load. */
+  /**
+   * After a failure, this waits until the browser's own error page has loaded. Otherwise, that page would abort the
+   * next navigation.
+   */
   async function navigate(url: string) {
     const errorPage = Promise.withResolvers<void>();
     const off = session.on('Page.loadEventFired', () => {

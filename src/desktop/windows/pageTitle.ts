@@ -7,7 +7,7 @@ export function titleExpression(title: string): string {
   }, title);
 }
 
-/** The frame is the system's. A browser that colors it takes the color from the page. */
+/** The frame is drawn by the system. Browsers that color it use the page's theme color. */
 export function titleBarExpression({ color }: TitleBar): string {
   return pageCall((content: string) => {
     const meta = document.querySelector('meta[name=theme-color]') ?? document.createElement('meta');

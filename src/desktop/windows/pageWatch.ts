@@ -1,13 +1,13 @@
 import { pageCall } from '../pageScript.ts';
 import { BLANK_PATH } from '../pages/pageServer.ts';
 
-/** What the program learns from inside a page, whatever the page itself does. */
+/** Events that the program observes inside a page, independently of the page's own scripts. */
 export type PageNotice =
   | { kind: 'focus' | 'blur' | 'placement' }
   | { kind: 'key'; key: string; control: boolean; shift: boolean; alt: boolean; meta: boolean }
   | { kind: 'link'; url: string };
 
-/** The page's own scripts can neither see nor change this world. */
+/** An isolated world: the page's own scripts can neither see nor change it. */
 export const WATCH_WORLD = 'tarvexbrd-watch';
 export const NOTICE_BINDING = 'tarvexbrdNotice';
 
@@ -20,7 +20,7 @@ function watchPage(binding: string, blankPath: string) {
   const notify = Reflect.get(window, binding) as (notice: string) => void;
   const report = (notice: PageNotice) => notify(JSON.stringify(notice));
 
-  /** Keys by which a browser browses. A program's window must not answer to them. */
+  /** Browser shortcuts, which must not work in the windows of a program. */
   const browserKeys = {
     plain: 'F1 F3 F5 F6 F7 F11 F12',
     alt: 'ArrowLeft ArrowRight Home d e f',
@@ -44,7 +44,7 @@ function watchPage(binding: string, blankPath: string) {
     return !isUnderline && browserKeys[group].split(' ').includes(key.length > 1 ? key : key.toLowerCase());
   }
 
-  /** The page comes first: this runs after its own listeners, and only when none of them took the event. */
+  /** Runs `act` after the page's own listeners, and only if none of them handled the event. */
   function afterPage(event: Event, act: () => void) {
     const listener = (current: Event) => {
       if (current === event && !event.defaultPrevented) act();
@@ -52,7 +52,7 @@ function watchPage(binding: string, blankPath: string) {
     addEventListener(event.type, listener, { once: true });
   }
 
-  // Makes every close a question, which the program answers.
+  // Makes the browser ask before every close, so that the program can decide.
   addEventListener('beforeunload', (event) => event.preventDefault());
   addEventListener('focus', () => report({ kind: 'focus' }));
   addEventListener('blur', () => report({ kind: 'blur' }));
@@ -64,13 +64,13 @@ function watchPage(binding: string, blankPath: string) {
     (event) => {
       const { key, ctrlKey: control, shiftKey: shift, altKey: alt, metaKey: meta } = event;
       if (isBrowserKey(event)) afterPage(event, () => event.preventDefault());
-      // Text that somebody types is nobody's business.
+      // Keys that type text are not reported, for privacy.
       if (key.length > 1 || control || alt || meta) report({ kind: 'key', key, control, shift, alt, meta });
     },
     true,
   );
 
-  // The browser's menu is for browsing; in text fields it also pastes and corrects.
+  // Blocks the browser's context menu, except in text fields, where it offers paste and spelling.
   addEventListener(
     'contextmenu',
     (event) => {
@@ -79,7 +79,7 @@ function watchPage(binding: string, blankPath: string) {
     true,
   );
 
-  /** A link into another window would show a browser window for an instant. */
+  /** Without this, a link that opens a new window would show a browser window for a moment. */
   function onClick(event: MouseEvent) {
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
     if (!link?.href) return;

@@ -1,15 +1,18 @@
-/** Expressions by which the browser's windows are placed. Only their pages know the screen they are on. */
+/**
+ * Script expressions that place the browser's windows. They run in the pages, because only a page knows the size of its
+ * screen.
+ */
 import type { Rect } from '../contract.ts';
 import { pageCall } from '../pageScript.ts';
 
 type Size = Pick<Rect, 'width' | 'height'>;
 
-/** A hidden window is on the screen for an instant: as small as can be, and over the one that opens it. */
+/** A hidden window is visible for a moment while it opens. So it opens as small as possible, on top of its opener. */
 export function openExpression(address: string, { width, height }: Size, hidden: boolean): string {
   return hidden ? pageCall(openConcealed, address) : pageCall(openCentred, address, { width, height });
 }
 
-/** Also moves a minimised window, to where it appears when it is restored. */
+/** Also works for a minimized window, which then appears in that place when it is restored. */
 export function placeExpression({ width, height }: Size): string {
   return pageCall(centre, { width, height });
 }

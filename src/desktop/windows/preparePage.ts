@@ -13,13 +13,13 @@ export interface PagePreparation {
   gate: NavigationGate;
   /** Runs before any script of the page. */
   script: string | null;
-  /** The window closes whatever the page says. */
+  /** True if the window must close even if the page objects. */
   isEnding(): boolean;
   onClose(): void;
   onNotice(notice: PageNotice): void;
 }
 
-/** Puts in force what must hold before the page of a new window runs its first script. */
+/** Applies all settings that must be active before the page of a new window runs its first script. */
 export function preparePage(session: Session, targetId: string, parts: PagePreparation): PageLoads {
   const { events, topFrame, gate, isEnding, onClose, onNotice, script } = parts;
   const questions = answerLeaveQuestions(session, targetId, { admits, isEnding, onClose });
@@ -38,7 +38,7 @@ export function preparePage(session: Session, targetId: string, parts: PagePrepa
     if (name === NOTICE_BINDING && !isEnding()) onNotice(JSON.parse(payload));
   });
   session.on('Runtime.consoleAPICalled', ({ args }) => {
-    // What a page logs would stay in its memory for us to look at.
+    // Logged objects would stay in the page's memory for inspection, so they are released.
     if (args.some(({ objectId }) => objectId)) {
       dismiss(session.send('Runtime.releaseObjectGroup', { objectGroup: 'console' }));
     }

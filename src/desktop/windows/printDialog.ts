@@ -1,6 +1,7 @@
 /**
- * The browser keeps from a page what became of its print dialog. But the dialog is a page, too, and tells the browser.
- * Where it is of another make, as the system's own, nobody can know, and the page counts as printed.
+ * Finds out whether the user printed or cancelled, which the browser doesn't report to the page. The browser's print
+ * dialog is itself a page that can be observed. If another dialog appears, such as the system's own, the result is
+ * unknown and counts as printed.
  */
 import { pageCall } from '../pageScript.ts';
 import type { Protocol } from '../protocol.ts';
@@ -11,7 +12,7 @@ export function isPrintDialog(url: string): boolean {
   return url.startsWith('chrome://print/');
 }
 
-/** False when the user closed the dialog that `print` opens without printing. */
+/** Returns false if the user closed the print dialog without printing. */
 export async function untilPrinted(protocol: Protocol, print: () => Promise<unknown>): Promise<boolean> {
   let isPrinted = true;
   let stopListening = () => {};
@@ -21,7 +22,7 @@ export async function untilPrinted(protocol: Protocol, print: () => Promise<unkn
     protocol.on('Target.targetCreated', ({ targetInfo: { type, url, targetId } }) => {
       if (type === 'other' && !url) opening.add(targetId);
     }),
-    // Escape was pressed before the dialog had an address.
+    // The user pressed Escape before the dialog had an address.
     protocol.on('Target.targetDestroyed', ({ targetId }) => {
       if (opening.has(targetId)) isPrinted = false;
     }),
@@ -32,7 +33,8 @@ export async function untilPrinted(protocol: Protocol, print: () => Promise<unkn
     stopWaiting();
     isPrinted = false;
     listenTo(targetId).catch((error) => {
-      // One that was closed at once printed nothing. Of one that can't be heard nobody knows.
+      // A dialog that was closed immediately printed nothing. If the dialog can't be observed for another reason, the
+      // result is unknown.
       if (error.code !== 'browser_gone') isPrinted = true;
     });
   });
@@ -55,7 +57,10 @@ export async function untilPrinted(protocol: Protocol, print: () => Promise<unkn
   }
 }
 
-/** Runs in the dialog, which takes leave of the browser after a print, and with one word more when it is cancelled. */
+/**
+ * Runs in the dialog, which sends the browser 'dialogClose' when it ends, and 'closePrintPreviewDialog' before that if
+ * it was cancelled.
+ */
 function tellOfEnd(binding: string): void {
   const { chrome, [binding]: tell } = globalThis as unknown as Record<string, (text: string) => void> & {
     chrome: { send(message: string, ...values: unknown[]): void };

@@ -1,16 +1,16 @@
 import type { Frame } from '../contract.ts';
 
 /**
- * The top frame of one page, anew for every document. The browser and the document itself both tell of a change, in
- * either order.
+ * The top frame of one page, with a new object for every document. The browser and the document both report a change,
+ * in either order.
  */
 export interface TopFrame {
   readonly current: Frame;
-  /** The browser shows another document. */
+  /** The browser reports that it shows another document. */
   committed(url: string): void;
-  /** The document moved without loading anew. */
+  /** The address changed without loading a new document. */
   moved(url: string): void;
-  /** The document itself has spoken. */
+  /** The document itself has sent a message. */
   claimedBy(document: string, url: string): Frame;
   end(): void;
 }

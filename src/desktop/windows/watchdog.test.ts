@@ -17,7 +17,7 @@ function watch() {
   return { watchdog, changes, ask, answer: () => answer() };
 }
 
-test('tells once that a page hangs, and when it answers again', async () => {
+test('reports once that a page hangs, and once that it responds again', async () => {
   const { watchdog, changes, answer } = watch();
   watchdog.start();
   await vi.advanceTimersByTimeAsync(1_000);
@@ -27,7 +27,7 @@ test('tells once that a page hangs, and when it answers again', async () => {
   expect(changes).toEqual(['unresponsive', 'responsive']);
 });
 
-test('says nothing about a page that it stopped watching', async () => {
+test('reports nothing about a page that it no longer watches', async () => {
   const { watchdog, changes, ask, answer } = watch();
   watchdog.start();
   await vi.advanceTimersByTimeAsync(150);

@@ -1,4 +1,4 @@
-/** Notices a page that no longer answers, and when it answers again. */
+/** Detects a page that no longer responds, and when it responds again. */
 export interface Watchdog {
   start(): void;
   stop(): void;
@@ -11,14 +11,14 @@ export function createWatchdog({
   onChange,
   patienceMs = PATIENCE_MS,
 }: {
-  /** Resolves when the page has answered. */
+  /** Resolves when the page has responded. */
   ask: () => Promise<unknown>;
   onChange: (event: 'unresponsive' | 'responsive') => void;
-  /** How long an answer may take, and how long the page is left alone after it. */
+  /** Time limit for a response, and the pause before the next check. */
   patienceMs?: number;
 }): Watchdog {
   let timer: NodeJS.Timeout | undefined;
-  /** Answers to questions of an earlier watch say nothing about this one. */
+  /** Distinguishes the current watch from earlier ones, whose late responses are ignored. */
   let watch = 0;
 
   function check(current: number) {
@@ -34,7 +34,7 @@ export function createWatchdog({
       timer = setTimeout(check, patienceMs, current).unref();
     };
     ask().then(answered, () => {
-      // The page has gone, which others tell.
+      // The page has closed, which is reported elsewhere.
     });
   }
 

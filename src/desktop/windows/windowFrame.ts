@@ -1,4 +1,4 @@
-/** Where a window stands on the screen and whether it is seen. */
+/** Controls the position, size and visibility of a window. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { AppWindow, Rect, WindowOptions } from '../contract.ts';
 import { type CommandParameters, dismiss, type Protocol } from '../protocol.ts';
@@ -8,11 +8,11 @@ import { placeExpression } from './placement.ts';
 export interface WindowFrame
   extends Pick<AppWindow, 'visible' | 'minimized' | 'maximized'>,
     Pick<AppWindow, 'show' | 'hide' | 'focus' | 'minimize' | 'maximize' | 'restore' | 'bounds' | 'setBounds'> {
-  /** Takes a window that has just opened off the screen. */
+  /** Hides a window that has just opened. */
   conceal(native: NativeWindow): Promise<void>;
-  /** Gives a window that has just opened its size and its place. */
+  /** Applies size and position to a window that has just opened. */
   place(native: NativeWindow): void;
-  /** Somebody moved, sized, minimised or restored it. */
+  /** Call this after the window was moved, resized, minimized or restored. */
   refresh(): void;
   end(): void;
 }
@@ -20,12 +20,12 @@ export interface WindowFrame
 type Bounds = CommandParameters<'Browser.setWindowBounds'>['bounds'];
 type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
-/** A size below the least is corrected when the user has let go of the window's edge. */
+/** A size below the minimum is corrected only after the user has released the window's edge. */
 const CORRECTION_DELAY_MS = 300;
-/** A window manager needs a moment to minimize a window. */
+/** Window managers need a moment to minimize a window. */
 const MINIMIZE_CHECKS = 10;
 const MINIMIZE_CHECK_DELAY_MS = 50;
-/** Further left than any screen is wide. */
+/** Farther left than any screen is wide. */
 const OFF_SCREEN_LEFT = -20_000;
 
 export function createWindowFrame({
@@ -43,7 +43,7 @@ export function createWindowFrame({
   let visible = options.show !== false;
   let state: WindowState = 'normal';
   let correction: NodeJS.Timeout | undefined;
-  /** Hidden without a window manager. */
+  /** True if the window is hidden by its position off the screen, because there is no window manager. */
   let offScreen = false;
 
   const act = (work: (native: NativeWindow) => Promise<unknown>) => dismiss(native().then(work));
@@ -61,19 +61,20 @@ export function createWindowFrame({
     act(({ targetId }) => protocol.send('Target.activateTarget', { targetId }));
   }
 
-  /** A page that nobody sees goes on as if it were seen, so that it is complete when it is shown. */
+  /** Makes a hidden page behave as if it were visible, so that it has finished rendering when it is shown. */
   function actSeen({ session }: NativeWindow, enabled: boolean) {
     return session.send('Emulation.setFocusEmulationEnabled', { enabled });
   }
 
   async function conceal(window: NativeWindow) {
     if (headless) return;
-    // Its answer comes only when the page runs.
+    // Not awaited: the answer comes only after the page has started to run.
     dismiss(actSeen(window, true));
     state = 'minimized';
     await arrange(window, { windowState: 'minimized' });
     if ((await becomesMinimized(window)) || visible) return;
-    // Without a window manager nothing minimizes a window, and a hidden one would cover the others.
+    // Without a window manager, windows can't be minimized, and a hidden window would cover the others. So it is moved
+    // off the screen.
     offScreen = true;
     await moveOffScreen(window);
   }

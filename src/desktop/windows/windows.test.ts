@@ -25,12 +25,12 @@ beforeAll(async () => {
 });
 
 afterEach(() => {
-  // Also after a test that failed, so that the next one counts its own windows only.
+  // Also runs after a failed test, so that the next test counts only its own windows.
   for (const window of desktop.windows.all()) window.destroy();
 });
 afterAll(() => desktop.stop());
 
-/** What the close button does. */
+/** Simulates the close button. */
 function pressClose(window: AppWindow) {
   return desktop.sessionOf(window).send('Page.close');
 }
@@ -43,7 +43,7 @@ function pageTells(window: AppWindow, event: 'did-finish-load' | 'gone') {
   return new Promise<unknown>((resolve) => void window.page.once(event, resolve));
 }
 
-test('a close can be refused, also by a page that nobody has touched, and again after a reload', async () => {
+test('lets a listener refuse the close, even if nobody has used the page, and again after a reload', async () => {
   const window = await desktop.open();
   const asked = vi.fn();
   const allow = window.on('close', (request) => {
@@ -67,7 +67,7 @@ test('a close can be refused, also by a page that nobody has touched, and again 
   expect(desktop.windows.all()).not.toContain(window);
 });
 
-test('a close is asked for although a reload before it was broken off', async () => {
+test('still asks before closing after an aborted reload', async () => {
   const window = await desktop.open();
   const asked = vi.fn();
   window.on('close', (request) => {
@@ -78,7 +78,7 @@ test('a close is asked for although a reload before it was broken off', async ()
   await eventually(() => expect(asked).toHaveBeenCalledTimes(1));
   const session = desktop.sessionOf(window);
   const started = new Promise((resolve) => session.on('Page.frameStartedLoading', resolve));
-  // The page is still busy with the refused close, and the browser forgets the reload.
+  // The page is still handling the refused close, so the browser ignores the reload.
   await session.send('Page.reload');
   await started;
   await pressClose(window);
@@ -86,7 +86,7 @@ test('a close is asked for although a reload before it was broken off', async ()
   expect(window.destroyed).toBe(false);
 });
 
-test('a page that crashed comes back with its bridge', async () => {
+test('reloads a crashed page with its bridge', async () => {
   const window = await desktop.open();
   const gone = pageTells(window, 'gone');
   window.page.crash();
@@ -97,11 +97,11 @@ test('a page that crashed comes back with its bridge', async () => {
   expect(await window.page.evaluate('typeof transport.invoke')).toBe('function');
 });
 
-test('a page that hangs is noticed, and can be ended and loaded anew', async () => {
+test('detects a page that hangs, and can end and reload it', async () => {
   const window = await desktop.open();
   const hung = happens(window, 'unresponsive');
   window.page.evaluate('for (;;);').catch(() => {
-    // It never answers.
+    // This request never gets an answer.
   });
   await hung;
   const other = await desktop.open('other.html');
@@ -124,7 +124,7 @@ test.each([
     'https://elsewhere.invalid/',
     false,
   ],
-])('%s can be stopped, and the page stays', async (_case, script, url, mainFrame) => {
+])('%s can be prevented, and the page stays', async (_case, script, url, mainFrame) => {
   const window = await desktop.open();
   const asked = vi.fn();
   window.page.on('will-navigate', ({ prevent, ...request }) => {
@@ -143,7 +143,7 @@ test.each([
     'a link for a new window',
     `Object.assign(document.body.appendChild(document.createElement('a')), { href: 'https://elsewhere.invalid/a', target: '_blank' }).click()`,
   ],
-])('%s opens nothing by itself', async (_case, script) => {
+])('%s does not open a window by itself', async (_case, script) => {
   const window = await desktop.open();
   const asked = vi.fn();
   window.page.setWindowOpenHandler(asked);
@@ -155,7 +155,7 @@ test.each([
   });
 });
 
-test('chosen and dropped files, and folders, have a path when the page hears of them', async () => {
+test('knows the paths of chosen and dropped files and folders when the page gets the event', async () => {
   const window = await desktop.open();
   const picked = new Set<string>();
   window.page.on('files-picked', (paths) => {
@@ -186,7 +186,7 @@ test('chosen and dropped files, and folders, have a path when the page hears of 
   expect(await window.page.evaluate(`transport.pathForFile(new File(['x'], 'made.txt'))`)).toBe('');
 });
 
-test('a partition keeps its storage apart and has no bridge', async () => {
+test('gives a partition separate storage and no bridge', async () => {
   const window = await desktop.open();
   const apart = await desktop.open('other.html', { partition: 'close-recovery' });
   await apart.page.evaluate(`localStorage.setItem('choice', 'apart')`);
@@ -194,7 +194,7 @@ test('a partition keeps its storage apart and has no bridge', async () => {
   expect(await apart.page.evaluate('typeof transport')).toBe('undefined');
 });
 
-test('a modal window takes the input of its parent, and closes with it', async () => {
+test('blocks the parent of a modal window and closes both together', async () => {
   const parent = await desktop.open();
   await parent.page.evaluate(`clicks = 0; void addEventListener('mousedown', () => clicks++)`);
   const click = async () => {
@@ -217,7 +217,7 @@ test('a modal window takes the input of its parent, and closes with it', async (
   expect(modal.destroyed).toBe(true);
 });
 
-test('a page that is not there fails to load, and the window can show another', async () => {
+test('reports a failed load for a missing page and can load another one', async () => {
   const window = await desktop.open();
   const failed = vi.fn();
   window.page.on('did-fail-load', failed);

@@ -8,10 +8,10 @@ import { createNativeWindows } from './nativeWindows.ts';
 import { createNavigationGate } from './navigationGate.ts';
 
 export interface HostedWindows extends Windows {
-  /** From now on windows can be created. */
+  /** After this, windows can be created. */
   connect(browser: Browser, fileChooser?: FileChooser | null): Promise<void>;
   sessionOf(window: AppWindow): Session;
-  /** Keeps a window from taking input until released. */
+  /** Blocks the input of a window until it is released. */
   hold(window: AppWindow): Off;
 }
 
@@ -23,7 +23,7 @@ export function createWindows({
   addressOf,
   onAllClosed,
 }: Pick<WindowParts, 'bridge' | 'headless' | 'pagePatienceMs' | 'addressOf'> & {
-  /** Address on which the first window opens. */
+  /** Address that the first window opens with. */
   firstPage: string | undefined;
   onAllClosed(): void;
 }): HostedWindows {
@@ -44,7 +44,7 @@ export function createWindows({
         hostOf(targetId)?.crashed(status, errorCode);
       });
       protocol.on('Target.targetDestroyed', ({ targetId }) => hostOf(targetId)?.lost());
-      // A print dialog becomes a page only after it was made.
+      // A print dialog is created as another type and becomes a page afterwards.
       const filter = [{ type: 'page' }, { type: 'other' }];
       const discovering = protocol.send('Target.setDiscoverTargets', { discover: true, filter });
       const gate = createNavigationGate(protocol, firstPage);

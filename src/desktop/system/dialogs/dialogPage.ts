@@ -14,7 +14,7 @@ export interface FilesView {
   entries: { name: string; isFolder: boolean }[];
   chooses: 'files' | 'folders';
   multiple: boolean;
-  /** The name to save under; null when something that exists is chosen. */
+  /** The file name to save under; null when the user chooses an existing file or folder. */
   name: string | null;
   filters: string[];
   filter: number;
@@ -23,7 +23,7 @@ export interface FilesView {
 
 export type DialogView = MessageView | FilesView;
 
-/** What the user does next; null: away with the dialog. */
+/** What the user did in the dialog; null if the dialog was dismissed. */
 export type DialogAction =
   | { kind: 'press'; button: number }
   | { kind: 'enter'; folder: string }
@@ -49,7 +49,10 @@ const STYLE = `
   main select { width: 100%; height: 100%; padding: 4px 0; }
   option { padding: 4px 12px; }`;
 
-/** The empty page in which every view is shown. It runs no script but ours, and loads nothing. */
+/**
+ * Returns the empty page in which every dialog is shown. Its security policy allows no other scripts and no external
+ * content.
+ */
 export function answerDialogPage(): SchemeAnswer {
   return {
     status: 200,
@@ -61,7 +64,10 @@ export function answerDialogPage(): SchemeAnswer {
   };
 }
 
-/** Runs in the page: shows a view and waits for what the user does. Names and texts never become markup. */
+/**
+ * Runs in the page: shows a dialog and waits for the user's action. Names and texts are inserted as text, never as
+ * markup.
+ */
 export function showInPage(view: DialogView): Promise<DialogAction> {
   function element<Made extends HTMLElement>(made: Made, properties: Partial<Made>, ...children: (Node | string)[]) {
     Object.assign(made, properties);

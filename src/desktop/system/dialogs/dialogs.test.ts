@@ -11,7 +11,7 @@ import { zenity } from './zenity.ts';
 
 const fallback = { open: async () => ['from the page'], save: async () => 'from the page', message: async () => 77 };
 
-/** Dialogs whose program answers as given; null: it isn't installed. */
+/** Creates dialogs whose program returns the given result; null means that it isn't installed. */
 function answering(ended: ProgramRun | null, program = zenity) {
   const run = vi.fn<RunProgram>(async () => ended);
   return { run, dialogs: createDialogs({ fallback, program, run }) };
@@ -32,13 +32,13 @@ describe('zenity', () => {
     { pressed: 'another button', exitCode: 12, output: 'Close\n', answer: 1 },
     { pressed: 'Escape', exitCode: 12, output: '', answer: 2 },
     { pressed: 'nothing, for want of a display', exitCode: 1, output: '', answer: 77 },
-  ])('answers $answer for $pressed', async ({ exitCode, output, answer }) => {
+  ])('returns $answer for $pressed', async ({ exitCode, output, answer }) => {
     const { dialogs, run } = answering({ exitCode, output });
     expect(await dialogs.message(closeQuestion)).toBe(answer);
     expect(run.mock.calls[0]![1]).toContain(`--text=${closeQuestion.message}`);
   });
 
-  it('answers the chosen paths, or none', async () => {
+  it('returns the chosen paths, or none', async () => {
     const chosen = { exitCode: 0, output: '/a/b c.png///a/d|e.png\n' };
     expect(await answering(chosen).dialogs.open({ multiple: true })).toEqual(['/a/b c.png', '/a/d|e.png']);
     expect(await answering({ exitCode: 0, output: '/a/b.png\n' }).dialogs.save({})).toBe('/a/b.png');
@@ -46,14 +46,14 @@ describe('zenity', () => {
     expect(await answering({ exitCode: 11, output: '' }).dialogs.save({})).toBeNull();
   });
 
-  it('is asked for files in a way that finds them', async () => {
+  it('passes the folder, the filters and the multiple choice to the file dialog', async () => {
     const { dialogs, run } = answering({ exitCode: 0, output: '/a/b.png\n' });
     await dialogs.save({ defaultPath: 'plan.png', filters: [{ name: 'PNG', extensions: ['png'] }] });
     await dialogs.open({ filters: [{ name: 'All', extensions: ['*'] }] });
     const [saved, opened] = run.mock.calls.map(([, args]) => args);
     expect(saved).toEqual(expect.arrayContaining([`--filename=${homedir()}/plan.png`, '--confirm-overwrite']));
     expect(saved).toContain('--file-filter=PNG | *.[pP][nN][gG]');
-    // The next dialog opens in the folder that was chosen last.
+    // The next dialog opens in the last folder from which the user chose something.
     expect(opened).toEqual(expect.arrayContaining(['--filename=/a', '--file-filter=All | *']));
   });
 });
@@ -71,8 +71,8 @@ describe.each([
     encode: (text: string) => text,
     requestOf: (args: readonly string[]) => args.at(-1)!,
   },
-])('the script of $name', ({ program, encode, requestOf }) => {
-  it('gets its request as data and has its answer read', async () => {
+])('the dialog script of $name', ({ program, encode, requestOf }) => {
+  it('receives its request as data, and its answer is decoded', async () => {
     const { dialogs, run } = answering({ exitCode: 0, output: encode('[1]') }, program);
     expect(await dialogs.message(closeQuestion)).toBe(1);
     const [, args, options] = run.mock.calls[0]!;
@@ -85,8 +85,8 @@ describe.each([
   });
 });
 
-describe('any system', () => {
-  it('without a dialog program shows the fallback, and a failed start still says why', async () => {
+describe('dialogs on any system', () => {
+  it('use the fallback without a dialog program, and can still report a failed start', async () => {
     const { dialogs } = answering(null);
     expect(await dialogs.open({})).toEqual(['from the page']);
     expect(await dialogs.message(closeQuestion)).toBe(77);
@@ -96,7 +96,7 @@ describe('any system', () => {
     written.mockRestore();
   });
 
-  it('closes the box when it is aborted and holds the window only while the box is open', async () => {
+  it('close the box when aborted, and block the window only while the box is open', async () => {
     const held: string[] = [];
     const dialogs = createDialogs({
       fallback,
@@ -115,7 +115,7 @@ describe('any system', () => {
   });
 });
 
-it('a dialog goes with the process that opened it', async () => {
+it('closes an open dialog when the process that opened it ends', async () => {
   const opener = `
     import { createDialogs } from ${JSON.stringify(new URL('./dialogs.ts', import.meta.url).href)};
     const message = () => ({ command: 'sh', args: ['-c', 'echo $$ >&3; exec sleep 60'], read: () => 0 });
@@ -133,7 +133,7 @@ it('a dialog goes with the process that opened it', async () => {
 });
 
 describe('scripted dialogs', () => {
-  it('give each dialog its answer, given before or after it was shown, and keep the texts', async () => {
+  it('return the scripted answer, whether it was given before or after the dialog opened, and record the texts', async () => {
     const dialogs = createScriptedDialogs();
     dialogs.answer('save', '/a/b.png');
     const message = dialogs.message(closeQuestion);
@@ -145,7 +145,7 @@ describe('scripted dialogs', () => {
     expect(dialogs.shown[0]).toMatchObject({ options: { message: closeQuestion.message } });
   });
 
-  it('end like Escape when nobody answers or when they are aborted', async () => {
+  it('are dismissed when nobody answers or when they are aborted', async () => {
     const dialogs = createScriptedDialogs({ waitMs: 20 });
     expect(await dialogs.open({})).toEqual([]);
     expect(await dialogs.save({})).toBeNull();

@@ -11,7 +11,7 @@ import { zenity } from './zenity.ts';
 
 const PROGRAMS: Partial<Record<NodeJS.Platform, DialogProgram>> = { win32: windowsForms, darwin: macPanels };
 
-/** The system's own dialogs; where the system has none, those of `fallback`. */
+/** Creates the system's own dialogs, or those of `fallback` if the system has none. */
 export function createDialogs({
   fallback,
   hold,
@@ -20,18 +20,18 @@ export function createDialogs({
   run = runProgram,
 }: {
   fallback: Omit<Dialogs, 'error'>;
-  /** Keeps a window from taking input while its dialog is open. */
+  /** Blocks the input of a window while its dialog is open. */
   hold?: (window: AppWindow) => Off;
   locale?: string;
   program?: DialogProgram;
   run?: RunProgram;
 }): Dialogs {
   const texts = dialogTexts(locale);
-  // A name without a folder opens where the user last chose something.
+  // A default name without a folder uses the folder of the last choice.
   let lastFolder = homedir();
 
   async function show<Answer>(plan: DialogPlan<Answer>, window?: AppWindow | null, closing?: AbortSignal) {
-    // A dialog that nobody waits for any more must not stay on the screen.
+    // Closes the dialog when its caller no longer waits for the answer.
     const ending = new AbortController();
     const end = () => ending.abort();
     process.once('exit', end);
@@ -40,7 +40,7 @@ export function createDialogs({
     try {
       const bond = window ? await program.bond?.(run) : null;
       const running = run(plan.command, plan.args, { environment: plan.environment, signal });
-      bond?.tie(plan.command).catch(() => {}); // The dialog can be used all the same.
+      bond?.tie(plan.command).catch(() => {}); // The dialog still works if it can't be kept in front.
       const ended = await running;
       return ended ? plan.read(ended) : undefined;
     } finally {

@@ -49,7 +49,7 @@ function message(request) {
   return [alert.runModal - $.NSAlertFirstButtonReturn];
 }`;
 
-/** The dialogs of macOS. Not tried on one yet. */
+/** The dialogs of macOS. They have not been tested on a Mac yet. */
 export const macPanels = scriptDialogs({
   launch: (request) => ({ command: 'osascript', args: ['-l', 'JavaScript', '-e', SCRIPT, request] }),
   decode: (output) => output,

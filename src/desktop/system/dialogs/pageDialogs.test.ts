@@ -7,7 +7,7 @@ import { createDesktop } from '../../index.ts';
 import { browserFolders } from '../../testFolders.ts';
 import { createPageDialogs } from './pageDialogs.ts';
 
-// A browser takes its time on a busy computer.
+// The browser can be slow on a busy computer.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 let folder: string;
@@ -37,7 +37,7 @@ afterAll(async () => {
     await rm(used, { recursive: true, force: true, maxRetries: 5 });
 });
 
-/** Waits until the newest dialog shows this text, then does something in it. */
+/** Waits until the newest dialog shows this text, then runs the script in it. */
 async function whenShown(text: string, script: string) {
   await vi.waitFor(
     async () => {
@@ -55,10 +55,10 @@ const select = (...names: string[]) =>
    document.querySelector('main select').onchange();`;
 const pressEscape = "document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))";
 
-describe('a message', () => {
+describe('message dialog', () => {
   const box: MessageBox = { message: 'Three <i>uploads</i>', buttons: ['Wait', 'Stop'], cancelId: 5 };
 
-  it('answers the pressed button, and Escape as asked', async () => {
+  it('returns the pressed button, and `cancelId` for Escape', async () => {
     const pressed = dialogs.message({ ...box, window: main });
     await whenShown('Three <i>uploads</i>', press('Stop'));
     expect(await pressed).toBe(1);
@@ -67,7 +67,7 @@ describe('a message', () => {
     expect(await escaped).toBe(5);
   });
 
-  it('goes away when it is aborted or its window is closed', async () => {
+  it('closes when it is aborted or its window is closed', async () => {
     const abort = new AbortController();
     const aborted = dialogs.message({ ...box, signal: abort.signal });
     await whenShown('Three', '');
@@ -81,14 +81,14 @@ describe('a message', () => {
   });
 });
 
-describe('files', () => {
+describe('file dialog', () => {
   const start = () => join(folder, 'files', sep);
   const filters = [
     { name: 'Pictures', extensions: ['png'] },
     { name: 'All', extensions: ['*'] },
   ];
 
-  it('are chosen across folders, several at once', async () => {
+  it('chooses several files, also from another folder', async () => {
     const inFolder = dialogs.open({ defaultPath: start(), filters });
     await whenShown('plans/a.pngB.PNG', select('plans') + press('Open'));
     await whenShown('c.png', select('c.png') + press('Open'));
@@ -103,7 +103,7 @@ describe('files', () => {
     expect(await chosen).toEqual([join(folder, 'files')]);
   });
 
-  it('are replaced only after a question', async () => {
+  it('asks before it replaces a file', async () => {
     const saved = dialogs.save({ defaultPath: join(folder, 'files', 'a.png') });
     await whenShown('a.png', press('Save'));
     await whenShown('already exists', press('Cancel'));

@@ -34,12 +34,12 @@ const TEXTS = {
 export const dialogTexts = (locale: string) => (/^ko/i.test(locale) ? TEXTS.ko : TEXTS.en);
 
 interface DialogWindow {
-  /** Null when the user dismissed the dialog, or its window has gone. */
+  /** Returns null if the user dismissed the dialog or its window has closed. */
   show(view: DialogView): Promise<DialogAction>;
   close(): void;
 }
 
-/** Dialogs in windows of ours, for a desktop that has none of its own. */
+/** Shows dialogs in windows of the program, for desktops without dialogs of their own. */
 export function createPageDialogs({
   windows,
   schemes,
@@ -88,7 +88,7 @@ export function createPageDialogs({
     return action?.kind === 'press' ? action.button : cancelId;
   }
 
-  /** Lets the user walk through folders until `accept` takes what was chosen. */
+  /** Lets the user browse folders until `accept` accepts the choice. */
   async function chooseFiles(
     options: OpenOptions & SaveOptions,
     view: Pick<FilesView, 'chooses' | 'multiple'> & { accept: string; saves: boolean },
@@ -157,7 +157,7 @@ export function createPageDialogs({
   };
 }
 
-/** Folders first. Hidden files stay hidden, and a folder that can't be read looks empty. */
+/** Lists folders first and leaves out hidden files. A folder that can't be read appears empty. */
 async function listFolder(folder: string, chooses: FilesView['chooses'], filter: FileFilter | undefined) {
   const names = (await readdir(folder).catch(() => [])).filter((name) => !name.startsWith('.'));
   const entries = await Promise.all(

@@ -1,10 +1,13 @@
 import { basename, dirname, sep } from 'node:path';
 import type { DialogPlan, DialogProgram } from './dialogProgram.ts';
 
-/** A script of ours that shows one dialog: it gets the request as data and writes a list, or null when dismissed. */
+/**
+ * A script that shows one dialog. It receives the request as data and writes a list, or null if the dialog was
+ * dismissed.
+ */
 export interface DialogScript {
   launch(request: string): Pick<DialogPlan<unknown>, 'command' | 'args' | 'environment'>;
-  /** The JSON text in what the script wrote. */
+  /** Extracts the JSON text from the script's output. */
   decode(output: string): string;
 }
 

@@ -4,7 +4,7 @@ import type { OpenOptions, SaveOptions } from './dialogProgram.ts';
 export interface DialogAnswers {
   open: string[] | string | null;
   save: string | null;
-  /** A button by its position or its label. */
+  /** The index or the label of a button. */
   message: number | string;
 }
 
@@ -15,7 +15,7 @@ export type ShownDialog =
   | { kind: 'error'; options: { title: string; text: string } };
 
 export interface ScriptedDialogs extends Dialogs {
-  /** Answers the oldest open dialog of this kind, else the next one. */
+  /** Answers the oldest open dialog of this kind, or the next one to open. */
   answer<Kind extends keyof DialogAnswers>(kind: Kind, value: DialogAnswers[Kind]): void;
   /** Every dialog so far, oldest first. */
   readonly shown: readonly ShownDialog[];
@@ -24,7 +24,7 @@ export interface ScriptedDialogs extends Dialogs {
 type Answers = { [Kind in keyof DialogAnswers]: DialogAnswers[Kind][] };
 type Waiting = { [Kind in keyof DialogAnswers]: ((value: DialogAnswers[Kind] | undefined) => void)[] };
 
-/** The dialogs of test runs: a controller answers. One that nobody answers ends like Escape after `waitMs`. */
+/** Dialogs for test runs, answered by a controller. A dialog without an answer is dismissed after `waitMs`. */
 export function createScriptedDialogs({ waitMs = 30_000 }: { waitMs?: number } = {}): ScriptedDialogs {
   const shown: ShownDialog[] = [];
   const answers: Answers = { open: [], save: [], message: [] };

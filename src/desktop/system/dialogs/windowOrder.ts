@@ -1,6 +1,6 @@
 /**
- * Keeps a dialog of another program in front of our window, on desktops with X11. Without that bond, a click on the window
- * buries a dialog that the window waits for.
+ * Keeps a dialog of another program in front of our window, on desktops with X11. Otherwise, a click on the window
+ * would hide the dialog, while the window is blocked until the dialog is answered.
  */
 import { once } from 'node:events';
 import { createConnection } from 'node:net';
@@ -11,11 +11,11 @@ const LOOK_AGAIN_MS = 150;
 const MOST_LOOKS = 30;
 
 export interface DialogBond {
-  /** To be called when the program of the dialog has been started. */
+  /** Call this after the program that shows the dialog has started. */
   tie(programName: string): Promise<void>;
 }
 
-/** To be asked for while our window is still the active one. */
+/** Call this while our window is still the active one. */
 export async function bondToActiveWindow(run: RunProgram): Promise<DialogBond | null> {
   const parent = await activeWindow(run);
   if (!parent) return null;
@@ -45,10 +45,10 @@ async function readCookie(run: RunProgram): Promise<Buffer> {
 
 const AUTHORIZATION = 'MIT-MAGIC-COOKIE-1';
 const CHANGE_PROPERTY = 18;
-/** Names that every server has under these numbers. */
+/** Predefined atoms, which have the same numbers on every X server. */
 const ATOMS = { WINDOW: 33, WM_TRANSIENT_FOR: 68 };
 
-/** `xprop` can write this property too, but not as the type that window managers read. */
+/** `xprop` can also write this property, but with a type that window managers ignore. */
 async function setTransientFor(window: number, parent: number, cookie: Buffer): Promise<void> {
   const display = /:(\d+)/.exec(process.env.DISPLAY ?? '')?.[1];
   if (display === undefined) return;

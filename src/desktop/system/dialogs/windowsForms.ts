@@ -1,6 +1,6 @@
 import { scriptDialogs } from './scriptDialogs.ts';
 
-/** The request comes and the answer goes as base64: the console's code page would lose Korean texts and paths. */
+/** Requests and answers are base64-encoded, because the console's code page would damage Korean texts and paths. */
 const SCRIPT = `
 $ErrorActionPreference = 'Stop'
 Add-Type -AssemblyName System.Windows.Forms, System.Drawing
@@ -68,7 +68,7 @@ $answer = switch ($request.kind) {
 $json = if ($null -eq $answer) { 'null' } else { ConvertTo-Json -Compress -InputObject @($answer) }
 [Console]::Out.Write([Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes($json)))`;
 
-/** The dialogs of Windows. Not tried on one yet. */
+/** The dialogs of Windows. They have not been tested on Windows yet. */
 export const windowsForms = scriptDialogs({
   launch: (request) => ({
     command: 'powershell.exe',

@@ -6,10 +6,10 @@ import { bondToActiveWindow } from './windowOrder.ts';
 const CANCELLED = 11;
 const ESCAPED = 12;
 
-/** The answers need codes of their own: by itself the program ends with 1 also when it has no display. */
+/** Distinct exit codes for the answers: by default, zenity also exits with 1 if it has no display. */
 const EXIT_CODES = { ZENITY_OK: '0', ZENITY_CANCEL: `${CANCELLED}`, ZENITY_ESC: `${ESCAPED}` };
 
-/** Splits a list of absolute paths, which have no empty parts. */
+/** Separates the paths in the output. An absolute path never contains two slashes in a row. */
 const SEPARATOR = '//';
 
 /** The dialogs of Linux desktops. */
@@ -58,7 +58,7 @@ function plan<Answer>(args: string[], read: DialogPlan<Answer>['read']): DialogP
   return { command: 'zenity', args, environment: EXIT_CODES, read };
 }
 
-/** Closed by the user, or ended from outside by an abort. */
+/** The user closed the dialog, or an abort ended it. */
 function wasDismissed({ exitCode }: ProgramRun) {
   return exitCode === CANCELLED || exitCode === ESCAPED || exitCode === null;
 }
@@ -67,7 +67,7 @@ function placed(title: string | undefined, defaultPath: string | undefined) {
   return [...(title ? [`--title=${title}`] : []), ...(defaultPath ? [`--filename=${defaultPath}`] : [])];
 }
 
-/** "Images | *.[pP][nN][gG]": the patterns tell capitals apart, people don't. */
+/** Returns a filter such as "Images | *.[pP][nN][gG]", because zenity's patterns are case-sensitive. */
 function filterArgument({ name, extensions }: FileFilter) {
   const patterns = extensions.map((extension) =>
     extension === '*' ? '*' : `*.${extension.replace(/[a-z]/gi, (c) => `[${c.toLowerCase()}${c.toUpperCase()}]`)}`,

@@ -1,6 +1,6 @@
 /**
- * Runs as a process of its own while the program ends: waits for that end, puts the new version in its place and
- * starts it. Its one argument is the plan as JSON.
+ * Runs as a separate process during an update: waits until the program has ended, replaces it with the new version and
+ * starts it. The only argument is the plan as JSON.
  */
 import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
@@ -8,13 +8,13 @@ import { finished } from 'node:stream/promises';
 import { type Replacement, replaceProgram } from './replaceProgram.ts';
 
 export interface InstallPlan extends Replacement {
-  /** Started afterwards, the old version when the replacement failed. */
+  /** Started after the installation; if that failed, this starts the old version. */
   relaunch: { command: string; args: readonly string[] } | null;
 }
 
 const plan: InstallPlan = JSON.parse(process.argv[2] ?? '');
 
-// The program holds the other end of this pipe: it closes with the process, however that ends.
+// The program holds the other end of this pipe, which closes when the program ends, even after a crash.
 process.stdin.resume();
 await finished(process.stdin).catch(() => {});
 

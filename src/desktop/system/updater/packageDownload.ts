@@ -7,8 +7,8 @@ import type { Release } from './release.ts';
 import { updateError } from './updateError.ts';
 
 /**
- * Fetches a release's package, or finds it in the cache, and answers the path of the verified file. A broken download
- * goes on where it stopped, also in a later run.
+ * Downloads a release's package, or finds it in the cache, and returns the path of the verified file. An interrupted
+ * download is resumed, also after a restart.
  */
 export async function downloadPackage({
   release,
@@ -43,7 +43,7 @@ export async function downloadPackage({
     const present = await sizeOf(partial);
     const headers = { 'Accept-Encoding': 'identity', ...(present > 0 && { Range: `bytes=${present}-` }) };
     const answer = await request(url, { headers, signal });
-    // A server that knows no ranges sends the whole package again.
+    // A server without support for ranges sends the whole package again.
     const resumed = answer.status === 206;
     if (!answer.body || (resumed ? present === 0 : answer.status !== 200)) {
       await answer.body?.cancel();
@@ -82,7 +82,7 @@ async function sizeOf(path: string) {
   return (await stat(path).catch(() => null))?.size ?? 0;
 }
 
-/** Only the wanted release is worth its space. */
+/** Packages of other releases are deleted to save disk space. */
 async function removeOthers(cacheFolder: string, sha256: string) {
   const others = (await readdir(cacheFolder)).filter((name) => /\.(zip|part)$/.test(name) && !name.startsWith(sha256));
   await Promise.all(others.map((name) => rm(join(cacheFolder, name), { force: true })));

@@ -12,7 +12,7 @@ import { type KeyLike, sign, verify } from 'node:crypto';
 
 export interface Release {
   version: string;
-  /** Node's names of the system and the processor: "win32-x64", "darwin-arm64". */
+  /** Node's names for the system and the processor, such as "win32-x64" or "darwin-arm64". */
   platform: string;
   /** The package's file name in the feed. */
   package: string;
@@ -29,13 +29,16 @@ const VERSION = /^\d+\.\d+\.\d+(?:[-+][A-Za-z0-9.-]+)?$/;
 const PACKAGE = /^[A-Za-z0-9][A-Za-z0-9._-]*\.zip$/;
 const SHA256 = /^[0-9a-f]{64}$/;
 
-/** What the feed serves as `<platform>.json`. Run where releases are made: the private key never ships. */
+/**
+ * Returns the content of `<platform>.json` for the feed. This runs on the release machine: the private key is never
+ * shipped.
+ */
 export function signRelease(release: Release, privateKey: KeyLike): SignedRelease {
   if (!isRelease(release)) throw new TypeError('A release needs a version, platform, package, size and sha256');
   return { ...release, signature: sign(null, signedText(release), privateKey).toString('base64') };
 }
 
-/** Null unless the text is a release for this platform with a signature of the known key. */
+/** Returns null unless the text describes a release for this platform with a valid signature. */
 export function readSignedRelease(text: string, platform: string, publicKey: KeyLike): Release | null {
   const release = parse(text);
   if (!isRelease(release) || release.platform !== platform || typeof release.signature !== 'string') return null;
@@ -43,7 +46,7 @@ export function readSignedRelease(text: string, platform: string, publicKey: Key
   return verify(null, signedText(release), publicKey, Buffer.from(signature, 'base64')) ? described : null;
 }
 
-/** Compares the three numbers; a suffix never counts. */
+/** Compares the three version numbers and ignores any suffix. */
 export function isNewerVersion(candidate: string, current: string): boolean {
   const next = numbersOf(candidate);
   const now = numbersOf(current);

@@ -6,22 +6,24 @@ import { pipeline } from 'node:stream/promises';
 import { setTimeout } from 'node:timers/promises';
 
 export interface Replacement {
-  /** The installed program, and what tells that it is still the one that planned this. */
+  /**
+   * The installed program, and the identity of its folder, which shows whether another update has replaced it since.
+   */
   installed: string;
   installedIdentity: string;
   /** The new program, unpacked on the same disk, with the fingerprint it had when it was verified. */
   staged: string;
   stagedFingerprint: string;
-  /** Where the old program waits until the new one is in its place. */
+  /** Where the old program is kept until the new one is in place. */
   previous: string;
 }
 
-/** Windows keeps a folder in place until the last program in it has ended. */
+/** Windows can't move a folder while a program in it is still running. */
 const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES'];
 const BUSY_WAIT_MS = 60_000;
 const BUSY_STEP_MS = 250;
 
-/** Puts the staged program where the installed one is, or leaves the installed one as it was and throws. */
+/** Replaces the installed program with the staged one. If that fails, it restores the installed program and throws. */
 export async function replaceProgram(plan: Replacement, { busyWaitMs = BUSY_WAIT_MS } = {}): Promise<void> {
   if ((await folderIdentity(plan.installed)) !== plan.installedIdentity) {
     throw new Error('The installed program has changed since this update was planned');
@@ -38,7 +40,7 @@ export async function replaceProgram(plan: Replacement, { busyWaitMs = BUSY_WAIT
     throw error;
   }
   await rm(plan.previous, { recursive: true, force: true, maxRetries: 5 }).catch((error: Error) => {
-    // The update stands all the same; the next one clears the place.
+    // The update itself has succeeded. The next update deletes this folder.
     console.error('The old program could not be removed:', error.message);
   });
 }
@@ -48,7 +50,7 @@ export async function folderIdentity(folder: string): Promise<string> {
   return `${dev}:${ino}`;
 }
 
-/** Changes with any file's path, content or right to run. */
+/** Returns a hash that changes with the path, content or executable flag of any file. */
 export async function folderFingerprint(folder: string): Promise<string> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const files = entries.filter((entry) => !entry.isDirectory()).map((entry) => join(entry.parentPath, entry.name));

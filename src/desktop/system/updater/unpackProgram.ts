@@ -9,7 +9,7 @@ const FILE_TYPE = 0o170000;
 const PLAIN_FILE = 0o100000;
 const RUNNABLE = 0o111;
 
-/** Unpacks a verified package into a new folder. The ZIP reader itself refuses names that lead out of it. */
+/** Unpacks a verified package into a new folder. The ZIP reader refuses names that lead out of that folder. */
 export async function unpackProgram({
   archive,
   folder,
@@ -30,10 +30,10 @@ export async function unpackProgram({
     if (entry.fileName.endsWith('/')) {
       await mkdir(path, { recursive: true });
     } else {
-      // Archives made on Windows carry no types; a link could lead out of the folder.
+      // Archives made on Windows have no file types. Links are refused, because they could lead out of the folder.
       if (mode & FILE_TYPE && (mode & FILE_TYPE) !== PLAIN_FILE) throw updateError('update_package_damaged');
       await mkdir(dirname(path), { recursive: true });
-      // Flushed, since the old program is gone soon after this one has taken its place.
+      // Files are flushed to disk, because the old program is deleted soon after the new one has replaced it.
       const file = createWriteStream(path, { flags: 'wx', mode: mode & RUNNABLE ? 0o755 : 0o644, flush: true });
       await pipeline(await zip.openReadStreamPromise(entry), file, { signal });
     }

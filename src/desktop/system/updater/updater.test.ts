@@ -14,7 +14,7 @@ import { type Release, type SignedRelease, signRelease } from './release.ts';
 import { folderFingerprint, folderIdentity, replaceProgram } from './replaceProgram.ts';
 import { createUpdater, type UpdaterOptions } from './updater.ts';
 
-// Whole programs start here, on a computer that may be busy.
+// These tests start whole programs, which can be slow on a busy computer.
 vi.setConfig({ testTimeout: 60_000 });
 
 const keys = generateKeyPairSync('ed25519');
@@ -23,9 +23,9 @@ const publicKey = keys.publicKey.export({ type: 'spki', format: 'der' }).toStrin
 let root: string;
 let installFolder: string;
 let server: Server;
-/** What the feed serves, by path. */
+/** The files in the feed, by path. */
 let feed: Map<string, Buffer>;
-/** The byte ranges asked for, and how many bytes are sent before the connection breaks. */
+/** The requested byte ranges, and the number of bytes that are sent before the connection breaks. */
 let ranges: (string | undefined)[];
 let breakAfter: number;
 
@@ -96,7 +96,7 @@ function describeRelease(release: SignedRelease) {
   feed.set('/desktop/test-x64.json', Buffer.from(JSON.stringify(release)));
 }
 
-describe('the feed', () => {
+describe('the release feed', () => {
   it.each([
     ['1.1.0', true],
     ['1.0.10', true],
@@ -115,7 +115,7 @@ describe('the feed', () => {
     ['is meant for another system', (release) => signRelease({ ...release, platform: 'other-x64' }, keys.privateKey)],
     ['has no signature', ({ signature: _, ...release }) => release as SignedRelease],
     ['leads out of the feed', (release) => ({ ...release, package: '../../elsewhere.zip' })],
-  ])('is not trusted when it %s', async (_, forge) => {
+  ])('refuses a release when it %s', async (_, forge) => {
     await publish({ version: '1.1.0' });
     describeRelease(forge(JSON.parse(String(feed.get('/desktop/test-x64.json')))));
     const updater = createUpdater(options());
@@ -123,7 +123,7 @@ describe('the feed', () => {
     await expect(updater.download(() => {})).rejects.toMatchObject({ code: 'update_not_ready' });
   });
 
-  it('is absent without an address or a key, and may not serve this system', async () => {
+  it('is disabled without an address or a key, and may have no release for this system', async () => {
     expect(await createUpdater(options()).check()).toBeNull();
     expect(createUpdater(options({ feed: null })).feed).toBeNull();
     expect(createUpdater(options({ publicKey: null })).feed).toBeNull();
@@ -131,7 +131,7 @@ describe('the feed', () => {
 });
 
 describe('the download', () => {
-  it('goes on where it broke, in a later run too, and is fetched once', async () => {
+  it('resumes an interrupted download, also after a restart, and downloads only once', async () => {
     const archive = await publish({ version: '1.1.0', data: 'x'.repeat(300_000) });
     breakAfter = 100_000;
     const broken = createUpdater(options());
@@ -155,7 +155,7 @@ describe('the download', () => {
     expect(await readFile(join(root, 'cache', (await readdir(join(root, 'cache')))[0]!))).toEqual(archive);
   });
 
-  it('that is not the signed package is thrown away', async () => {
+  it('deletes a package that does not match its signature', async () => {
     const archive = await publish({ version: '1.1.0', data: 'x'.repeat(1000) });
     feed.set('/desktop/program.zip', Buffer.from(archive).fill('y', 200, 300));
     const updater = createUpdater(options());
@@ -166,7 +166,7 @@ describe('the download', () => {
     await updater.download(() => {});
   });
 
-  it('stops when it is told to', async () => {
+  it('stops when it is aborted', async () => {
     await publish({ data: 'x'.repeat(5_000_000) });
     const updater = createUpdater(options());
     await updater.check();
@@ -175,9 +175,9 @@ describe('the download', () => {
     await expect(download).rejects.toMatchObject({ name: 'AbortError' });
   });
 
-  it.runIf(process.platform === 'linux')('does not begin when the program cannot be replaced', async () => {
+  it.runIf(process.platform === 'linux')('does not start when the program cannot be replaced', async () => {
     await publish({ version: '1.1.0' });
-    // Nobody may make a folder in /proc, not even root.
+    // Not even root can create a folder in /proc.
     const updater = createUpdater(options({ installFolder: '/proc/self' }));
     await updater.check();
     await expect(updater.download(() => {})).rejects.toMatchObject({ code: 'update_folder_not_writable' });
@@ -186,7 +186,7 @@ describe('the download', () => {
 });
 
 describe('the installation', () => {
-  /** A program that updates itself and ends with this code. */
+  /** Runs a program that installs an update and ends with this exit code. */
   async function run(exitCode: number, copyRuntime: boolean) {
     const started = join(root, 'started');
     await publish({
@@ -208,7 +208,7 @@ describe('the installation', () => {
     return started;
   }
 
-  it.each([false, true])('replaces the whole program after its end and starts it (own runtime: %s)', async (copied) => {
+  it.each([false, true])('replaces the program after it has ended and starts it (own runtime: %s)', async (copied) => {
     const started = await run(0, copied);
     await vi.waitFor(async () => expect(await readFile(started, 'utf8')).toBe('1.1.0'), { timeout: 60_000 });
     expect((await readdir(installFolder)).toSorted()).toEqual(['bin', 'main.mjs']);
@@ -216,7 +216,7 @@ describe('the installation', () => {
     expect(await readFile(join(root, 'cache', 'install.log'), 'utf8')).toContain('installed');
   });
 
-  it('is left out after a crash', async () => {
+  it('is skipped after a crash', async () => {
     const started = await run(1, false);
     expect(existsSync(join(root, 'cache', 'install.log'))).toBe(false);
     expect(existsSync(started)).toBe(false);
@@ -251,9 +251,9 @@ describe('the installation', () => {
     expect(await readFile(join(installFolder, 'version'), 'utf8')).toBe('1.1.0');
   });
 
-  it.runIf(existsSync('/dev/shm'))('puts the old program back when the new one cannot take its place', async () => {
+  it.runIf(existsSync('/dev/shm'))('restores the old program when the new one cannot replace it', async () => {
     const replacement = await plan();
-    // A folder on another disk can't be renamed into place.
+    // A folder can't be renamed to another disk.
     const elsewhere = await mkdtemp('/dev/shm/updater-');
     try {
       const stagedFingerprint = await folderFingerprint(elsewhere);

@@ -12,26 +12,29 @@ import { unpackProgram } from './unpackProgram.ts';
 import { updateError } from './updateError.ts';
 
 const FEED_WAIT_MS = 30_000;
-/** Of the shown progress; the rest is the unpacking. */
+/** Share of the download in the displayed progress; the rest is for unpacking. */
 const DOWNLOAD_PERCENT = 90;
 
 export interface UpdaterOptions {
   /** The feed's folder, for example "https://releases.example.com/desktop". */
   feed: string | null;
-  /** The feed's Ed25519 key, PEM or the base64 of its SPKI form. */
+  /** The feed's Ed25519 public key, as PEM or as base64 of its SPKI form. */
   publicKey: string | null;
   version: string;
-  /** The whole installed program: what a package replaces. */
+  /** The folder of the installed program, which an update replaces completely. */
   installFolder: string;
-  /** Packages and the installer's log. */
+  /** Contains packages and the installer's log. */
   cacheFolder: string;
-  /** Starts the installed program. */
+  /** The command that starts the installed program. */
   launch: { command: string; args: readonly string[] };
-  /** The bundled installer, in a package a file of its own. */
+  /** Path of the bundled installer script, which is a separate file in a package. */
   installerScript?: string;
   request?: typeof fetch;
   platform?: string;
-  /** Windows can't replace a folder while a program in it runs, so the installer's runtime is copied out of it. */
+  /**
+   * Windows can't replace a folder while a program in it is running, so the installer runs with a copy of the runtime
+   * outside of that folder.
+   */
   copyRuntime?: boolean;
 }
 
@@ -83,7 +86,7 @@ export function createUpdater({
       if (!source) return null;
       const limits = [AbortSignal.timeout(FEED_WAIT_MS), ...(signal ? [signal] : [])];
       const answer = await request(`${source.address}${platform}.json`, { signal: AbortSignal.any(limits) });
-      // A feed need not serve every kind of computer.
+      // The feed may have no release for this kind of computer.
       if (answer.status === 404) return null;
       if (!answer.ok) throw updateError('update_feed_unreachable', `the feed answered ${answer.status}`);
       const release = readSignedRelease(await answer.text(), platform, source.key);
@@ -109,7 +112,7 @@ export function createUpdater({
       const staged = beside('update');
       const onProgress = (share: number) => progress(DOWNLOAD_PERCENT + share * (100 - DOWNLOAD_PERCENT));
       await unpackProgram({ archive, folder: staged, onProgress, signal }).catch(async (error) => {
-        // A full disk must not stay full.
+        // The files are deleted, so that a failed update doesn't keep the disk full.
         await rm(staged, { recursive: true, force: true });
         throw error;
       });
@@ -130,7 +133,7 @@ export function createUpdater({
       const { replacement, runtime } = ready;
       const plan: InstallPlan = { ...replacement, relaunch: relaunch ? launch : null };
       cancelInstall();
-      // Only an orderly end installs: after a crash the next start may need the program as it is.
+      // Installs only after a normal exit: after a crash, the next start may need the program as it is.
       install = (exitCode) => {
         if (exitCode !== 0) return;
         const log = openSync(join(cacheFolder, 'install.log'), 'w');
