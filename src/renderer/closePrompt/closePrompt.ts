@@ -1,6 +1,6 @@
 /**
- * The way out that works when the board's page is stuck. This page has no bridge: a button answers by going to an
- * address that its window catches.
+ * Lets the user close a window whose board page no longer responds. This page has no bridge: each button navigates to
+ * an address that the window intercepts.
  */
 import { PROMPT_INTENT_ORIGIN } from '../../shared/constants/promptIntents.ts';
 import { PROMPT_BUTTONS, promptContent } from './promptContent.ts';

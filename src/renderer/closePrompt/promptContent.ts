@@ -16,9 +16,9 @@ export interface PromptContent {
   language: PromptLanguage;
   theme: 'light' | 'dark';
   title: string;
-  /** The warning about unsent team edits, or null. */
+  /** The warning about unsynced edits on a team board, or null. */
   team: string | null;
-  /** A button without a label is not shown. */
+  /** Buttons without a label are hidden. */
   labels: Partial<Record<PromptButton, string>>;
   primary: PromptButton;
 }
@@ -51,7 +51,7 @@ const RECOVERY: Readonly<Record<string, { title: PromptText; labels: Labels; pri
 
 const DETAIL = /^[A-Za-z0-9_-]{1,40}$/;
 
-/** What the prompt says and offers, from the query that its window was opened with. */
+/** Returns the texts and buttons of the prompt, from the query string of its window. */
 export function promptContent(query: URLSearchParams): PromptContent {
   const language = promptLanguage(query.get('locale'));
   const mode = query.get('mode') ?? '';
@@ -74,7 +74,7 @@ export function promptContent(query: URLSearchParams): PromptContent {
   };
 }
 
-/** Only the native box words a lock note that could not be written. */
+/** Only the native message box has a text for a failed lease handoff. Here, it is shown as a pending save. */
 function situationOf(name: string | null): CloseBlockedSituation {
   const worded = name !== null && name !== 'leaseHandoffFailed' && Object.hasOwn(CLOSE_SITUATION_TITLES, name);
   return worded ? (name as CloseBlockedSituation) : 'savePending';

@@ -1,9 +1,12 @@
-/** Follows an item on its way to a board: the main process names each way by a request id, and reports its end once. */
+/**
+ * Waits until an item was added to a board. The main process identifies each transfer by a request id and reports its
+ * result once.
+ */
 import type { BoardCanvasTransferResult } from '../../shared/channels/library.ts';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import { onMainEvent } from '../bridge/index.ts';
 
-/** Returns null when the item is on the board, otherwise the code of what went wrong. */
+/** Returns null if the item was added to the board, otherwise the error code. */
 export async function followTransfer(
   start: (boardTransferRequestId: string) => Promise<{ success: boolean; error?: string }>,
 ): Promise<string | null> {

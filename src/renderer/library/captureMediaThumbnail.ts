@@ -2,7 +2,7 @@ const SIDE = 256;
 
 type Media = HTMLImageElement | HTMLVideoElement | HTMLCanvasElement;
 
-/** With 256 pixels on its longer side; null for something that has no size yet. */
+/** Returns a thumbnail whose longer side has 256 pixels, or null if the media has no size yet. */
 export function captureMediaThumbnail(media: Media): HTMLCanvasElement | null {
   const { width, height } = sizeOf(media);
   if (!width || !height) return null;
@@ -14,7 +14,7 @@ export function captureMediaThumbnail(media: Media): HTMLCanvasElement | null {
   return canvas;
 }
 
-/** As PNG. Null for a picture that cannot be read: the item is kept without one. */
+/** Returns a PNG, or null if the picture can't be read. The item is then saved without a thumbnail. */
 export async function thumbnailOf(address: string): Promise<Uint8Array | null> {
   const image = new Image();
   image.src = address;

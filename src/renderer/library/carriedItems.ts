@@ -1,4 +1,4 @@
-/** Items on their way to a board: by hand from window to window, or through the main process. */
+/** Encodes library items for their way to a board, by drag and drop between windows or through the main process. */
 
 import { extToMime } from '../../shared/assets/assetMimeUtils.ts';
 import type { LibraryItem } from '../../shared/library/libraryRecords.ts';
@@ -17,7 +17,7 @@ export function carryItems(transfer: DataTransfer, items: readonly CarriedItem[]
   transfer.effectAllowed = 'copy';
 }
 
-/** Items of the online library go by their ids: the board that they are dropped on fetches them. */
+/** Only the ids of online items are transferred. The board downloads the pictures after the drop. */
 export function carryOnlineItems(transfer: DataTransfer, items: readonly { id: string }[]): void {
   transfer.setData(ONLINE_DRAG_TYPE, JSON.stringify(items.map(({ id }) => id)));
   transfer.effectAllowed = 'copy';
@@ -28,7 +28,7 @@ export function carriedOnlineItems(transfer: DataTransfer | null): string[] | nu
   return listOf(parsedJson(transfer.getData(ONLINE_DRAG_TYPE))).filter((id) => typeof id === 'string');
 }
 
-/** Null for a transfer that is not the library's. */
+/** Returns null if the transfer does not come from the library. */
 export function carriedItems(transfer: DataTransfer | null): CarriedItem[] | null {
   if (!transfer?.types.includes(DRAG_TYPE)) return null;
   return listOf(parsedJson(transfer.getData(DRAG_TYPE))).filter(isRecord) as unknown as CarriedItem[];
@@ -38,7 +38,7 @@ export function fileNameOf({ name, fileExt }: Pick<CarriedItem, 'name' | 'fileEx
   return `${name}${fileExt ?? ''}`;
 }
 
-/** Files whose extension is in capitals are stored without a type that says anything. */
+/** Files with an uppercase extension were stored without a useful MIME type, so it is derived from the extension. */
 export function mimeTypeOf({ mimeType, fileExt }: Pick<CarriedItem, 'mimeType' | 'fileExt'>): string {
   return mimeType?.startsWith('image/') ? mimeType : extToMime(fileExt);
 }

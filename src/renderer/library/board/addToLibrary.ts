@@ -1,4 +1,4 @@
-/** Keeps what is selected on a board in the account's library. */
+/** Saves the selected nodes of a board in the account's library. */
 import { mimeToExt } from '../../../shared/assets/assetMimeUtils.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
@@ -17,11 +17,11 @@ import { thumbnailOf } from '../captureMediaThumbnail.ts';
 import { openLibrary } from '../openLibrary.ts';
 import { libraryAddNotice } from './libraryAddNotice.ts';
 
-/** The file that a node shows. */
+/** The file that a node shows, with everything that the library needs to know about it. */
 export interface NodeLibrarySource {
   assetId: string;
   mimeType: string | null;
-  /** The picture for its small copy. */
+  /** The picture that the thumbnail is made from. */
   pictureId: string | null;
 }
 
@@ -30,7 +30,10 @@ type Outcome = 'saved' | 'duplicate' | 'failed';
 const AT_ONCE = 4;
 const EXTENSION = /\.[a-z0-9]{2,5}$/i;
 
-/** Pictures and documents. One that is being generated may have no file yet, but already a place in the history. */
+/**
+ * Returns true for pictures and documents. A picture that is still being generated may have no file yet, but is already
+ * in the history.
+ */
 export function canKeep(node: BoardNode): boolean {
   const isKind = isSupportedLibraryItem({ nodeType: node.type, assetType: 'image' }) && !isMotionOrModelNode(node);
   return isKind && (sourceOf(node) !== null || typeof node.data.historyId === 'string');
@@ -56,13 +59,13 @@ async function keep(canvas: BoardCanvasCore, node: BoardNode): Promise<Outcome> 
     const source = await resolveNodeLibrarySource(node);
     if (!source) return 'failed';
     const { assets } = canvas;
-    // A document's file lies where the user has it, and on the server.
+    // The file of a document may only be on the server or in a folder of the user, so it is read first.
     if (node.type === DOCUMENT_NODE_TYPE) await assets.readFile?.(source.assetId);
     const picture = source.pictureId && (await assets.loadAsset(source.pictureId, 512).catch(() => null));
     const request = requestFor(node, source, picture ? await thumbnailOf(picture) : null);
     let answer = await invokeMain('library:save-item', request);
     if (!answer.success && answer.reason === 'asset_unavailable' && assets.readFile) {
-      // Its file is not on this computer yet. Reading it brings it here.
+      // The file may not be on this computer yet. Reading it downloads it.
       await assets.readFile(source.assetId);
       answer = await invokeMain('library:save-item', request);
     }
@@ -101,7 +104,7 @@ function requestFor(
   };
 }
 
-/** A node that has only just been generated may know no more than its entry in the history. */
+/** Right after its generation, a node may only know the id of its history entry. The rest is read from there. */
 export async function resolveNodeLibrarySource(
   node: BoardNode,
   { invoke = invokeMain }: { invoke?: InvokeMain } = {},

@@ -4,7 +4,7 @@ import type { Toast } from '../../ui/index.ts';
 export interface LibraryAddTally {
   total: number;
   success: number;
-  /** In the library already. */
+  /** The number of items that were already in the library. */
   duplicate: number;
 }
 
@@ -14,7 +14,7 @@ export interface LibraryAddNotice {
   failed?: true;
 }
 
-/** What is told once a selection was kept, in the words of "library". */
+/** Returns the notification after a selection was saved. The texts of "library" must be loaded before. */
 export function libraryAddNotice({ total, success, duplicate }: LibraryAddTally): LibraryAddNotice {
   if (total > 0 && success === total) {
     return { type: 'success', message: textOf('library:savedToLibraryCount', { count: success }) };

@@ -1,4 +1,4 @@
-/** The library on the board: it opens beside it, keeps what is selected, and sends its items here. */
+/** The library on the board: opens its window, saves selected nodes in it, and receives its items. */
 import { LibraryBig } from 'lucide-react';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { BoardFeature } from '../../board/features.ts';

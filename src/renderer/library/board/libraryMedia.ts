@@ -1,4 +1,7 @@
-/** Puts videos and 3D models of the library on a board. They become stored assets first, so that everybody can open them. */
+/**
+ * Adds videos and 3D models of the library to a board. They are stored as assets first, so that everyone on the board
+ * can open them.
+ */
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -20,7 +23,7 @@ export const isLibraryMedia = (item: CarriedItem) => isOfKind('video', item) || 
 export async function putMedia(canvas: BoardCanvasCore, item: CarriedItem, at: Point): Promise<Refusal> {
   const { boardId } = canvas.board;
   const folder = findBoard(projects.store.getState().projects, boardId)?.project;
-  // Colleagues couldn't open it, since it would stay in the storage of this account.
+  // The file would stay in the storage of this account, so colleagues could not open it.
   if (folder && isTeamProjectAccess(folder)) return 'team_board_media';
   const { userId } = captureAccountScope();
   try {

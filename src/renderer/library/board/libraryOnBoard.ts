@@ -1,4 +1,7 @@
-/** Items of the library arrive on the board that this window shows: sent from the library's window, or dragged from it. */
+/**
+ * Receives items of the library on the board that this window shows, either sent from the library window or dragged
+ * from it.
+ */
 import { useEffect } from 'react';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
@@ -15,7 +18,7 @@ import { copyOnlineItem } from './onlineItems.ts';
 import { placesOfMedia, sizeOfRows } from './placesInRows.ts';
 import { type Refusal, showBoard } from './shownBoard.ts';
 
-/** A file comes from the online library and lies in no folder of the user's. */
+/** A `File` comes from the online library, so it has no local path. */
 type Arriving = CarriedItem | File;
 
 interface Arrival {
@@ -23,10 +26,10 @@ interface Arrival {
   settle: (refusal: Promise<Refusal>) => void;
 }
 
-/** What was chosen together comes one by one, and is put down together. */
+/** Items that were selected together arrive one by one. They are collected and added to the board together. */
 const GATHERING = { delayMs: 80, longestMs: 1_000 };
 
-/** The board on the screen takes what the library sends. */
+/** Makes the open board receive items from the library. */
 export function useShownToLibrary(canvas: BoardCanvasCore): void {
   useEffect(() => showToLibrary(canvas), [canvas]);
 }
@@ -54,7 +57,7 @@ function showToLibrary(canvas: BoardCanvasCore): () => void {
     },
   });
   const ending = new AbortController();
-  // Before the board's own listener, which would look for a paste in it.
+  // Runs before the board's own listener, which would treat the drop as pasted content.
   addEventListener('drop', (event) => void takeDrop(canvas, event), { capture: true, signal: ending.signal });
   return () => {
     leave();
@@ -62,7 +65,7 @@ function showToLibrary(canvas: BoardCanvasCore): () => void {
   };
 }
 
-/** In a free place of what is seen. */
+/** Adds the items in a free place in the visible part of the board. */
 async function putInView(canvas: BoardCanvasCore, items: readonly Arriving[]): Promise<Refusal[]> {
   if (!canvas.isEditable()) return items.map(() => 'board_read_only');
   const area = freeInView(canvas, sizeOfRows(items.length));
@@ -82,7 +85,7 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
   }
   const at = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
   const refusals: Refusal[] = [];
-  // One after the other, so that each finds its place beside those before it.
+  // One after the other, because each item looks for a free place beside those before it.
   if (onlineItems) for (const id of onlineItems) refusals.push(await copyOnlineItem(id, at));
   else refusals.push(...(await put(canvas, carriedItems(event.dataTransfer) ?? [], at)));
   const { length: count } = refusals.filter((refusal) => refusal !== null);
@@ -113,7 +116,7 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
 
 const isMedia = (item: Arriving): item is CarriedItem => !(item instanceof File) && isLibraryMedia(item);
 
-/** With its place on this computer, from where documents are sent. */
+/** Returns the file with its local path. The path is needed to upload documents. */
 async function readFile(item: Arriving): Promise<[File, string] | null> {
   if (item instanceof File) return [item, ''];
   const { assetId, fileExt } = item;

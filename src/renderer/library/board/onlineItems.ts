@@ -1,4 +1,4 @@
-/** Puts items of the online library on the board that this window shows. */
+/** Adds items of the online library to the board that this window shows. */
 import type { Point } from '../../../shared/board/model.ts';
 import type { OnlineItemForBoard } from '../../../shared/channels/onlineLibrary.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -11,8 +11,8 @@ import { followTransfer } from '../boardTransfer.ts';
 import { type Refusal, type ShownBoard, shownBoard } from './shownBoard.ts';
 
 /**
- * The main process fetches the picture, and sends it back to this window for the board. It knows only boards of the
- * account itself that are on the server. Elsewhere this window checks the rights, as it does for any other picture.
+ * The main process downloads the picture and sends it back to this window for the board. It only does so for the
+ * account's own synced boards. For other boards, this window checks the access rights, as for any other picture.
  */
 export async function copyOnlineItem(itemId: string, at?: Point): Promise<Refusal> {
   const board = shownBoard();
@@ -34,7 +34,7 @@ function copyThroughMain({ boardId }: ShownBoard, itemId: string, at: Point | un
   );
 }
 
-/** The picture has arrived for the board that was shown when somebody asked for it. */
+/** Adds a downloaded picture, if the board for which it was requested is still open. */
 export async function placeCopiedItem(item: OnlineItemForBoard): Promise<Refusal> {
   const board = shownBoard();
   const isExpected = board?.boardId === item.expectedBoardId && currentExpectedUserId() === item.expectedUserId;
@@ -48,7 +48,7 @@ export async function placeCopiedItem(item: OnlineItemForBoard): Promise<Refusal
   }
 }
 
-/** Also works without a connection, if the picture was on a board before. */
+/** This also works offline, if the picture has been on a board before. */
 async function putPicture(board: ShownBoard, itemId: string, at: Point | undefined): Promise<Refusal> {
   try {
     const { item } = await invokeMain('online-library:detail', { id: itemId });

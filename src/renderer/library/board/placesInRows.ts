@@ -1,7 +1,7 @@
-/** Where items of the library lie when several are put on a board together. */
+/** Calculates the positions of several library items that are added to a board together. */
 import type { Point, Size } from '../../../shared/board/model.ts';
 
-/** Of a picture on the board, with the gap to the next. */
+/** The width of a picture on the board, including the gap to the next one. */
 const STEP = 384;
 const LONGEST_ROW = 4;
 
@@ -10,7 +10,7 @@ export function sizeOfRows(count: number): Size {
   return { width: columns * STEP, height: Math.ceil(count / LONGEST_ROW) * STEP };
 }
 
-/** Videos and 3D models around the point, or to the right of the files that lie there already. */
+/** Places videos and 3D models around the point, or to the right of files that were already added there. */
 export function placesOfMedia(count: number, { at, files }: { at: Point; files: number }): Point[] {
   const columns = Math.min(count, LONGEST_ROW);
   const rows = Math.ceil(count / LONGEST_ROW);

@@ -1,20 +1,20 @@
-/** The board that the main window shows now. The window hears of items long before it has loaded its first board. */
+/** The board that the main window shows. Items can arrive long before the window has loaded its first board. */
 import type { Point } from '../../../shared/board/model.ts';
 import type { CarriedItem } from '../carriedItems.ts';
 
-/** Why an item is not on the board; null when it is. */
+/** The reason why an item was not added to the board, or null if it was added. */
 export type Refusal = string | null;
 
 export interface ShownBoard {
   boardId: string;
   isEditable: () => boolean;
-  /** An item of the library, or a file that is here already. Without a point, in a free place of what is seen. */
+  /** Adds a library item or a local file. Without a point, it is placed in a free part of the view. */
   putDown: (item: CarriedItem | File, at?: Point) => Promise<Refusal>;
 }
 
 let shown: ShownBoard | null = null;
 
-/** Until the returned function is called. */
+/** Registers the board until the returned function is called. */
 export function showBoard(board: ShownBoard): () => void {
   shown = board;
   return () => {

@@ -1,4 +1,7 @@
-/** What the main window does for the library's: it puts items on its board, opens projects and names them. */
+/**
+ * Handles the requests of the library window in the main window: adds items to the board, opens projects and lists
+ * their names.
+ */
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { LibraryProjectKind, ProjectCatalogRow } from '../../../shared/channels/library.ts';
 import { currentExpectedUserId, sendToMain, useMainEvent } from '../../bridge/index.ts';
@@ -23,7 +26,7 @@ export function useLibraryRequests(): void {
   });
   useMainEvent('library:open-project-request', ({ boardId }) => openPage('board', { id: boardId }));
   useMainEvent('library:project-catalog-request', async ({ requestId }) => {
-    // The names of folders that the program made itself.
+    // These texts include the names of folders that the program created.
     await i18n.loadNamespaces('tools');
     const items = projects.store
       .getState()
@@ -33,7 +36,10 @@ export function useLibraryRequests(): void {
   });
 }
 
-/** The asking window waits from now on, however long the file takes. */
+/**
+ * Tells the library window that its request is being handled. From then on, it waits without a time limit, because a
+ * file may take long.
+ */
 function reportStart(requestId: string): void {
   sendToMain('library:add-to-canvas-result', { requestId, started: true });
 }

@@ -9,19 +9,19 @@ import type { CategoryCommands } from './categoryCommands.ts';
 import { UNCATEGORIZED } from './fileList.ts';
 
 export interface CategoryBarProps {
-  /** Of everything if the category is empty. */
+  /** Returns the number of files in a category, or of all files if the category is empty. */
   countOf: (category: string) => number;
   categories: readonly LibraryCategory[];
   shown: string;
   onShow: (category: string) => void;
-  /** Null where the account may only read. */
+  /** Null if the account has read-only access. */
   commands: CategoryCommands | null;
-  /** What can be dropped on a category. */
+  /** The type of drag data that can be dropped on a category. */
   dragType: string;
   onDrop: (transfer: DataTransfer, category: { id: string | null; name: string }) => void;
 }
 
-/** Shows the files or documents of one category. Those that are dropped on a category move there. */
+/** Filters the files or documents by category. Dropping them on a category moves them there. */
 export function CategoryBar({ countOf, categories, shown, onShow, commands, dragType, onDrop }: CategoryBarProps) {
   const { t } = useTranslation('fileLibrary');
   const [naming, setNaming] = useState<string | null>(null);

@@ -1,4 +1,4 @@
-/** The files of a project or of a space: to find, open, sort into categories, rename, download and remove. */
+/** The files of a project or of a space, with search, upload, categories, renaming, download and deletion. */
 import { Download, FolderArchive, FolderInput, FolderUp, Trash2, Upload, X } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -28,13 +28,13 @@ import { useFileSelection } from './useFileSelection.ts';
 
 export interface FileBrowserProps {
   place: LibraryPlace;
-  /** Where new files go; null while the user has to choose a project first. */
+  /** The project that new files are uploaded to; null if the user has to choose one first. */
   project: { id: string; name: string } | null;
-  /** Absent if there is no project to choose from. */
+  /** Undefined if there is no project to choose from. */
   onChooseProject?: (() => void) | undefined;
   onPutOnBoard?: (file: LibraryFile) => void;
   onCopy: (files: readonly LibraryFile[]) => void;
-  /** Names the project of each file. */
+  /** Shows the project name of each file. */
   showsProjects?: boolean;
   tools?: ReactNode;
 }
@@ -63,7 +63,7 @@ export function FileBrowser(props: FileBrowserProps) {
   const target = project && { boardId: project.id, boardName: project.name, categoryId };
 
   useEffect(() => {
-    // Somebody else may have removed the category that is shown.
+    // Another user may have deleted the selected category.
     if (content.status === 'ready' && filter.category.includes('-') && !categoryId) narrow({ category: '' });
   });
 

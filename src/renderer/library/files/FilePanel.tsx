@@ -10,7 +10,7 @@ import { CopyFilesDialog } from './CopyFilesDialog.tsx';
 import { FileBrowser } from './FileBrowser.tsx';
 import { fileCards } from './fileCards.tsx';
 
-/** Beside a board: the files of its project. */
+/** Shows the files of a project in a panel beside its board. */
 export function FilePanel({ canvas }: { canvas: BoardCanvasCore }) {
   const { t } = useTranslation('fileLibrary');
   const isOpen = useIsPanelOpen('files');

@@ -83,7 +83,7 @@ function Picture({ file: { name }, url }: { file: LibraryFile; url: string | und
   return url ? <img src={url} alt="" draggable={false} /> : <Icon size={18} strokeWidth={1.4} aria-hidden />;
 }
 
-/** The addresses of the pictures that the server has for the files that were drawn. */
+/** Loads the thumbnails that the server has for the rendered files. */
 function useCardPictures() {
   const [pictures, setPictures] = useState<ReadonlyMap<string, string>>(new Map());
   const asked = useRef(new Set<string>());

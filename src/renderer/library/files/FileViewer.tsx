@@ -14,7 +14,7 @@ const PdfFile = lazy(async () => ({ default: (await import('./PdfFile.tsx')).Pdf
 
 const LOOK_MS = 250;
 
-/** Stands once in the main window. */
+/** Rendered once, in the main window. */
 export function FileViewer() {
   const file = useStore(viewedFile, (state) => state.file);
   if (!file) return null;
@@ -89,7 +89,7 @@ function TextFile({ url }: { url: string }) {
   return <pre className={styles.text}>{text}</pre>;
 }
 
-/** Older Korean programs don't write UTF-8. */
+/** Old Korean programs save text in another encoding than UTF-8. */
 function decodeText(bytes: ArrayBuffer): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
@@ -110,7 +110,7 @@ function useView({ boardId, id, name, hasPreview }: ViewedFile): LibraryView {
       const { viewId } = await callFileLibrary('file-library:view-open', {
         ...{ scope, boardId, id, fileName: name, fillPreview: hasPreview === false },
       });
-      // The view may be gone already, which is just as well.
+      // If the view no longer exists, nothing has to be cancelled.
       cancel = () => void callFileLibrary('file-library:view-cancel', { scope, viewId }).catch(() => {});
       for (let next = LOADING; next.state === 'loading'; ) {
         if (isOver) return cancel();

@@ -15,7 +15,7 @@ import { chooseUploads } from './transfers.ts';
 
 const VIEWS = ['files', 'documents'] as const;
 
-/** The files or the documents of all projects, one space at a time. */
+/** Shows the files or the documents of all projects in the selected space. */
 export default function FilesPage({ params: { view } }: PageProps) {
   const { t } = useTranslation('fileLibrary');
   const [spaces, reload] = useLoaded(readSpaces);

@@ -1,4 +1,7 @@
-/** A list whose rows can be opened, selected, dragged and renamed. Only what is near the visible part is drawn. */
+/**
+ * A virtualized list whose rows can be opened, selected, dragged and renamed. It only renders rows near the visible
+ * part.
+ */
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import type { MenuAnchor } from '../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
@@ -19,10 +22,10 @@ export interface LibraryRowsProps<Row extends LibraryRow> {
   scroller: HTMLElement | null;
   selection: FileSelection<Row>;
   pictureOf: (row: Row) => ReactNode;
-  /** Its name when left out. */
+  /** The tooltip of a row. Defaults to its name. */
   titleOf?: (row: Row) => string;
   detailsOf: (row: Row) => readonly (string | false)[];
-  /** Stands in place of the row while it is renamed. */
+  /** Replaces the name of a row while it is being renamed. */
   nameFieldOf?: (row: Row) => ReactNode;
   menuLabelOf: (row: Row) => string;
   menuOf: string | null;
@@ -31,7 +34,7 @@ export interface LibraryRowsProps<Row extends LibraryRow> {
   onDrag: (dragged: readonly Row[], transfer: DataTransfer) => void;
   onRename?: ((row: Row) => void) | undefined;
   onRemove?: ((rows: readonly Row[]) => void) | undefined;
-  /** Told which rows are drawn. */
+  /** Called with the rows that are rendered. */
   onDrawn?: (rows: readonly Row[]) => void;
 }
 
@@ -43,7 +46,7 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
   const [focused, setFocused] = useState<number | null>(null);
   useLayoutEffect(() => {
     onDrawn?.(visible);
-    // A row far away is drawn first and focused then.
+    // A row that is not rendered yet is scrolled into view first and focused afterwards.
     const row = focused === null ? null : list.current?.querySelector<HTMLElement>(`[data-entry="${focused}"]`);
     row?.focus({ preventScroll: true });
     if (row) setFocused(null);

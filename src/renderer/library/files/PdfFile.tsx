@@ -6,7 +6,7 @@ import styles from './FileViewer.module.css';
 
 const LONG_SIDE = 1800;
 
-/** Reads only the parts of the file that the shown pages need. */
+/** Shows a PDF and only downloads the parts that the visible pages need. */
 export function PdfFile({ url }: { url: string }) {
   const { t } = useTranslation('fileLibrary');
   const [pages, setPages] = useState<PdfPages | 'failed' | null>(null);
@@ -19,7 +19,7 @@ export function PdfFile({ url }: { url: string }) {
     );
     return () => {
       isOver = true;
-      opening.then((opened) => opened.loadingTask.destroy()).catch(() => {}); // Nothing was opened.
+      opening.then((opened) => opened.loadingTask.destroy()).catch(() => {}); // The PDF could not be opened, so there is nothing to close.
     };
   }, [url]);
   if (pages === 'failed') return <Message role="alert" title={t('viewer.failed')} />;

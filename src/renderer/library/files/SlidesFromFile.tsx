@@ -1,4 +1,7 @@
-/** Makes slides of a PDF in the library. New PDFs go to the board instead, but older ones are still here. */
+/**
+ * Creates slides from a PDF in the library. New PDFs are added to the board instead, but the library can still contain
+ * older ones.
+ */
 import { lazy, Suspense, useEffect, useState } from 'react';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { openSlides } from '../../documents/slides/list/slideCommands.ts';

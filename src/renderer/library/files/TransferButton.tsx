@@ -24,7 +24,7 @@ import { libraryErrorText } from './libraryCalls.ts';
 import styles from './TransferButton.module.css';
 import { changeTransfer, isActive, transfers } from './transfers.ts';
 
-/** Stands in the top bar as long as there are transfers. */
+/** Shown in the top bar while there are transfers. */
 export function TransferButton() {
   const { uploads, downloads } = useStore(transfers);
   const saved = useStore(downloadActivity, ({ items }) => items);
@@ -174,7 +174,7 @@ function Download({ row }: { row: DownloadRow }) {
   );
 }
 
-/** A picture, a document or a result that was saved outside of the program. */
+/** A picture, a document or an AI result that was saved to a folder of this computer. */
 function SavedFile({ item }: { item: DownloadActivity }) {
   const { t, i18n } = useTranslation(['fileLibrary', 'activity']);
   const { status, fileName, title, message, startedAt, path } = item;
@@ -219,7 +219,7 @@ function SavedFile({ item }: { item: DownloadActivity }) {
   );
 }
 
-/** Both answer what went wrong, or an empty text. */
+/** Both channels return an error text, or an empty text on success. */
 async function showOutside(channel: 'open-path' | 'open-containing-folder', path: string): Promise<void> {
   const failure = await invokeMain(channel, path).catch(messageOf);
   if (failure) addToast({ type: 'error', message: textOf('activity:download.notOpened'), replaceKey: 'file-library' });

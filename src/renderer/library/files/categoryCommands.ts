@@ -3,7 +3,7 @@ import type { LibraryCategory } from '../../../shared/fileLibrary/libraryFiles.t
 import { fileLibraryRequest } from './libraryCalls.ts';
 import type { Change } from './useChanges.ts';
 
-/** The files of one project, or the files or documents of a space. */
+/** Identifies the files of one project, or all files or documents of a space. */
 export type CategoryPlace = { boardId: string } | { space: string; purpose: 'files' | 'documents' };
 
 export type CategoryCommands = ReturnType<typeof categoryCommands>;
@@ -11,7 +11,7 @@ export type CategoryCommands = ReturnType<typeof categoryCommands>;
 export function categoryCommands(place: CategoryPlace, categories: readonly LibraryCategory[], change: Change) {
   const send = (body: object) => change(() => fileLibraryRequest('category', { ...place, ...body }));
 
-  /** "Plans" and "plans" would look like one category. */
+  /** The comparison ignores case, because "Plans" and "plans" would look like the same category. */
   function isTaken(name: string, own?: string): boolean {
     const isSame = (other: LibraryCategory) => other.name.toLocaleLowerCase() === name.toLocaleLowerCase();
     return categories.some((other) => other.id !== own && isSame(other));

@@ -1,4 +1,4 @@
-/** What a drag of the library's files or documents carries within the window. */
+/** Encodes the files or documents of the library that are dragged within this window. */
 import { isRecord, listOf, parsedJson, textOf } from '../../../shared/records/looseValues.ts';
 import type { DownloadableFile } from './transfers.ts';
 
@@ -12,7 +12,7 @@ export function dragFiles(files: readonly DraggedFile[], transfer: DataTransfer)
   transfer.setData(FILE_DRAG_TYPE, JSON.stringify(dragged));
 }
 
-/** Empty if something else was dropped. */
+/** Returns an empty list if something else was dropped. */
 export function readDraggedFiles(transfer: DataTransfer): DraggedFile[] {
   return listOf(parsedJson(transfer.getData(FILE_DRAG_TYPE)))
     .filter(isRecord)

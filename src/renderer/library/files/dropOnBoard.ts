@@ -1,4 +1,4 @@
-/** Files that are dragged from the list beside a board become cards on it. */
+/** Creates a card on the board for each file that is dragged there from the file list. */
 import { useEffect } from 'react';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import { FILE_DRAG_TYPE, readDraggedFiles } from './draggedFiles.ts';
@@ -17,7 +17,7 @@ export function DroppedFiles() {
       const at = canvas.viewport.toBoard({ x, y });
       for (const file of readDraggedFiles(dataTransfer)) fileCards.place(canvas, { ...file, title: file.name }, at);
     }
-    // Before the board's own listener, which would look for a paste in it.
+    // Runs before the board's own listener, which would treat the drop as pasted content.
     addEventListener('drop', take, { capture: true });
     return () => removeEventListener('drop', take, { capture: true });
   }, [canvas]);

@@ -1,4 +1,7 @@
-/** Files of the library as cards on a board. The card only names its file; the library has the bytes. */
+/**
+ * Shows files of the library as cards on a board. A card only stores a reference to its file; the content stays in the
+ * library.
+ */
 
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { buildNodeId } from '../../../shared/board/nodes/nodeFactories.ts';
@@ -38,11 +41,11 @@ function formatOf(name: string): { fileGroup: string; fileExtension: string } {
     const { group, extension } = libraryFileFormat(name);
     return { fileGroup: group, fileExtension: extension };
   } catch {
-    return { fileGroup: '', fileExtension: '' }; // The file may have got its name from a later release.
+    return { fileGroup: '', fileExtension: '' }; // A newer version of the program may have created the file with a format that this version doesn't know.
   }
 }
 
-/** Null for a card that names no file. */
+/** Returns null for a card without a file. */
 export function libraryFileOf({ data }: BoardNode): (DownloadableFile & { sizeBytes: number }) | null {
   const [id, boardId, name] = [data.libraryItemId, data.libraryBoardId, data.fileName].map(textOf);
   if (!id || !boardId || !name) return null;

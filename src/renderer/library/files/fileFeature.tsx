@@ -12,7 +12,7 @@ function filesOf({ items }: ActionContext) {
   return files.every((file) => file !== null) ? files : [];
 }
 
-/** The large files of a project, beside its board and as cards on it. */
+/** Shows the large files of a project, in a panel beside the board and as cards on it. */
 export const fileFeature: BoardFeature = {
   id: 'files',
   texts: ['fileLibrary'],

@@ -25,7 +25,7 @@ test.for<[string, Partial<FileFilter>, string[]]>([
   expect(shown.map(({ name }) => name)).toEqual(names);
 });
 
-test('keeps the ending of a renamed file', () => {
+test('keeps the extension of a renamed file', () => {
   expect(renamed('model.3dm.bak', 'final ')).toBe('final.3dm.bak');
   expect(renamed('plan.dwg', '  ')).toBeNull();
   expect(renamed('plan.dwg', 'plan')).toBeNull();

@@ -1,4 +1,4 @@
-/** Which files a list shows, in which order, and how a name is split for renaming. */
+/** Filters and sorts the files of a list, and splits file names for renaming. */
 import { libraryFileFormat } from '../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
 import type { BoardFileLibraryGroup } from '../../../shared/fileLibrary/boardFileLibraryFormats.ts';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
@@ -7,13 +7,13 @@ export const FILE_KINDS = ['cad', 'model', 'media', 'document', 'image', 'other'
 export type FileKind = (typeof FILE_KINDS)[number];
 export const FILE_ORDERS = ['recent', 'name', 'size'] as const;
 export type FileOrder = (typeof FILE_ORDERS)[number];
-/** In place of a category's id. */
+/** Used in place of a category id. */
 export const UNCATEGORIZED = 'uncategorized';
 
 export interface FileFilter {
   search: string;
   kind: FileKind | 'all';
-  /** Empty for all files. */
+  /** An empty string shows all files. */
   category: string;
   order: FileOrder;
   language: string;
@@ -30,7 +30,7 @@ export function kindOfFile(name: string): FileKind {
   try {
     return KIND_OF_GROUP[libraryFileFormat(name).group] ?? 'other';
   } catch {
-    return 'other'; // Files of later releases can have formats that this one doesn't know.
+    return 'other'; // Newer versions of the program can create formats that this version doesn't know.
   }
 }
 
@@ -58,7 +58,7 @@ export function isInCategory({ categoryId }: Pick<LibraryFile, 'categoryId'>, ca
   return !category || (category === UNCATEGORIZED ? categoryId === null : categoryId === category);
 }
 
-/** The ending stays, or the file would open in another program. */
+/** Separates the extension, which must not be renamed: the file would open in another program. */
 export function splitName(name: string): { stem: string; ending: string } {
   try {
     const { extension } = libraryFileFormat(name);
@@ -69,7 +69,7 @@ export function splitName(name: string): { stem: string; ending: string } {
   }
 }
 
-/** Null when there is nothing to change. */
+/** Returns null if the name has not changed. */
 export function renamed(name: string, stem: string | null): string | null {
   const next = stem?.trim() + splitName(name).ending;
   return stem?.trim() && next !== name ? next : null;

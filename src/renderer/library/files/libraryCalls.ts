@@ -1,4 +1,4 @@
-/** The way of the pages to the file library, and the words for what can go wrong on it. */
+/** Calls the file library from pages and translates its errors. */
 import type { FileLibraryCalls, LibraryAnswer, LibraryScope } from '../../../shared/channels/fileLibrary.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { currentExpectedUserId, hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
@@ -10,7 +10,7 @@ type Value<Name extends keyof FileLibraryCalls> =
 
 let scope: LibraryScope | null = null;
 
-/** Throws an error with the code of the refusal. */
+/** Throws an error with the code that the library returned. */
 export async function callFileLibrary<Name extends keyof FileLibraryCalls>(
   channel: Name,
   argument: FileLibraryCalls[Name]['argument'],
@@ -18,7 +18,7 @@ export async function callFileLibrary<Name extends keyof FileLibraryCalls>(
   if (!hasDesktopBridge()) throw codedError('file_library_unavailable');
   const answer = (await invokeMain<keyof FileLibraryCalls>(channel, argument as never)) as LibraryAnswer<Value<Name>>;
   if (!answer?.ok) {
-    // The same user may have signed in again; the next call asks for the new sign-in.
+    // The user has signed in again, so the scope is outdated. The next call requests a new one.
     if (answer?.code === 'file_library_account_changed') scope = null;
     throw codedError(answer?.code ?? 'file_library_request_failed');
   }
@@ -29,7 +29,7 @@ export function holdScope(next: LibraryScope): void {
   scope = next;
 }
 
-/** The sign-in as the main process counts it. */
+/** Returns the scope that identifies the current sign-in in the main process. */
 export async function libraryScope(): Promise<LibraryScope> {
   const userId = currentExpectedUserId();
   if (!userId) throw codedError('file_library_account_changed');
@@ -81,8 +81,8 @@ export function libraryErrorText(code: string | null): string {
 }
 
 /**
- * For something that the user has asked for. Returns null after a failure, which a notice has explained, and for a download
- * that the user has cancelled in the list of transfers.
+ * For actions that the user has started. Returns null after a failure, which is shown as a notification, and for a
+ * download that the user cancelled in the list of transfers.
  */
 export async function orNotice<Result>(work: Promise<Result>): Promise<Result | null> {
   try {

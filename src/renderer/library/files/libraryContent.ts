@@ -1,4 +1,4 @@
-/** Reads the files of one project or of one space, and changes them. */
+/** Loads and changes the files of one project or of one space. */
 import { useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import {

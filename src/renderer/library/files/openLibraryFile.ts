@@ -1,10 +1,10 @@
-/** Shows a file in the program's own viewer if it can, otherwise in the computer's program for it. */
+/** Opens a file in the built-in viewer if it supports the format, otherwise in the computer's default program. */
 import { createStore } from 'zustand/vanilla';
 import { libraryViewFormat } from '../../../shared/fileLibrary/viewFormats.ts';
 import { type DownloadableFile, openOutside } from './transfers.ts';
 
 export interface ViewedFile extends DownloadableFile {
-  /** Photos without a card picture get one when they are viewed. */
+  /** Photos without a thumbnail get one when they are opened. */
   hasPreview?: boolean;
 }
 

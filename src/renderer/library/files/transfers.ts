@@ -1,4 +1,4 @@
-/** The uploads and downloads of this account. The main process runs them; this store asks how far they are. */
+/** The uploads and downloads of this account. The main process runs them; this store polls their progress. */
 import { useEffect } from 'react';
 import { createStore } from 'zustand/vanilla';
 import type { DownloadRow, LibraryFileAction, UploadAnswer, UploadRow } from '../../../shared/channels/fileLibrary.ts';
@@ -11,13 +11,13 @@ import { callFileLibrary, holdScope, libraryScope, orNotice } from './libraryCal
 interface Transfers {
   uploads: readonly UploadRow[];
   downloads: readonly DownloadRow[];
-  /** Rises with every upload that has arrived, so that open lists read themselves again. */
+  /** Increases with every finished upload, so that open lists know when to reload. */
   arrived: number;
 }
 
 const BUSY_MS = 700;
 const IDLE_MS = 15_000;
-/** In one call. */
+/** The maximum number of paths in one call. */
 const MOST_PATHS = 20;
 const ELSEWHERE = ['office', 'slides', 'images', 'unsupported', 'skipped'] as const;
 
@@ -29,7 +29,7 @@ export function isActive({ state }: UploadRow | DownloadRow): boolean {
 
 let askAgain: () => void = () => {};
 
-/** The first question also makes uploads go on that an earlier run did not finish. */
+/** Polls the transfers. The first request also resumes uploads that the previous run did not finish. */
 export function useFileTransfers(userId: string): void {
   useEffect(() => {
     downloadActivity.setState(readDownloadActivity(userId));
@@ -133,7 +133,7 @@ async function downloadTogether({ boardId, boardName }: DownloadableFile, files:
   return callFileLibrary('file-library:download-many', { scope: await libraryScope(), boardId, boardName, items });
 }
 
-/** In the program that the computer has for such files. */
+/** Opens the file in the computer's default program for its type. */
 export async function openOutside({ id, boardId, boardName, name }: DownloadableFile): Promise<void> {
   await orNotice(
     libraryScope().then((scope) =>

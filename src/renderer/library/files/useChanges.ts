@@ -7,8 +7,8 @@ import { libraryErrorText } from './libraryCalls.ts';
 export type Change = (work: () => Promise<unknown>) => Promise<boolean>;
 
 /**
- * Runs one change of a list at a time and says why one has failed. The list is read again in any case: after a refusal it
- * is probably out of date.
+ * Runs one change at a time and shows an error if it fails. The list is reloaded in both cases, because a failure often
+ * means that it was out of date.
  */
 export function useChanges(reload: () => Promise<void>): Change {
   const isBusy = useRef(false);

@@ -2,7 +2,7 @@ import { useMemo, useRef, useState } from 'react';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 
-/** As many as can be downloaded at once. */
+/** The maximum number of files in one download. */
 const MOST_SELECTED = 100;
 
 interface Listed {
@@ -16,7 +16,7 @@ export interface FileSelection<File extends Listed> {
   press(file: File, keys: { isRange: boolean; isToggle: boolean }): void;
 }
 
-/** Files chosen together. Those that a filter hides no longer count. */
+/** The selected files. Files that are hidden by a filter are not included. */
 export function useFileSelection<File extends Listed>(shown: readonly File[]): FileSelection<File> {
   const [ids, setIds] = useState<ReadonlySet<string>>(new Set());
   const anchor = useRef<string | null>(null);

@@ -1,4 +1,4 @@
-/** The pages, sheets, slides and office files of all projects of a space. */
+/** Shows the pages, sheets, slides and office files of all projects in a space. */
 import { FileText, Plus } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';

@@ -1,16 +1,16 @@
-/** Which documents the page shows, and in which order. */
+/** Filters and sorts the documents of the page. */
 import type { LibraryNote, LibrarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
 import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
 import { isInCategory } from '../files/fileList.ts';
 
 export const DOCUMENT_KINDS = ['doc', 'office', 'sheet', 'slide'] as const;
-/** "doc": a page; "sheet": also Excel files. */
+/** "doc" is a page. "sheet" includes Excel files. */
 export type DocumentKind = (typeof DOCUMENT_KINDS)[number];
 export const DOCUMENT_ORDERS = ['recent', 'name'] as const;
 export type DocumentOrder = (typeof DOCUMENT_ORDERS)[number];
 
 export interface MaterialRow {
-  /** Its kind and its id, since the ids of two kinds could be equal. */
+  /** Combines the kind and the id of the document, because documents of different kinds can have the same id. */
   id: string;
   documentId: string;
   kind: DocumentKind;
@@ -21,7 +21,7 @@ export interface MaterialRow {
   categoryId: string | null;
   at: number;
   icon: string | null;
-  /** Of files that open in another program. */
+  /** Only set for files that open in another program. */
   officeKind: OfficeFileKind | null;
 }
 
@@ -33,7 +33,7 @@ export interface ListedDocument extends Pick<LibraryNote, 'id' | 'title'> {
   kind?: OfficeFileKind;
 }
 
-/** Leaves out documents that belong to no project of the space. */
+/** Returns the rows of the page, without documents that belong to no project of the space. */
 export function rowsOf(
   kind: DocumentKind,
   documents: readonly ListedDocument[],
@@ -52,15 +52,15 @@ export function rowsOf(
 export interface DocumentFilter {
   search: string;
   kind: DocumentKind | 'all';
-  /** Empty for all documents. */
+  /** An empty string shows all documents. */
   category: string;
-  /** Empty for all projects. */
+  /** An empty string shows all projects. */
   boardId: string;
   order: DocumentOrder;
   language: string;
 }
 
-/** Only pages are sorted into categories, so only they can be missing in one. */
+/** Only pages have categories, so other kinds never count as uncategorized. */
 export function isOfCategory(row: MaterialRow, category: string): boolean {
   return !category || (row.kind === 'doc' && isInCategory(row, category));
 }

@@ -1,4 +1,6 @@
-/** Makes a page, a sheet or slides, in a project that was chosen or in the hidden one for everything else. */
+/**
+ * Creates a page, a sheet or slides, either in the chosen project or in the hidden project for documents without one.
+ */
 import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { openOfficeFile } from '../../documents/office/openFiles.ts';

@@ -1,4 +1,4 @@
-/** Reads the documents of all projects of a space. */
+/** Loads the documents of all projects in a space. */
 import type { OfficeHomeRow } from '../../../shared/channels/officeFiles.ts';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
 
@@ -21,7 +21,7 @@ export interface SpaceDocuments {
   writable: boolean;
 }
 
-/** In one question about several projects. */
+/** The maximum number of projects in one request. */
 const MOST_BOARDS = 200;
 
 export async function readDocuments({ space, boards }: LibrarySpace): Promise<SpaceDocuments> {
@@ -83,7 +83,7 @@ async function readPages<Row extends { id: string }>(
   return rows;
 }
 
-/** Slides are also on this computer. Those that can't be read at the moment are not listed. */
+/** Slides are also stored on this computer. Slides that can't be read at the moment are left out. */
 async function readSlides(space: string, boardIds: readonly string[]) {
   const isTeam = space !== 'personal' && space !== 'shared';
   const read = async (boardId: string | null) => {

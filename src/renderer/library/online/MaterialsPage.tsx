@@ -29,7 +29,7 @@ interface MaterialsPageProps {
   onChooseProject: () => void;
 }
 
-/** Typing asks once, not with every letter. */
+/** Debounces the search, so that not every letter sends a request. */
 const TYPING_MS = 200;
 
 export function MaterialsPage({ place, title, search, onClearSearch, onChooseProject }: MaterialsPageProps) {
@@ -102,7 +102,7 @@ export function MaterialsPage({ place, title, search, onClearSearch, onChoosePro
 interface FacetChoiceProps {
   facet: MaterialFacet;
   value: string | null;
-  /** The values of what the other filters have left; null while there are none. */
+  /** The values that occur in the results of the other filters; null while there are no results. */
   found: readonly string[] | null;
   onChange: (value: string | null) => void;
 }
@@ -127,7 +127,7 @@ function FacetChoice({ facet, value, found, onChange }: FacetChoiceProps) {
   );
 }
 
-/** It goes by itself when the connection is back. */
+/** Retries automatically when the connection is back. */
 export function OfflineNotice({ onRetry }: { onRetry: () => void }) {
   const { t } = useTranslation(['library', 'common']);
   const newest = useRef(onRetry);
@@ -168,7 +168,10 @@ function EmptyPlace({ place: { kind } }: { place: OnlinePlace }) {
   return <Message icon={SwatchBook} title={t('emptyFolder')} />;
 }
 
-/** The server knows nothing of the order in which items were used. There are few enough for one answer. */
+/**
+ * Recently used items are sorted here, because the server doesn't know in which order they were used. There are few
+ * enough to load them all in one request.
+ */
 function latestFirst(items: ReadonlyMap<number, OnlineLibraryListItem>): ReadonlyMap<number, OnlineLibraryListItem> {
   const order = readRecentItems(currentAccount().userId ?? '').map(({ itemId }) => itemId);
   const sorted = [...items.values()].sort((one, other) => order.indexOf(one.id) - order.indexOf(other.id));

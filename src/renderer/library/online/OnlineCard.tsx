@@ -12,7 +12,7 @@ import { catalog, kindOfItem } from './onlineStore.ts';
 
 interface OnlineCardProps extends Omit<CardFrameProps, 'name' | 'isFavorite'> {
   item: OnlineLibraryListItem;
-  /** For items that are more than a material. */
+  /** Replaces the default name, for items that are not just materials. */
   name?: string;
   dragged: readonly OnlineLibraryListItem[];
 }
@@ -42,7 +42,7 @@ function Picture({ item: { thumbnailUrl, updatedAt } }: { item: OnlineLibraryLis
   return address === null && <Image size={32} strokeWidth={1.2} aria-hidden />;
 }
 
-/** Furniture keeps its own name: its color says little about it. */
+/** Materials are named by their appearance. Furniture keeps its own name, because its color says little about it. */
 export function useShownName(item: OnlineLibraryListItem): string {
   const kind = useStore(catalog, ({ groups }) => kindOfItem(item, groups));
   const isMaterial = item.fileType === 'image' && kind !== null && kind !== 'references';

@@ -19,7 +19,7 @@ interface OnlineItemViewProps {
   onClose: () => void;
 }
 
-/** The large picture, and what the catalog knows of the item. */
+/** Shows the large picture of an item and its details from the catalog. */
 export function OnlineItemView({ item, onPut, onClose }: OnlineItemViewProps) {
   const { t } = useTranslation('library');
   const [loaded] = useLoaded(async () => {

@@ -1,4 +1,4 @@
-/** Cards of online items, with what can be done with them. */
+/** Shows online items as cards, with the actions for them. */
 import { Download, Eye, LayoutGrid, LibraryBig, Star, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -20,7 +20,7 @@ interface OnlineItemsProps {
   total: number;
   items: ReadonlyMap<number, OnlineLibraryListItem>;
   onSeen?: (from: number, to: number) => void;
-  /** Beside the title. */
+  /** Shown beside the title. */
   tools: ReactNode;
   notice?: ReactNode;
   empty: ReactNode;
@@ -62,7 +62,7 @@ export function OnlineItems(props: OnlineItemsProps) {
       </header>
       {notice}
       <ListState
-        // While somebody types, the last answer stays.
+        // The previous results stay visible while the user is typing.
         status={status === 'loading' && total > 0 ? 'ready' : status}
         failure={failure}
         onRetry={onRetry}

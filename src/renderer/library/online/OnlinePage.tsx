@@ -33,7 +33,7 @@ export function OnlinePage({ place, ...actions }: OnlinePageProps) {
   );
 }
 
-/** The window is made, hidden, at every start: the server is asked only once somebody uses it. */
+/** The library window is created at every start, but hidden. So the catalog is only loaded once the user opens it. */
 export function useOnlineCatalog(): void {
   useEffect(() => {
     const ending = new AbortController();

@@ -14,7 +14,7 @@ interface OnlinePlacesProps {
   onPlace: (place: OnlinePlace) => void;
 }
 
-/** The catalog in the panel on the left. A group shows its folders while it is open. */
+/** Shows the folders of the catalog in the left panel, grouped and collapsible. */
 export function OnlinePlaces({ place, onPlace }: OnlinePlacesProps) {
   const { t } = useTranslation('library');
   const groups = useStore(catalog, (state) => state.groups);

@@ -26,7 +26,7 @@ interface ReferencesPageProps {
   onChooseProject: () => void;
 }
 
-/** Interior pictures. There are few enough to filter them here, by more than the server knows. */
+/** Shows interior photos. There are few enough to filter them here, by more criteria than the server supports. */
 export function ReferencesPage({ folderIds, title, search, onClearSearch, onChooseProject }: ReferencesPageProps) {
   const { t } = useTranslation('library');
   const [loaded, reload] = useLoaded(() => readAll(folderIds));
@@ -79,7 +79,7 @@ export function ReferencesPage({ folderIds, title, search, onClearSearch, onChoo
 
 async function readAll(folderIds: readonly string[]): Promise<{ items: OnlineLibraryListItem[]; isStale: boolean }> {
   const items: OnlineLibraryListItem[] = [];
-  await i18n.loadLanguages('ko'); // Korean labels are searched in any language.
+  await i18n.loadLanguages('ko'); // Labels are also searched in Korean, whatever the language of the window is.
   for (;;) {
     const range = { limit: MAX_LIBRARY_PAGE_SIZE, offset: items.length };
     const page = await invokeMain('online-library:list-items', { folderIds, ...range });

@@ -1,4 +1,4 @@
-/** Interior pictures that are found by their room and by how they were taken, and that tell what covers their surfaces. */
+/** Filters interior photos by room and camera view, and describes the materials of their surfaces. */
 import type { Translate } from '../../locales/index.ts';
 
 export interface ReferenceItem {
@@ -23,7 +23,7 @@ export type ReferenceFacet = keyof typeof FACETS;
 export type ReferenceFilters = Partial<Record<ReferenceFacet, readonly string[]>>;
 
 const MAIN_FACETS: readonly ReferenceFacet[] = ['space', 'direction', 'camera'];
-/** Only asked for once a room is chosen: they say little about a mix of rooms. */
+/** These filters only appear after a room was selected, because they make little sense for several kinds of rooms. */
 const ROOM_FACETS: readonly ReferenceFacet[] = ['wall', 'floor'];
 const SURFACES = ['wall', 'floor'] as const;
 const WALLPAPERS = ['wallpaper-linen', 'wallpaper-stripe'] as const;
@@ -34,7 +34,7 @@ export function referenceFacets({ space }: ReferenceFilters): ReferenceFacet[] {
 
 export const referenceTags = (facet: ReferenceFacet): readonly string[] => FACETS[facet];
 
-/** `koreanLabel` is searched in whatever language the window has: many users type Korean into an English window. */
+/** Also searches `koreanLabel`, because many users type Korean while the window is in English. */
 export function filterDesignReferences<Item extends ReferenceItem>(
   items: readonly Item[],
   filters: ReferenceFilters,
@@ -52,7 +52,7 @@ export function filterDesignReferences<Item extends ReferenceItem>(
   });
 }
 
-/** Living rooms have a balcony window on their right, as most Korean apartments do. */
+/** Living rooms are also described with a balcony window on the right, as in most Korean apartments. */
 export function designReferenceLines({ tags }: Pick<ReferenceItem, 'tags'>, t: Translate): SurfaceLine[] {
   const room = tags.find((tag) => (ROOMS as readonly string[]).includes(tag));
   if (!room) return [];
@@ -77,7 +77,7 @@ export function designReferenceCaption({ name, tags }: ReferenceItem, t: Transla
   return labels.join(' · ') || name;
 }
 
-/** The tag itself when this version has no words for it. */
+/** Returns the tag itself if this version has no translation for it. */
 export function tagLabel(tag: string, t: Translate): string {
   const isKnown = Object.values(FACETS).some((tags) => (tags as readonly string[]).includes(tag));
   return isKnown ? t(`library:designReferences.tags.${tag}` as 'library:designReferences.tags.living') : tag;

@@ -1,4 +1,4 @@
-/** Words for a material: what it looks like, how large it is, and its finish. */
+/** Describes a material by its appearance, size and finish. */
 import { facetValues, type MaterialFacet } from '../../../shared/library/online/materialAttributes.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { type TextKey, textOf } from '../../locales/index.ts';
@@ -27,7 +27,7 @@ export function sizeAndFinishLabels(item: Material): { size: string | null; fini
   };
 }
 
-/** In the language of the window, whatever language the catalog has its names in. */
+/** Returns the name in the language of the window, whatever language the catalog uses. */
 export function materialDisplayName(item: Material, kind: string): string {
   if (item.sourceProvider === 'color-swatch') return item.name;
   const labels = (facet: MaterialFacet) =>
@@ -39,7 +39,7 @@ export function materialDisplayName(item: Material, kind: string): string {
   return [[brightness, color, kind].filter(Boolean).join(' '), pattern].filter(Boolean).join(' · ');
 }
 
-/** Samples of the local cloud are no products, and say so in the language of the window. */
+/** The samples of the local development cloud are not real products and are labeled as samples. */
 export function brandLabel({ brandName, tags }: Pick<OnlineLibraryListItem, 'brandName' | 'tags'>): string | null {
   return tags.includes('sample') ? textOf('library:online.sample') : brandName;
 }

@@ -1,4 +1,4 @@
-/** What can be done with online items. */
+/** The actions for online items. */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
@@ -13,7 +13,7 @@ import { noteUsedItems } from './usedItems.ts';
 
 type Item = Pick<OnlineLibraryListItem, 'id' | 'name' | 'thumbnailUrl' | 'updatedAt'>;
 
-/** One after the other, so that each finds its place beside those before it. */
+/** Items are added one after the other, because each looks for a free place beside those before it. */
 const placing = createKeyedQueue();
 
 export function putOnlineItemsOnBoard(items: readonly Item[], chooseProject: () => void): Promise<void> {
@@ -42,7 +42,7 @@ export async function downloadOnlineItem({ id }: Pick<Item, 'id'>): Promise<void
   }
 }
 
-/** A copy among the user's own items, which is there without a connection, too. */
+/** Saves a copy among the user's own items, which is also available offline. */
 export async function keepOnlineItem(item: Item): Promise<void> {
   const outcome = await keep(item).catch((error) => {
     console.warn('[library] an online item could not be kept:', messageOf(error));

@@ -1,4 +1,4 @@
-/** The favorites of the account, which the server keeps. The last known ones are remembered for a start without a connection. */
+/** The account's favorites. The server stores them, and the last known list is cached for offline starts. */
 import { createStore } from 'zustand/vanilla';
 import type { OnlineLibraryCalls } from '../../../shared/channels/onlineLibrary.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -15,9 +15,9 @@ type AccountScope = Extract<
 >['accountScope'];
 
 export interface OnlineFavorites {
-  /** The latest first. */
+  /** Sorted by time, newest first. */
   ids: readonly string[];
-  /** Of the main process, which takes changes for this account alone. */
+  /** The account scope of the main process. Changes are only accepted for this account. */
   scope: AccountScope | null;
 }
 
@@ -42,7 +42,7 @@ export async function readFavorites(): Promise<void> {
   onlineFavorites.setState({ ids: ids.length ? ids : known, scope: answer.accountScope });
 }
 
-/** Shown at once, and taken back when the server refuses. */
+/** Updates the list at once, and reverts it if the server refuses the change. */
 export async function toggleFavorite(itemId: string): Promise<void> {
   const { ids, scope } = onlineFavorites.getState();
   const value = !ids.includes(itemId);
@@ -62,7 +62,7 @@ export async function toggleFavorite(itemId: string): Promise<void> {
   addToast({ type: 'error', message: i18n.t(`library:online.favoriteFailures.${failure}`) });
 }
 
-/** Once for each account. */
+/** Runs once for each account. */
 export async function importLegacyFavorites(): Promise<void> {
   const { userId } = currentAccount();
   const { scope } = onlineFavorites.getState();

@@ -24,7 +24,7 @@ function memory(held: Record<string, unknown> = {}) {
   };
 }
 
-it('names a material after what it looks like, in the language of the window', () => {
+it('names a material by its appearance, in the language of the window', () => {
   const nameOf = (sourceTags: string[], more = {}) =>
     materialDisplayName({ name: 'Tile 01', sourceTags, ...more }, 'tile');
   expect(nameOf(['light', 'grey'])).toBe('Light Gray tile');
@@ -33,14 +33,14 @@ it('names a material after what it looks like, in the language of the window', (
   expect(nameOf(['dark'], { sourceProvider: 'color-swatch' })).toBe('Tile 01');
 });
 
-it('shows a size only when it says what it measures', () => {
+it('shows a size only if it is known what was measured', () => {
   const sizeOf = (sizeBasis: string | null, sizeWidthMm = 600) =>
     sizeAndFinishLabels({ name: '', sizeWidthMm, sizeHeightMm: 600, sizeBasis, finish: 'satin' });
   expect(sizeOf('single_tile')).toEqual({ size: '600 × 600 mm', finish: 'Satin' });
   expect([sizeOf(null).size, sizeOf('single_tile', 0).size]).toEqual([null, null]);
 });
 
-describe('folders', () => {
+describe('catalog folders', () => {
   const folders = [
     folder('w', '목재'),
     folder('f', '원목마루', 'w'),
@@ -50,7 +50,7 @@ describe('folders', () => {
     folder('x', 'constructor'),
   ];
 
-  it('are grouped, unknown ones with their parents, and empty containers are left out', () => {
+  it('are grouped, with unknown ones below their parents and without empty containers', () => {
     const groups = groupFolders(folders, { f: 3, n: 1, s: 2 });
     expect(groups.map(({ id, folderIds, count }) => [id, folderIds, count])).toEqual([
       ['wood', ['f', 'n'], 4],
@@ -59,7 +59,7 @@ describe('folders', () => {
     ]);
   });
 
-  it('lose their furniture for somebody who looks for materials', () => {
+  it('exclude furniture in a search for materials', () => {
     const items = [{ folderId: 'f' }, { folderId: 's' }, { folderId: 'f', tags: ['furniture'] }];
     const view = withoutFurniture({ groups: groupFolders(folders, { s: 2 }), items, totalItemCount: 1 });
     expect([view.items, view.totalItemCount]).toEqual([[{ folderId: 'f' }], 0]);
@@ -70,14 +70,14 @@ describe('design references', () => {
   const living = { name: 'A', tags: ['living', 'wide', 'wall-brick'] };
   const kitchen = { name: 'B', tags: ['kitchen', 'wide'] };
 
-  it('are found by their Korean words in an English window', () => {
+  it('are found by Korean words in an English window', () => {
     const find = (search: string, filters = {}) =>
       filterDesignReferences([living, kitchen], filters, search, (tag) => (tag === 'living' ? '거실' : tag));
     expect(find('거실')).toEqual([living]);
     expect(find('', { space: ['kitchen'], camera: ['wide'] })).toEqual([kitchen]);
   });
 
-  it('of a living room always name the window on the right', () => {
+  it('of a living room always mention the window on the right', () => {
     expect(designReferenceLines(living, textOf)).toEqual([
       { surface: 'Wall', text: 'Brick' },
       { surface: 'Right wall', text: 'Balcony window' },
@@ -86,7 +86,7 @@ describe('design references', () => {
   });
 });
 
-it('remembers what was used last, each item once', () => {
+it('lists the last used items without duplicates', () => {
   const held = memory();
   noteUsedItems('u', ['a', 'b'], held);
   noteUsedItems('u', ['a'], held);
@@ -94,7 +94,7 @@ it('remembers what was used last, each item once', () => {
   expect(readRecentItems('u', memory({ 'sorn.onlineLibrary.recent.u': { broken: true } }))).toEqual([]);
 });
 
-it('finds favorites of older versions once', () => {
+it('finds favorites of older versions until they were handled', () => {
   const id = '00000000-0000-4000-8000-00000000000A';
   const held = memory({ 'sorn.onlineLibrary.favorites': [id, id, 'sofa'] });
   expect(findLegacyFavorites('u', held)).toEqual({ count: 2, ids: [id.toLowerCase()], invalid: 1 });

@@ -1,4 +1,4 @@
-/** What the library's window knows of the online catalog: its folders in groups, and the list that is shown. */
+/** The state of the online catalog in the library window: its grouped folders and the current list. */
 import { createStore } from 'zustand/vanilla';
 import type { OnlineLibraryCalls } from '../../../shared/channels/onlineLibrary.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -24,7 +24,7 @@ export type OnlinePlace =
 
 export type OnlineQuery = Omit<ListOnlineItems, 'limit' | 'offset'>;
 
-/** Places beside the materials, which a list of all materials leaves out. */
+/** These groups are not materials, so the list of all materials leaves them out. */
 const OTHER_GROUPS: readonly FolderGroupId[] = ['furniture', 'references'];
 
 export const onlineList = createPagedList({
@@ -36,7 +36,7 @@ export const onlineList = createPagedList({
 
 export const catalog = createStore<{
   groups: readonly FolderGroup[];
-  /** Also after a failure: then the lists go without folders. */
+  /** Also true after a failure. The lists then work without folders. */
   isSettled: boolean;
 }>(() => ({ groups: [], isSettled: false }));
 
@@ -48,19 +48,19 @@ export async function readCatalog(): Promise<void> {
     ]);
     catalog.setState({ groups: groupFolders(folders, directCountsByFolderId), isSettled: true });
   } catch (error) {
-    // The list beside it says that the catalog can't be reached.
+    // No notification, because the list beside it already shows that the catalog is not available.
     console.warn('[library] the folders of the catalog could not be read:', messageOf(error));
     catalog.setState({ isSettled: true });
   }
 }
 
-/** After a failure, and when the connection is back. */
+/** Called after a failure, and when the connection is back. */
 export function reloadOnline(): void {
   if (!catalog.getState().groups.length) void readCatalog();
   void onlineList.reload();
 }
 
-/** What the server is asked for a place. */
+/** Returns the request for the items of a place. */
 export function queryOf(place: OnlinePlace, groups: readonly FolderGroup[]): OnlineQuery {
   if (place.kind === 'folder') return { folderId: place.id };
   if (place.kind === 'favorites') return { favoritesOnly: true, favoriteIds: onlineFavorites.getState().ids };

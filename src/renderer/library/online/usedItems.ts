@@ -1,4 +1,4 @@
-/** Online items that the account has used last, and favorites that older versions kept on this computer. */
+/** The online items that the account used recently, and the favorites that older versions stored on this computer. */
 import { isRecord, listOf } from '../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../shared/records/shapes.ts';
 import { type Memory, recall, remember } from '../../bridge/remembered.ts';
@@ -13,7 +13,7 @@ const recentKey = (userId: string) => `sorn.onlineLibrary.recent.${userId}`;
 const LEGACY_FAVORITES = 'sorn.onlineLibrary.favorites';
 const handledKey = (userId: string) => `sorn.onlineLibrary.favoritesImported.${userId}`;
 
-/** The last used first. */
+/** Returns the recently used items, newest first. */
 export function readRecentItems(userId: string, memory?: Memory): RecentItem[] {
   const entries = listOf(recall(recentKey(userId), memory)).flatMap((entry) => {
     const { itemId, lastUsedAt } = isRecord(entry) ? entry : {};
@@ -42,7 +42,7 @@ export interface LegacyFavorites {
   invalid: number;
 }
 
-/** Null when there are none, or when the account has them already. */
+/** Returns null if there are none or if the account has already imported them. */
 export function findLegacyFavorites(userId: string | null, memory?: Memory): LegacyFavorites | null {
   if (!userId || recall(handledKey(userId), memory)) return null;
   const entries = [...new Set(listOf(recall(LEGACY_FAVORITES, memory)))];

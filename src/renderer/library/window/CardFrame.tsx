@@ -1,4 +1,4 @@
-/** What all cards of the library's window share: they are pressed, selected, dragged, starred, and have a menu. */
+/** The shared behavior of all cards in the library window: click, selection, drag, favorite and menu. */
 import { Check } from 'lucide-react';
 import type { DragEvent, MouseEvent, ReactNode, Ref } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,7 +9,7 @@ import styles from './ItemCard.module.css';
 
 export interface CardFrameProps {
   name: string;
-  /** Of the whole list, for whoever hears it read. */
+  /** The position in the whole list, for screen readers. */
   position: number;
   count: number;
   isSelected: boolean;
@@ -25,7 +25,7 @@ interface Contents {
   pressRef?: Ref<HTMLButtonElement>;
   isRemoved?: boolean;
   picture: ReactNode;
-  /** In place of the name, while somebody changes it. */
+  /** Replaces the name while the user edits it. */
   naming?: ReactNode;
   detail: string;
   onFavorite: () => void;

@@ -16,7 +16,7 @@ interface ItemCardProps extends Omit<CardFrameProps, 'name' | 'isFavorite'> {
   item: LibraryItem;
   isRemoved: boolean;
   isNaming: boolean;
-  /** What goes along when this is dragged. */
+  /** The items that are dragged together with this card. */
   dragged: readonly LibraryItem[];
   onNamed: (name: string | null) => void;
 }

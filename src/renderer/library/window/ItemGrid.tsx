@@ -1,4 +1,4 @@
-/** A grid of cards that draws only what is in view, with one card after the other by the arrow keys. */
+/** A virtualized grid of cards that supports the arrow keys. */
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useIsPhone } from '../../ui/useIsPhone.ts';
 import { gridStyle, useListWindow } from '../../ui/windowing.ts';
@@ -7,21 +7,21 @@ import type { ItemSelection } from './useItemSelection.ts';
 
 export const CARD_SHAPE = { height: 220, minWidth: 176 } as const;
 const SHAPE = { ...CARD_SHAPE, gap: 20 };
-/** Two cards side by side. */
+/** The columns for narrow windows, which show two cards side by side. */
 const PHONE_SHAPE = { ...SHAPE, minWidth: 140, gap: 12 };
 
 interface ItemGridProps<Item extends { id: string }> {
   label: string;
-  /** What scrolls; the list itself is as high as all of its items. */
+  /** The scrolling element. The list itself is as high as all of its items. */
   scroller: HTMLElement | null;
   total: number;
-  /** By their place in the whole list; those that are missing are still being read. */
+  /** Keyed by the position in the whole list. Items that are still loading are missing. */
   items: ReadonlyMap<number, Item>;
   selection: ItemSelection<Item>;
-  /** These are drawn now. */
+  /** Called with the range of items that are rendered. */
   onSeen: (from: number, to: number) => void;
   onPut: (items: readonly Item[]) => void;
-  /** Returns true for a key that it has handled. */
+  /** Returns true if it has handled the key. */
   onKey?: (event: KeyboardEvent<HTMLElement>, item: Item) => boolean;
   children: (item: Item, position: number) => ReactNode;
 }
@@ -35,7 +35,7 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
   const { from, to } = drawn;
 
   useEffect(() => onSeen(from, to), [onSeen, from, to]);
-  /** An entry far away is drawn first and focused then. */
+  /** An item that is not rendered yet is scrolled into view first and focused afterwards. */
   useLayoutEffect(() => {
     const entry = focused === null ? null : list.current?.querySelector<HTMLElement>(`[data-entry="${focused}"]`);
     entry?.focus({ preventScroll: true });

@@ -9,7 +9,7 @@ import { type ItemSelection, pressHandler } from './useItemSelection.ts';
 
 interface ItemListProps {
   label: string;
-  /** What scrolls; the list itself is as high as all of its items. */
+  /** The scrolling element. The list itself is as high as all of its items. */
   scroller: HTMLElement | null;
   selection: ItemSelection<LibraryItem>;
   /** The item whose menu is open. */

@@ -9,7 +9,7 @@ import { mimeTypeOf } from '../carriedItems.ts';
 import styles from './ItemView.module.css';
 import { useThumbnail } from './thumbnails.ts';
 
-/** The whole picture, for a closer look. Of a video, a 3D model or a document, the one on its card. */
+/** Shows an item in full size. For videos, 3D models and documents, it shows the thumbnail. */
 export function ItemView({ item, onPut, onClose }: { item: LibraryItem; onPut: () => void; onClose: () => void }) {
   const { t } = useTranslation('library');
   const whole = useWholePicture(item);
@@ -43,7 +43,7 @@ export function ItemView({ item, onPut, onClose }: { item: LibraryItem; onPut: (
   );
 }
 
-/** Undefined until it is known; null for other files. */
+/** Returns undefined while the picture is loading, and null for other files. */
 function useWholePicture(item: LibraryItem): string | null | undefined {
   const { assetId, fileExt, mimeType } = item;
   const isImage = getLibraryAssetType({ ...item }) === 'image';
@@ -52,7 +52,7 @@ function useWholePicture(item: LibraryItem): string | null | undefined {
     let made: string | null = null;
     let isShown = true;
     const read = async () => {
-      // A video can be as large as the memory of the window.
+      // Only pictures are read, because a video could exceed the memory of the window.
       if (!assetId || !isImage) return null;
       const file = await invokeMain('library:read-asset', { assetId, fileExt });
       if (!isShown || !file.success || !('buffer' in file) || !file.buffer) return null;

@@ -21,7 +21,7 @@ import { useItemSelection } from './useItemSelection.ts';
 interface ItemsPageProps {
   title: string;
   place: string;
-  /** By a search or a type, so an empty list says nothing about the place. */
+  /** True if a search or a type filter is active. An empty list then doesn't mean that the folder is empty. */
   isNarrowed: boolean;
   onShowAll: () => void;
   onChooseProject: () => void;
@@ -40,7 +40,7 @@ export function ItemsPage(props: ItemsPageProps) {
   const [moving, setMoving] = useState<MenuAnchor | null>(null);
   const [naming, setNaming] = useState<string | null>(null);
   const [looked, setLooked] = useState<LibraryItem | null>(null);
-  /** Slides will be made of it. */
+  /** The item that slides will be created from. */
   const [source, setSource] = useState<LibraryItem | null>(null);
   const chosen = selection.items;
 
@@ -89,7 +89,7 @@ export function ItemsPage(props: ItemsPageProps) {
         )}
       </header>
       <ListState
-        // While somebody types, the last answer stays.
+        // The previous results stay visible while the user is typing.
         status={status === 'loading' && total > 0 ? 'ready' : status}
         failure={t('failed')}
         onRetry={() => void itemList.reload()}

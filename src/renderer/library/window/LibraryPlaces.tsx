@@ -27,16 +27,16 @@ interface LibraryPlacesProps {
   /** `ALL`, `FAVORITES`, `PROJECTS` or a folder's id. */
   place: string;
   onPlace: (place: string) => void;
-  /** Places of other libraries, below. */
+  /** The places of other libraries, shown below. */
   children?: ReactNode;
 }
 
-/** On the left: where items lie, and the way to another project. */
+/** The left panel: shows the folders, and lets the user choose another project. */
 export function LibraryPlaces({ place, onPlace, children }: LibraryPlacesProps) {
   const { t } = useTranslation('library');
   const { folders, counts } = useStore(places);
   const [menu, setMenu] = useState<{ id: string; anchor: MenuAnchor } | null>(null);
-  /** A folder's id, or "new". */
+  /** The id of the folder that is being renamed, or "new". */
   const [naming, setNaming] = useState<string | null>(null);
   const newFolder = useRef<HTMLButtonElement>(null);
   const entryOf = (id: string, icon: LucideIcon, label: string, count?: number) => (
@@ -124,7 +124,7 @@ export function LibraryPlaces({ place, onPlace, children }: LibraryPlacesProps) 
   );
 }
 
-/** Takes items that are dropped on it. */
+/** A folder that accepts dropped items. */
 function FolderRow({ folderId, ...row }: PlaceRowProps & { folderId: string }) {
   const [isOver, setOver] = useState(false);
   const drop = {

@@ -23,9 +23,9 @@ import { useMissingFiles } from './useMissingFiles.ts';
 
 const ORDERS = ['newest', 'oldest', 'name'] as const;
 const TYPES = ['all', 'image', 'video', 'model_3d', 'document'] as const;
-/** Typing asks once, not with every letter. */
+/** Debounces the search, so that not every letter sends a request. */
 const TYPING_MS = 150;
-/** Items that are added together are announced one by one. */
+/** Items that are added together cause one event each. These events are combined. */
 const CHANGES = { delayMs: 100, longestMs: 600 };
 
 const reading = createDebouncedRun(() => {
@@ -33,7 +33,7 @@ const reading = createDebouncedRun(() => {
   void itemList.reload();
 }, CHANGES);
 
-/** It closes with the account, so there is always somebody signed in soon after its start. */
+/** The window closes when the user signs out, so soon after its start there is always an account. */
 export function LibraryWindow() {
   const session = useSession();
   return session.status === 'signed-in' ? <Library key={session.user.id} /> : null;
@@ -42,7 +42,7 @@ export function LibraryWindow() {
 function Library() {
   const { t } = useTranslation(['library', 'common']);
   const [place, setOwnPlace] = useState(ALL);
-  /** While it is set, the online library is shown. */
+  /** While this is set, the online library is shown. */
   const [onlinePlace, setOnlinePlace] = useState<OnlinePlace | null>(null);
   const setPlace = (next: string) => {
     setOnlinePlace(null);

@@ -15,7 +15,7 @@ interface ProjectChoiceProps {
   onChosen: () => void;
 }
 
-/** Opens another project in the main window, so that items can go to its board. */
+/** Opens another project in the main window, so that items can be added to its board. */
 export function ProjectChoice({ title, search, onChosen }: ProjectChoiceProps) {
   const { t, i18n } = useTranslation('library');
   const [rows, setRows] = useState<readonly ProjectCatalogRow[] | 'loading' | 'failed'>('loading');

@@ -1,4 +1,4 @@
-/** Files of this computer, straight into the library. */
+/** Adds files of this computer to the library. */
 import { createPermits } from '../../../shared/async/permits.ts';
 import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -16,12 +16,12 @@ export const ADDED_FILES = Object.values(LIBRARY_KINDS)
 
 const AT_ONCE = 3;
 const ADDING = 'library-adding';
-/** The window reads a file whole, to tell whether the library has it already. */
+/** The window reads the whole file to find out whether the library already contains it. */
 const MOST_BYTES = 500 * 1024 * 1024;
 const MOST_NAMES = 3;
 const NODE_TYPES = { image: 'referenceNode', document: DOCUMENT_NODE_TYPE, video: 'mediaNode', model_3d: 'mediaNode' };
 
-/** Why a file is not in the library. Each has words of its own. */
+/** The reasons why a file can't be added. Each has its own error message. */
 const REFUSALS = ['unsupported', 'tooLarge', 'unreadable', 'failed'] as const;
 type Outcome = 'saved' | 'duplicate' | (typeof REFUSALS)[number];
 
@@ -70,7 +70,7 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
   try {
     const assetId = await contentId(file);
     const thumbnailBuffer = await thumbnailOfFile(file, { kind, address, assetId });
-    // A picture that no window can show is of no use on a board. Other files can still be opened elsewhere.
+    // A picture that can't be displayed is useless on a board. Other files can still be opened in other programs.
     if (kind === 'image' && !thumbnailBuffer) return 'unreadable';
     const answer = await invokeMain('library:save-item', {
       item: {
@@ -106,7 +106,7 @@ interface FileFacts {
   assetId: string;
 }
 
-/** Null for files that this window can't show. */
+/** Returns null for files that this window can't display. */
 async function thumbnailOfFile(file: File, { kind, address, assetId }: FileFacts): Promise<Uint8Array | null> {
   if (kind === 'image') return thumbnailOf(address);
   try {
@@ -126,7 +126,7 @@ async function pictureOf(file: File, { kind, address, assetId }: FileFacts): Pro
     const { drawStill } = await import('../../ai/models/depictModel.ts');
     return drawStill(new Uint8Array(await file.arrayBuffer()));
   }
-  // Only other programs can draw the pages of other documents.
+  // The other document formats can't be rendered here.
   if (documentKindOf(file.name) !== 'pdf') return null;
   const documents = await import('../../board/files/documentPages.ts');
   const pages = await documents.openPages(file, { kind: 'pdf', assetId });
@@ -141,7 +141,7 @@ async function sizeOf(address: string): Promise<{ width: number; height: number 
   return { width: image.naturalWidth, height: image.naturalHeight };
 }
 
-/** As boards name their pictures, so that one picture is kept once. */
+/** Calculates the same id that boards use for their pictures, so that each picture is stored only once. */
 async function contentId(file: File): Promise<string> {
   return new Uint8Array(await crypto.subtle.digest('SHA-256', await file.arrayBuffer())).toHex();
 }

@@ -1,2 +1,2 @@
-/** The items in the hand, for places of this same window. Other windows get them with the drag itself. */
+/** The ids of the dragged items, for drop targets in this window. Other windows read them from the drag data. */
 export const draggedIds: { current: readonly string[] } = { current: [] };

@@ -1,4 +1,4 @@
-/** What can be done with items. Each command says how it went, in a word beside the work. */
+/** The actions for library items. Each shows a notification with its result. */
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { LibraryFolder, LibraryItem } from '../../../shared/library/libraryRecords.ts';
 import { invokeMain } from '../../bridge/index.ts';
@@ -20,11 +20,11 @@ const REFUSALS = [
   'network_unavailable',
 ] as const;
 
-/** On the board that the main window shows. */
+/** Adds the items to the board that is open in the main window. */
 export async function putOnBoard(
   items: readonly { id: string }[],
   chooseProject: () => void,
-  /** Returns null when the item is there. */
+  /** Returns null if the item was added. */
   send: (id: string) => Promise<string | null> = sendToBoard,
 ): Promise<void> {
   addToast({ replaceKey: PLACING, message: i18n.t('library:placing'), duration: 0 });
@@ -53,7 +53,7 @@ export async function putOnBoard(
 const sendToBoard = (id: string) =>
   followTransfer((boardTransferRequestId) => invokeMain('library:send-to-board', { id, boardTransferRequestId }));
 
-/** After a moment in which it can be taken back; at once when the window goes. */
+/** Deletes the items after a few seconds in which the user can undo it, or at once if the window closes. */
 export function removeItems(items: readonly Pick<LibraryItem, 'id'>[]): void {
   const ids = items.map(({ id }) => id);
   const mark = (isRemoved: boolean) =>
@@ -66,7 +66,7 @@ export function removeItems(items: readonly Pick<LibraryItem, 'id'>[]): void {
     if (isDecided) return;
     isDecided = true;
     removeEventListener('pagehide', goOn);
-    // What is gone stays marked until the list no longer has it.
+    // Deleted items stay hidden until the reloaded list no longer contains them.
     const isGone =
       !isWanted && (await tellFailure(Promise.all(ids.map((id) => invokeMain('library:delete-item', id)))));
     if (!isGone) mark(false);
@@ -111,7 +111,7 @@ export const renameFolder = (id: string, name: string) =>
   tellFailure(invokeMain('library:rename-folder', { id, name }));
 export const deleteFolder = (id: string) => tellFailure(invokeMain('library:delete-folder', id));
 
-/** True when it went well. */
+/** Returns true on success, and shows an error otherwise. */
 async function tellFailure(change: Promise<unknown>): Promise<boolean> {
   try {
     await change;

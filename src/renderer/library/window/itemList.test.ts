@@ -24,7 +24,7 @@ function setUp(total = 5_000) {
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
-test('reads what comes into view once, and after a change only what is in view', async () => {
+test('loads visible items once, and reloads only visible items after a change', async () => {
   const { list, asked, state } = setUp();
   await list.show({});
   list.see(0, 40);
@@ -39,7 +39,7 @@ test('reads what comes into view once, and after a change only what is in view',
   expect([list.store.getState().total, list.store.getState().items.has(0)]).toEqual([4_999, false]);
 });
 
-test('an answer that comes after the next question is dropped', async () => {
+test('ignores an answer that arrives after a newer request', async () => {
   const { list, answers } = setUp(3);
   const slow = list.show({ search: 'slow' });
   await list.show({ search: 'sofa' });
@@ -48,7 +48,7 @@ test('an answer that comes after the next question is dropped', async () => {
   expect(list.store.getState().items.get(0)?.id).toBe('sofa0');
 });
 
-test('a failed list can be read again', async () => {
+test('can reload a list after a failure', async () => {
   const { list, state } = setUp(3);
   state.isBroken = true;
   await list.show({});

@@ -1,4 +1,4 @@
-/** The items of one place of a library. A list of thousands is read piece by piece, as it scrolls into view. */
+/** The items of one place in a library. Long lists are loaded in pieces while the user scrolls. */
 import { createStore } from 'zustand/vanilla';
 import type { ListLibraryItems } from '../../../shared/channels/library.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -16,9 +16,9 @@ export interface ItemPage<Item> {
 export interface ShownItems<Item = LibraryItem, Page = ItemPage<Item>> {
   status: 'loading' | 'failed' | 'ready';
   total: number;
-  /** By their place in the whole list; what was not read yet is missing. */
+  /** Keyed by the position in the whole list. Items that are not loaded yet are missing. */
   items: ReadonlyMap<number, Item>;
-  /** The newest answer, for what it says beside its items. */
+  /** The newest answer, for the data that it contains beside the items. */
   page: Page | null;
 }
 
@@ -37,7 +37,7 @@ export function createPagedList<Query, Page extends ItemPage<unknown>>({
   query: firstQuery,
   readPage,
 }: {
-  /** How many items are read at once. */
+  /** The number of items in one request. */
   piece: number;
   query: Query;
   readPage: (query: Query, range: { limit: number; offset: number }) => Promise<Page>;
@@ -52,7 +52,7 @@ export function createPagedList<Query, Page extends ItemPage<unknown>>({
   const asked = new Set<number>();
   let query = firstQuery;
   let seen = { from: 0, to: 1 };
-  /** Rises with every reason to read anew; answers to older questions are dropped. */
+  /** Increases with every reload, so that answers to older requests can be ignored. */
   let edition = 0;
 
   const piecesInView = () => {
@@ -84,7 +84,7 @@ export function createPagedList<Query, Page extends ItemPage<unknown>>({
     }
   }
 
-  /** What is shown stays until its successor is there. */
+  /** Keeps the current items visible until the new ones have arrived. */
   async function reload(): Promise<void> {
     edition += 1;
     asked.clear();
@@ -99,7 +99,7 @@ export function createPagedList<Query, Page extends ItemPage<unknown>>({
       store.setState({ status: 'loading' });
       return reload();
     },
-    /** These will be drawn. */
+    /** Called with the range of items that are about to be rendered. */
     see(from: number, to: number): void {
       seen = { from, to };
       const missing = piecesInView().filter((piece) => !asked.has(piece));

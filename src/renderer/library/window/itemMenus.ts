@@ -52,7 +52,7 @@ export function itemMenu(
 
 export function moveMenu(
   folders: readonly LibraryFolder[],
-  /** Where the one item lies; undefined for several. */
+  /** The folder of the item; undefined if several items are selected. */
   current: string | null | undefined,
   move: (folderId: string | null) => void,
 ): MenuGroup[] {

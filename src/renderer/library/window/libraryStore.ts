@@ -1,4 +1,4 @@
-/** What the library's window knows beside the items themselves: folders, how much lies where, and what is being removed. */
+/** The state of the library window apart from the items: folders, item counts, and pending deletions. */
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { LibraryFolder, LibraryItemCounts } from '../../../shared/library/libraryRecords.ts';
@@ -17,7 +17,7 @@ export const places = createStore<LibraryPlaces>(() => ({
   counts: { folderCounts: {}, favoriteCount: 0, itemCount: 0 },
 }));
 
-/** Items that go in a moment, unless somebody wants them back. */
+/** Items that will be deleted in a few seconds, unless the user undoes it. */
 export const removals = createStore<{ ids: ReadonlySet<string> }>(() => ({ ids: new Set() }));
 
 export async function readPlaces(): Promise<void> {
@@ -28,12 +28,12 @@ export async function readPlaces(): Promise<void> {
     ]);
     places.setState({ folders, counts });
   } catch (error) {
-    // The list beside it says that the library does not answer.
+    // No notification, because the list beside it already shows that the library is not available.
     console.warn('[library] the folders could not be read:', messageOf(error));
   }
 }
 
-/** Also a folder whose parent has gone stands at the top. */
+/** A folder whose parent was deleted is shown at the top level. */
 export function folderTree(folders: readonly LibraryFolder[]): { folder: LibraryFolder; depth: number }[] {
   const known = new Set(folders.map(({ id }) => id));
   const below = Map.groupBy(folders, ({ parentId }) => (parentId && known.has(parentId) ? parentId : null));

@@ -4,7 +4,7 @@ import { createPromiseCache, invokeMain } from '../../bridge/index.ts';
 
 const AT_ONCE = 8;
 const MOST_KEPT = 800;
-/** A list that flies by asks for no pictures. */
+/** Waits before loading, so that fast scrolling doesn't request thumbnails that are never seen. */
 const LOOK_AFTER_MS = 60;
 
 const permits = createPermits(AT_ONCE);
@@ -13,12 +13,15 @@ const thumbnails = createPromiseCache<string>({ maxEntries: MOST_KEPT });
 export function useThumbnail(itemId: string): string | null | undefined {
   return usePictureAddress(itemId, async () => {
     const file = await invokeMain('library:read-thumb', itemId);
-    // As text, which goes with its last reader; an object address would have to be given back.
+    // A data URL is freed automatically. An object URL would have to be revoked.
     return file.success && file.buffer ? `data:image/png;base64,${file.buffer.toBase64()}` : null;
   });
 }
 
-/** Undefined until it is known; null for an item without a picture. `key` names the picture among all of the window. */
+/**
+ * Returns undefined while the thumbnail is loading, and null for an item without one. `key` must be unique in the
+ * window.
+ */
 export function usePictureAddress(key: string, read: () => Promise<string | null>): string | null | undefined {
   const [loaded, setLoaded] = useState<string | null>();
   const newest = useRef(read);

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 
-/** Files may be dropped anywhere in the window. True while some hang over it. */
+/** Accepts files that are dropped anywhere in the window. Returns true while files are dragged over it. */
 export function useDroppedFiles(onFiles: (files: readonly File[]) => void): boolean {
   const [isOver, setOver] = useState(false);
   const newest = useRef(onFiles);

@@ -2,7 +2,7 @@ import { type MouseEvent, useMemo, useRef, useState } from 'react';
 
 export type ItemSelection<Item extends { id: string }> = ReturnType<typeof useItemSelection<Item>>;
 
-/** Items chosen together. They stay chosen while the list scrolls on. */
+/** The selected items. They stay selected while the list loads more items. */
 export function useItemSelection<Item extends { id: string }>(list: ReadonlyMap<number, Item>) {
   const [selected, setSelected] = useState<ReadonlyMap<string, Item>>(new Map());
   const last = useRef(0);
@@ -21,7 +21,7 @@ export function useItemSelection<Item extends { id: string }>(list: ReadonlyMap<
       if (!next.delete(item.id)) next.set(item.id, item);
       setSelected(next);
     },
-    /** From where something was chosen last. */
+    /** Extends the selection from the last selected item to this position. */
     extendTo(position: number): void {
       const [from, to] = [Math.min(last.current, position), Math.max(last.current, position)];
       const between = [...list].filter(([at]) => at >= from && at <= to).map(([, item]) => item);
@@ -30,7 +30,7 @@ export function useItemSelection<Item extends { id: string }>(list: ReadonlyMap<
   };
 }
 
-/** A press selects one item; with Shift it selects a range, with Ctrl or Cmd it adds and removes. */
+/** A click selects one item, Shift selects a range, and Ctrl or Cmd adds or removes an item. */
 export function pressHandler<Item extends { id: string }>(
   selection: ItemSelection<Item>,
   item: Item,

@@ -6,8 +6,8 @@ import { addToast } from '../../ui/index.ts';
 import { removeItems } from './itemCommands.ts';
 
 /**
- * Offers to remove items whose files somebody has deleted from this computer. The window is made, hidden, at every start:
- * the files are looked through only once somebody uses it.
+ * Offers to remove items whose files were deleted from this computer. The library window is created at every start, but
+ * hidden, so the check only runs once the user opens it.
  */
 export function useMissingFiles(): void {
   useEffect(() => {
