@@ -1,4 +1,4 @@
-/** What the AI panel is set to. It stays while the panel shows something else. */
+/** The settings of the AI panel. They are kept while the panel is closed. */
 
 import { createStore } from 'zustand/vanilla';
 import type { PlainRecord } from '../../../shared/board/model.ts';
@@ -15,24 +15,27 @@ export type AiToolId = (typeof AI_TOOL_IDS)[number];
 export interface EditDraft {
   id: string;
   prompt: string;
-  /** "current" is whatever is selected when the tool starts. */
+  /** The selected area of the request. "current" means whatever is selected when the tool starts. */
   area: Selection | 'current' | null;
   reference: EditReference | null;
 }
 
 export interface AiPanelState {
-  /** What the analysis has seen in a document. */
+  /** The surfaces and objects that the analysis has found in a document. */
   found: { docId: string; items: readonly AnalysisItem[] } | null;
-  /** The layer whose settings were opened. The next run is made without it, so that it starts from the same picture. */
+  /**
+   * The layer whose settings were reopened. It is left out of the next run, so that the run starts from the same
+   * picture.
+   */
   reopenedId: string | null;
   tool: AiToolId;
   scope: Scope;
   quality: Quality;
-  /** Until somebody has chosen a size, it follows the document. */
+  /** False until the user has chosen a size. Until then, the size depends on the document. */
   isSizeChosen: boolean;
   requests: readonly EditDraft[];
   style: Omit<StyliseSettings, keyof Quality>;
-  /** For focus and extend. */
+  /** The prompt for "focus and extend". */
   framePrompt: string;
   createPrompt: string;
 }

@@ -1,4 +1,4 @@
-/** The AI runs whose results will become layers, by the id of their document. Also those of an earlier start. */
+/** The AI runs whose results will become layers, grouped by document id. This includes runs from before a restart. */
 import { createStore } from 'zustand/vanilla';
 import { followSavedRuns } from '../../ai/run/followSavedRuns.ts';
 import { aiJobs } from '../../ai/run/jobs.ts';
@@ -7,7 +7,7 @@ import { DOCUMENT_DESTINATION } from './startEditorRun.ts';
 
 export const documentRuns = createStore<ReadonlyMap<string, readonly SentRunRecord[]>>(() => new Map());
 
-/** Returns the function that stops it. */
+/** Starts watching the runs. Returns the function that stops it. */
 export function followDocumentRuns(): () => void {
   const stops = [
     followSavedRuns(({ jobId, destination }) => {
@@ -27,7 +27,7 @@ export function followDocumentRuns(): () => void {
   };
 }
 
-/** A job leaves the list when its result is in its place. */
+/** Removes runs whose job is no longer listed, because their result was placed. */
 function forgetEnded(jobs: ReadonlyMap<string, unknown>): void {
   const runs = documentRuns.getState();
   const hasEnded = [...runs.values()].some((records) => records.some(({ jobId }) => !jobs.has(jobId)));

@@ -1,4 +1,4 @@
-/** The AI tools that belong to the image editor. `app` lists them with the others. */
+/** The AI tools that belong to the image editor. `app` adds them to the list of all tools. */
 import { Expand, PenLine } from 'lucide-react';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';

@@ -1,4 +1,4 @@
-/** What is saved with an image edit, so that it can be repeated. Pictures are named by their ids. */
+/** The settings that are saved with an image edit, so that it can be repeated. Pictures are saved as asset ids. */
 import {
   IMG_EDIT_MAX_EDIT_REQUESTS,
   IMG_EDIT_MAX_REFERENCE_IMAGES,
@@ -18,16 +18,16 @@ export type EditReference = { assetId: string; label: string };
 export type EditRequest = {
   id: string;
   prompt: string;
-  /** White where the picture may change. Empty for the whole picture. */
+  /** The id of a mask that is white where the picture may change. Empty if the request is for the whole picture. */
   maskAssetId: string;
   reference: EditReference | null;
 };
 
 export type ImageEditSettings = Quality & {
   requests: readonly EditRequest[];
-  /** Pictures whose look the whole edit follows. */
+  /** Pictures that serve as style references for the whole edit. */
   references: readonly EditReference[];
-  /** Of the picture that is sent. */
+  /** The size of the picture that is sent. */
   width: number;
   height: number;
 };
@@ -35,16 +35,16 @@ export type ImageEditSettings = Quality & {
 export type FocusExtendSettings = Quality & {
   mode: 'focus' | 'extend';
   prompt: string;
-  /** Of the whole source, in its pixels. */
+  /** The size of the whole source in pixels. */
   dimensions: Size;
-  /** The part that is drawn again. */
+  /** The part of the source that is redrawn. */
   sourceRect: Rect | null;
   margins: Margins | null;
-  /** White where the subject is, in the size of the source. Empty without one. */
+  /** The id of a mask that is white where the subject is, in the size of the source. Empty if there is no subject. */
   subjectAssetId: string;
 };
 
-/** Settings of another release are read as far as they go. */
+/** Reads saved settings. Fields that this version doesn't know are ignored. */
 export function readImageEditSettings(settings: PlainRecord): ImageEditSettings {
   const { areas: _, wishes: __, domain: ___, ...common } = readRegionSettings(settings);
   return {
@@ -57,7 +57,7 @@ export function readImageEditSettings(settings: PlainRecord): ImageEditSettings 
         const { assetId, label } = recordOf(reference);
         return {
           id: textOf(id) || crypto.randomUUID(),
-          // As it is being written, with its spaces.
+          // The text is not trimmed, because the user may still be typing.
           prompt: typeof prompt === 'string' ? prompt : '',
           maskAssetId: textOf(maskAssetId),
           reference: textOf(assetId) ? { assetId: textOf(assetId), label: textOf(label) } : null,

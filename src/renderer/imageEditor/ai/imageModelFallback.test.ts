@@ -11,7 +11,7 @@ test.each([
   expect(gptImage2Policy({ tier, size })).toMatchObject(expected);
 });
 
-test('no other model takes the place of the chosen one', () => {
+test('never replaces the chosen model with another one', () => {
   expect(directProviderFallbackPolicy({ tier: 'performance', size: '4K' })).toMatchObject({
     ...{ enabled: false, fallbackAllowed: false, blockedForPerformance4K: true, gptImage2Quality: null },
     fallbackSkippedReason: 'direct_provider_selection',

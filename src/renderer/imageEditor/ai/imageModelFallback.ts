@@ -1,4 +1,4 @@
-/** What the server may do if the chosen image model fails. */
+/** Tells the server which fallbacks are allowed if the chosen image model fails. */
 import { normalizeGenerationSize, normalizeGenerationTier } from '../../../shared/ai/generationOptionLabelPolicy.ts';
 import type { Quality } from '../../ai/tools/quality.ts';
 
@@ -6,7 +6,7 @@ export type GptImage2Policy =
   | { allowed: true; quality: 'high' | 'medium'; imageSize: string; skippedReason: null }
   | { allowed: false; quality: null; imageSize: null; skippedReason: 'performance_4k' | 'tier_size_not_supported' };
 
-/** Which quality of GPT Image 2 is like the chosen model. */
+/** Returns the quality of GPT Image 2 that corresponds to the chosen model. */
 export function gptImage2Policy(quality: Quality): GptImage2Policy {
   const tier = normalizeGenerationTier(quality.tier, null);
   const size = normalizeGenerationSize(quality.size);
@@ -24,7 +24,7 @@ function refused(skippedReason: Extract<GptImage2Policy, { allowed: false }>['sk
   return { allowed: false, quality: null, imageSize: null, skippedReason };
 }
 
-/** The user has chosen a model, so that no other one may take its place. */
+/** Forbids every fallback, because the user has chosen the model explicitly. */
 export function directProviderFallbackPolicy(chosen: Quality) {
   const { quality, imageSize, skippedReason } = gptImage2Policy(chosen);
   return {

@@ -1,16 +1,16 @@
-/** The documents that are open in this window, by their ids. Results of AI runs wait here for theirs. */
+/** The documents that are open in this window, by id. Results of AI runs wait here until their document is opened. */
 import { createStore } from 'zustand/vanilla';
 import type { EditorDocument } from '../document/editorDocument.ts';
 
 export interface OpenDocument {
   document: EditorDocument;
-  /** Resolves with true when all changes up to now are safe on this computer. */
+  /** Resolves with true when all changes so far are saved on this computer. */
   keep: () => Promise<boolean>;
 }
 
 export const openDocuments = createStore<ReadonlyMap<string, OpenDocument>>(() => new Map());
 
-/** Returns the function that removes it. */
+/** Registers an open document. Returns the function that removes it. */
 export function registerDocument(docId: string, opened: OpenDocument): () => void {
   openDocuments.setState((documents) => new Map(documents).set(docId, opened), true);
   return () =>
@@ -21,7 +21,7 @@ export function registerDocument(docId: string, opened: OpenDocument): () => voi
     }, true);
 }
 
-/** Waits until the document is open. */
+/** Resolves when the document is open. */
 export function openedDocument(docId: string): Promise<OpenDocument> {
   const { promise, resolve } = Promise.withResolvers<OpenDocument>();
   const look = () => {

@@ -1,11 +1,11 @@
-/** How large the result of an edit should be for the part of the document that it replaces. */
+/** Chooses the output size of an edit for the part of the document that it replaces. */
 import { gptImage25GridSize } from '../../../shared/ai/gptImage25Options.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { isGpt } from '../../ai/regions/regionSettings.ts';
 
 const LONG_EDGES: Readonly<Record<string, number>> = { '1K': 1024, '2K': 2048, '4K': 4096 };
 
-/** Null if no option can be compared. */
+/** Returns null if none of the sizes can be compared with the frame. */
 export function pickOutputSizeForFrame(tier: string, sizes: readonly string[], frame: Size): string | null {
   if (!(frame.width > 0) || !(frame.height > 0)) return null;
   const wanted = Math.max(frame.width, frame.height);
@@ -14,7 +14,7 @@ export function pickOutputSizeForFrame(tier: string, sizes: readonly string[], f
     const longEdge = longEdgeOf({ tier, size }, frame);
     if (!longEdge) continue;
     const distance = Math.abs(Math.log(longEdge / wanted));
-    // Of two that fit alike, the first one is cheaper.
+    // If two sizes fit equally well, the first one is cheaper.
     if (!best || distance < best.distance - 1e-9) best = { size, distance };
   }
   return best?.size ?? null;

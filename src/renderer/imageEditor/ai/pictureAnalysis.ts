@@ -1,4 +1,4 @@
-/** Finds the surfaces and objects in an open document, so that they can be selected by their names. */
+/** Detects the surfaces and objects in an open document, so that the user can select them by name. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -12,10 +12,10 @@ import type { ImageEditor } from '../editor/imageEditor.ts';
 import { selectPicture } from '../selection/selections.ts';
 
 const FEATURE = 'image_edit_analysis';
-/** Neither the analysis nor the segmentation works with larger pictures. */
+/** The analysis and the segmentation both scale larger pictures down. */
 const LONGEST_SIDE = 2048;
 
-/** Finds out by itself whether the picture shows a room or a building. Rejects if the server has no answer. */
+/** Detects whether the picture shows a room or a building, and analyzes it. Rejects if the server doesn't answer. */
 export async function analyzeEditorPicture(canvas: OffscreenCanvas): Promise<AnalysisSnapshot> {
   const picture = await canvas.convertToBlob({ type: 'image/png' });
   return analyzeScene({ picture, sourceAssetId: null, sourceNodeId: null, feature: FEATURE });
@@ -27,7 +27,7 @@ export function pictureOf(editor: ImageEditor): OffscreenCanvas {
   return composeDocument(doc, editor.document.surfaces, { scale });
 }
 
-/** Without an outline, the box of the item. Null if it has neither. */
+/** Returns the outline of the item, or its box if there is no outline. Returns null if it has neither. */
 export async function areaOfItem(editor: ImageEditor, item: AnalysisItem): Promise<Selection | null> {
   const doc = editor.doc();
   const picture = await pictureOf(editor).convertToBlob({ type: 'image/jpeg', quality: 0.9 });
@@ -42,7 +42,7 @@ export async function areaOfItem(editor: ImageEditor, item: AnalysisItem): Promi
   return item.box_2d && { kind: 'rect', ...normalizedBoxToPixels(item.box_2d, doc) };
 }
 
-/** Boxes are in thousandths of the picture. */
+/** Converts a box from thousandths of the picture to pixels. */
 export function normalizedBoxToPixels(box: Box, { width, height }: Size): Rect {
   const shares = box.map((value) => Math.min(1000, Math.max(0, value)) / 1000);
   const [top = 0, left = 0, bottom = 0, right = 0] = shares;

@@ -1,4 +1,4 @@
-/** Adds the result of an AI run to its document, as a layer over what it was made from. */
+/** Adds the result of an AI run to its document, as a layer above its source. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import {
   findLayer,
@@ -27,7 +27,8 @@ export async function placeResult(finished: FinishedRun): Promise<'placed' | 'go
   for (;;) {
     const opened = await openedDocument(run.docId);
     await addResult(opened, run, finished);
-    // If it was closed meanwhile, the layer may not be saved. The next time it is looked for first.
+    // If the document was closed in the meantime, the layer may not be saved. The loop then waits until the document is
+    // open again, and adds the layer only if it is missing.
     if ((await opened.keep()) && openDocuments.getState().get(run.docId) === opened) return 'placed';
     if (openDocuments.getState().get(run.docId) === opened) throw new Error('The document could not be saved here.');
   }
@@ -45,7 +46,7 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   const mask = maskAssetId ? await readPicture(assets, maskAssetId) : null;
   await document.idle();
   const { doc } = document.state.getState();
-  // Another window event may have added it while the pictures were read.
+  // Another event may have added the layer while the pictures were being read.
   if (hasResult(doc, job.id)) return;
   const box = boxFor(run, picture, doc);
   const layer: RasterLayer = {
@@ -70,7 +71,7 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   document.change(
     (each) => {
       const added = addLayerAbove(each, topOf(each, sourceId), layer);
-      // What was cut out or drawn again would be hidden behind its own source.
+      // Hide the source: otherwise, it would be visible through the transparent parts of the result.
       if (!sourceId || run.place.keepSource) return added;
       return changeLayer(added, sourceId, (source): ImageLayer => ({ ...source, visible: false }));
     },
@@ -84,13 +85,16 @@ function topOf({ layers }: ImageDocument, sourceId: string | null): string | nul
 
 function boxFor({ run, place }: DocumentRun, picture: ImageBitmap, doc: ImageDocument): Rect {
   if (!run.sourceless) return { ...run.box, ...place.at };
-  // A new picture has no place yet: it fills the document as far as its shape allows.
+  // A picture without a source has no position yet. It is centered and as large as the document allows.
   const scale = Math.min(doc.width / picture.width, doc.height / picture.height);
   const [width, height] = [Math.round(picture.width * scale), Math.round(picture.height * scale)];
   return { x: Math.round((doc.width - width) / 2), y: Math.round((doc.height - height) / 2), width, height };
 }
 
-/** Models return opaque pictures. The result of a sofa without its room shall have the shape of the sofa. */
+/**
+ * Models return opaque pictures. If the source was a cut-out object, such as a sofa, the result is cut out along the
+ * same outline.
+ */
 function hasOutline({ run }: DocumentRun): boolean {
   return !run.sourceless && run.tool !== FOCUS_EXTEND_TOOL;
 }

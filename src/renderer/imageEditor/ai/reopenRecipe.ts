@@ -1,4 +1,4 @@
-/** Loads the settings of a layer that the AI has made, so that it can be made again in another way. */
+/** Loads the settings of a layer that the AI has created, so that the user can change them and run the tool again. */
 
 import type { Size } from '../../../shared/board/model.ts';
 import type { ImageLayer, LayerOrigin } from '../../../shared/imageEditor/imageDocument.ts';
@@ -15,14 +15,14 @@ import { type ImageEditSettings, readFocusExtendSettings, readImageEditSettings 
 
 type Recipe = LayerOrigin & { tool: AiToolId; historyId: string };
 
-/** Null for layers that nobody can make again. */
+/** Returns null for layers that can't be created again. */
 export function layerRecipeReference(layer: ImageLayer | undefined): Recipe | null {
   const origin = layer?.type === 'raster' ? layer.origin : undefined;
   const tool = AI_TOOL_IDS.find((id) => id === origin?.tool);
   return origin?.historyId && tool ? { ...origin, historyId: origin.historyId, tool } : null;
 }
 
-/** False if the history no longer has the settings. */
+/** Returns false if the history no longer contains the settings. */
 export async function reopenRecipe(
   editor: ImageEditor,
   { tool, historyId }: Recipe,
@@ -43,15 +43,15 @@ export async function reopenRecipe(
   return true;
 }
 
-/** Of the ratio between width and height. */
+/** The allowed difference between the two aspect ratios. */
 const RATIO_TOLERANCE = 0.02;
 
-/** Areas are kept if the layer still has the shape of the picture that they were drawn on. */
+/** Returns true if the layer still has the shape of the picture on which the areas were drawn. */
 export function fitsRecipe({ width, height }: Size, sent: Size): boolean {
   return sent.height > 0 && Math.abs(width / height / (sent.width / sent.height) - 1) <= RATIO_TOLERANCE;
 }
 
-/** The last request uses what is selected, so its area becomes the selection again. */
+/** The last request uses the current selection, so its area is selected again. */
 async function restoreAreas(
   editor: ImageEditor,
   { requests, ...sent }: ImageEditSettings,

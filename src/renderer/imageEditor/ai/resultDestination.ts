@@ -1,4 +1,7 @@
-/** Results of AI runs become layers of their document. Both the board and the editor load this, whichever is opened first. */
+/**
+ * Registers the image editor as a destination for AI results. The board and the editor both import this file, so that
+ * it is registered whichever is opened first.
+ */
 import { registerDestination } from '../../ai/run/destinations.ts';
 import { failureText } from '../../ai/run/failures.ts';
 import { i18n, textOf } from '../../locales/index.ts';

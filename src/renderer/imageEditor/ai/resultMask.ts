@@ -1,19 +1,22 @@
-/** Masks for the results of AI runs. Their edges are soft, because a result never has exactly the colors of its source. */
+/**
+ * Creates masks with soft edges for the results of AI runs. A hard edge would be visible, because a result never has
+ * exactly the colors of its source.
+ */
 import type { Size } from '../../../shared/board/model.ts';
 import { type Canvas, createCanvas, type Pen, penOf } from '../document/surfaces.ts';
 import { featherMask } from '../focusExtend/featherMask.ts';
 
-/** A soft edge needs no more pixels. */
+/** Enough pixels for a soft edge. */
 const LONGEST_SIDE = 1024;
-/** Of the longer side. */
+/** The width of the soft edge, as a share of the longer side. */
 const EDGE = 0.008;
 
-/** Around what is white in the mask. */
+/** Returns a mask with soft edges around the white areas of `mask`. */
 export function softMask(mask: ImageBitmap): Canvas {
   return feathered(mask, (pen, { width, height }) => pen.drawImage(mask, 0, 0, width, height));
 }
 
-/** Shows all of the result, and lets it fade out at the edges of its frame. */
+/** Returns a mask that shows the whole result and fades out at the edges of its frame. */
 export function softFrame(size: Size): Canvas {
   return feathered(size, (pen, { width, height }, radius) => {
     pen.fillStyle = 'black';

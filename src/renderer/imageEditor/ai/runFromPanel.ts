@@ -13,7 +13,7 @@ import type { AiPanelState, EditDraft } from './aiPanelState.ts';
 import type { FocusExtendSettings, ImageEditSettings } from './imageEditSettings.ts';
 import { maskFileOf, type PreparedSource, startEditorRun, startNewPicture } from './startEditorRun.ts';
 
-/** The longer side at which the provider works. */
+/** The longer side of the pictures that the provider works with. */
 const ERASE_SIDE = 1440;
 
 export async function runFromPanel(
@@ -40,7 +40,8 @@ export async function runFromPanel(
     case 'erase':
       return runErase(editor, state, boardId);
     case 'cutOut':
-      // The layer with its background would hide what was cut out of it.
+      // Without `keepSource`, the source layer gets hidden. Its background would otherwise still be visible behind the
+      // subject.
       return startEditorRun(editor, { ...common, settings: () => ({}) });
     case 'stylise': {
       const chosen = style.style && (await completeStyle(style.style));
@@ -61,7 +62,7 @@ async function runImageEdit(editor: ImageEditor, { scope, quality, requests }: A
   const wanted = requests.filter(({ prompt }) => prompt.trim());
   const areaOf = ({ area }: EditDraft): Selection | null => (area === 'current' ? currentSelection(editor) : area);
   const areas = wanted.map(areaOf);
-  // One request for the whole picture lets all of the result through.
+  // If one of the requests is for the whole picture, the result is not masked.
   const outline = areas.every((area) => area !== null)
     ? areas.map((area) => area && selectionOutlinePath(area)).join('')
     : '';
@@ -115,7 +116,7 @@ async function runErase(editor: ImageEditor, { scope }: AiPanelState, boardId: s
   });
 }
 
-/** A frame inside the picture is drawn again; one that reaches beyond it makes the document larger. */
+/** A frame inside the picture redraws that part. A frame that reaches beyond the picture enlarges the document. */
 async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiPanelState, boardId: string | null) {
   const tool = 'focusExtend';
   const doc = editor.doc();
@@ -130,7 +131,7 @@ async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiP
   const place = resultPlacement({ mode, dimensions, sourceRect, margins });
   if (!place) return null;
   const selection = currentSelection(editor);
-  // The document gets its margins when the run has started, so that a failure leaves it as it was.
+  // The document is only enlarged after the run has started, so that it stays unchanged if the start fails.
   const at: Rect = isExtended ? { ...place.at, x: 0, y: 0 } : place.at;
   const change: PlainRecord = {};
   const jobId = await startEditorRun(editor, {
@@ -141,7 +142,7 @@ async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiP
         ? await storePicture(await maskFileOf(selectionOutlinePath(selection), source), { boardId, feature: tool })
         : '';
       if (!isExtended) change.maskAssetId = subjectAssetId;
-      // The part that is sent has its frame already.
+      // The picture that is sent has already been cropped to the frame.
       const settings: FocusExtendSettings = {
         ...quality,
         ...{ mode, prompt: framePrompt, sourceRect: null, margins: null, subjectAssetId },

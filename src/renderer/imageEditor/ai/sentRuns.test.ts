@@ -8,7 +8,7 @@ const run: EditorRun = {
 const jobId = '0f3a2c1e-5b7d-4c2a-9e8f-1a2b3c4d5e6f';
 const now = () => new Date('2026-01-02T03:04:05Z');
 
-test('a sent run keeps what is needed to place its result', () => {
+test('saves what is needed to place the result of a run', () => {
   expect(buildSentRunRecord({ ...run, ownSource: false, whole: false }, jobId, null, now)).toEqual({
     ...run,
     ...{
@@ -24,7 +24,7 @@ test('a sent run keeps what is needed to place its result', () => {
   expect(buildSentRunRecord(run, '../..', null, now)).toBeNull();
 });
 
-test('a placement keeps only what was set', () => {
+test('saves only the placement options that were set', () => {
   const change = { name: 'Oak', team: 'x', keepMask: true };
   expect(
     buildPlacementRecord({ at: { x: 3, y: 4, height: 9 }, ownSize: false, mime: 'm'.repeat(100), change }),

@@ -1,17 +1,17 @@
-/** The record of an AI run that an open document has sent: what it was made from, and where its result goes. */
+/** The saved record of an AI run that was started from a document: its source, and the place for its result. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Point, Size } from '../../../shared/board/model.ts';
 import { type ImageDocument, walkLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { rectOf, sizeOf } from './imageEditSettings.ts';
 
-/** What was sent. */
+/** The source that was sent. */
 export interface EditorRun extends Size {
   userId?: string;
   tool: string;
-  /** The layer, or null for the whole picture. */
+  /** The id of the source layer, or null if the whole picture was sent. */
   sourceId: string | null;
-  /** Where the source is in the document. */
+  /** The position of the source in the document. */
   box: Rect;
   sourceless?: boolean;
   optionLabel?: string | null;
@@ -19,12 +19,12 @@ export interface EditorRun extends Size {
   ownSource?: boolean;
 }
 
-/** How the result is placed. */
+/** Options for placing the result. */
 export interface Placement {
   at?: Point & Partial<Size>;
-  /** The result has a size of its own. */
+  /** True if the result does not have the size of its source. */
   ownSize?: boolean;
-  /** The layer that it was made from stays visible. */
+  /** True if the source layer stays visible. */
   keepSource?: boolean;
   video?: boolean;
   mime?: string;
@@ -50,10 +50,10 @@ export interface SentRunRecord extends Size {
 const JOB_ID = /^[\w-]{8,80}$/;
 const LONGEST_USER_ID = 200;
 const LONGEST_MIME = 60;
-/** They only matter until the request is sent. */
+/** These fields are only needed until the request is sent. */
 const UNSAVED_CHANGES = ['team', 'keepMask'];
 
-/** Null for a job id that no server gives. */
+/** Returns null if the job id is invalid. */
 export function buildSentRunRecord(
   run: EditorRun,
   jobId: string,
@@ -91,7 +91,7 @@ export function buildPlacementRecord(placement: Placement | null): PlacementReco
   };
 }
 
-/** Saved with the run on this computer. */
+/** Saved on this computer together with the run. */
 export type DocumentTarget = { docId: string; run: PlainRecord; place: PlainRecord };
 
 export interface DocumentRun {
@@ -100,7 +100,7 @@ export interface DocumentRun {
   place: PlacementRecord;
 }
 
-/** Null for what this release cannot read. */
+/** Returns null if this version can't read the record. */
 export function readDocumentTarget(target: PlainRecord): DocumentRun | null {
   const { docId, run, place } = target;
   const { tool, sourceId, box, ...flags } = recordOf(run);
@@ -125,7 +125,7 @@ export function readDocumentTarget(target: PlainRecord): DocumentRun | null {
   };
 }
 
-/** The result of the job is among the layers. */
+/** Returns true if the document already contains the result of the job. */
 export function hasResult({ layers }: ImageDocument, jobId: string): boolean {
   return walkLayers(layers).some((layer) => layer.type === 'raster' && layer.origin?.jobId === jobId);
 }

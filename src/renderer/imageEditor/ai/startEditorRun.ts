@@ -17,17 +17,17 @@ import { buildPlacementRecord, type DocumentTarget, type EditorRun, type Placeme
 
 export const DOCUMENT_DESTINATION = 'imageLayer';
 
-/** No model works with larger pictures. */
+/** No model accepts larger pictures. */
 const LONGEST_SIDE = 4096;
 
 export type Scope = 'layer' | 'picture';
 
 export interface PreparedSource {
-  /** The stored picture. */
+  /** The id of the stored picture. */
   assetId: string;
-  /** Of the stored picture, which may be smaller than its place. */
+  /** The size of the stored picture, which may be smaller than its box in the document. */
   size: Size;
-  /** Where it is in the document. */
+  /** The position of the picture in the document. */
   box: Rect;
   layerId: string | null;
   boardId: string | null;
@@ -36,17 +36,17 @@ export interface PreparedSource {
 export interface EditorRunOptions {
   tool: string;
   scope: Scope;
-  /** Instead of what the scope covers. May reach beyond the document. */
+  /** Replaces the area that the scope covers. It may extend beyond the document. */
   area?: Rect;
   boardId: string | null;
   placement?: Placement;
-  /** Of the picture that is sent. */
+  /** The maximum length of the longer side of the picture that is sent. */
   longestSide?: number;
-  /** Stores what else the tool needs, such as a mask. */
+  /** Returns the settings of the tool, and stores other pictures that it needs, such as a mask. */
   settings: (source: PreparedSource) => Promise<PlainRecord> | PlainRecord;
 }
 
-/** Returns the id of the job, or null if nobody is signed in. */
+/** Returns the job id, or null if the user is not signed in. */
 export async function startEditorRun(editor: ImageEditor, options: EditorRunOptions): Promise<string | null> {
   const { tool, boardId, placement = {} } = options;
   const source = await storeSource(editor, options);
@@ -56,7 +56,7 @@ export async function startEditorRun(editor: ImageEditor, options: EditorRunOpti
   return send({ editor, tool, settings, boardId, run, placement }, { nodeId: '', assetId: source.assetId });
 }
 
-/** For tools that make a picture of words alone. */
+/** For tools that create a picture from text only. */
 export function startNewPicture(
   editor: ImageEditor,
   { tool, settings, boardId }: { tool: string; settings: PlainRecord; boardId: string | null },
@@ -108,7 +108,7 @@ async function storeSource(
   if (scope === 'layer' && !content) throw codedError('image_editor_layer_empty');
   const box = roundedBox(area ?? content ?? { x: 0, y: 0, width: doc.width, height: doc.height });
   const scale = Math.min(1, longestSide / Math.max(box.width, box.height));
-  // The layer alone, as it looks without its opacity and what is below it.
+  // The layer is drawn alone, without its opacity and without the layers below it.
   const { reopenedId } = aiPanel.getState();
   const shown = layer
     ? [{ ...layer, visible: true, opacity: 1, blend: 'normal' as const }]
@@ -124,7 +124,7 @@ function roundedBox({ x, y, width, height }: Rect): Rect {
   return { x: left, y: top, width: Math.ceil(x + width) - left, height: Math.ceil(y + height) - top };
 }
 
-/** White inside the outline, in the size of the source. */
+/** Returns a mask in the size of the source that is white inside the outline. */
 export function maskFileOf(outline: string, { size, box }: PreparedSource): Promise<Blob> {
   const mask = createCanvas(size.width, size.height);
   const pen = penOf(mask);

@@ -1,4 +1,4 @@
-/** Sends edits with words, and pictures that are drawn again in part or beyond their edges. */
+/** Sends edits with a text prompt, and edits that redraw or extend a part of the picture. */
 import { withGlobalConstraints } from '../../../shared/ai/editVocabulary.ts';
 import { IMAGE_EDIT_FEATURE_IMG_EDIT } from '../../../shared/ai/imageEditFeaturePolicy.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
@@ -31,17 +31,19 @@ import { type EditRequest, readFocusExtendSettings, readImageEditSettings } from
 import { directProviderFallbackPolicy } from './imageModelFallback.ts';
 
 const FEATURE = IMAGE_EDIT_FEATURE_IMG_EDIT;
-/** The main process then adds transparent borders only, because the picture has its shape already. */
+/**
+ * With this strategy, the main process only adds transparent borders, because the picture already has the right shape.
+ */
 const FOCUS_EXTEND_PREPARATION = { strategy: 'focus-extend-transparent-64-padding-v1' };
 const REFERENCE_SIDE = 1024;
-/** The model works no larger than its result. */
+/** The source is not sent larger than the model can use for this output size. */
 const SOURCE_SIDES: Readonly<Record<string, PictureSize>> = { '1K': 2048, '2K': 2048, '4K': 4096 };
 
 export const submitImageEdit: SubmitTool = async (run) => {
   const edit = readImageEditSettings(run.settings);
   const { requests, references, width, height } = edit;
   const prompt = buildDetailEditPrompt({
-    // A request for the whole picture needs no place.
+    // Requests without a mask are for the whole picture.
     basePrompt: requests
       .filter(({ maskAssetId }) => !maskAssetId)
       .map((request) => request.prompt)
@@ -89,7 +91,7 @@ const SUBJECT_LABEL = manualMaskLabel(1);
 const FOCUS_SUBJECT_PROMPT = `Redraw only the subject, which is the white area of the mask "${SUBJECT_LABEL}". Keep everything around it.`;
 const EXTEND_SUBJECT_PROMPT = `Keep the subject, which is the white area of the mask "${SUBJECT_LABEL}", complete and exactly as it is.`;
 
-/** The whole source is stored, so that its settings can be changed later. Only the frame is sent. */
+/** The settings keep the whole source, so that they can be changed later. Only the part inside the frame is sent. */
 export const submitFocusExtend: SubmitTool = async (run) => {
   const { mode, prompt, dimensions, sourceRect, margins, subjectAssetId, ...quality } = readFocusExtendSettings(
     run.settings,
@@ -122,7 +124,7 @@ export const submitFocusExtend: SubmitTool = async (run) => {
   });
 };
 
-/** What the model sees, in pixels of the source. */
+/** Returns the part of the picture that the model sees, in pixels of the source. */
 function frameOf({ width, height }: Size, sourceRect: Rect | null, margins: Partial<Margins> | null): Rect {
   const canvas = extendedCanvas(width, height, margins ?? {});
   if (sourceRect || !canvas) return sourceRect ?? { x: 0, y: 0, width, height };
@@ -147,7 +149,7 @@ async function framedPicture(
     pen.fillRect(0, 0, canvas.width, canvas.height);
   }
   pen.scale(scale, scale);
-  // What lies outside the picture stays transparent, and the model fills it.
+  // The area outside the picture stays transparent. The model fills it.
   pen.drawImage(image, -frame.x, -frame.y, dimensions.width, dimensions.height);
   image.close();
   const file = await canvas.convertToBlob({ type: 'image/png' });
@@ -157,12 +159,12 @@ async function framedPicture(
 interface Edit {
   quality: Quality;
   prompt: string;
-  /** Instead of the source as it is stored. */
+  /** Replaces the stored source picture. */
   picture?: PictureData | undefined;
   size: Size;
   masks: readonly LooseRecord[];
   references: readonly LooseRecord[];
-  /** Kept by the history of the server, and read when the result is opened again. */
+  /** Saved in the server's history, and read when the result is reopened. */
   edit: LooseRecord;
   policy: LooseRecord;
 }
@@ -211,12 +213,12 @@ async function send({ request, source, settings, assets, invoke }: ToolRequest, 
   });
 }
 
-/** Masks are counted with their request, also if an earlier one has none. */
+/** Masks are numbered like their requests, even if some requests have no mask. */
 async function manualEditMasks(assets: ReadableAssets, requests: readonly EditRequest[]): Promise<LooseRecord[]> {
   const masks = await Promise.all(
     requests.map(async ({ id, maskAssetId }, index) => {
       if (!maskAssetId) return null;
-      // A smaller copy of a mask may have gray edges, or be a JPEG.
+      // The original file is read, because a smaller copy could have gray edges or be a JPEG.
       const file = await readPictureFile(assets, maskAssetId).catch((cause) => {
         throw codedError(SOURCE_MISSING, { cause });
       });

@@ -10,7 +10,7 @@ import { flattenPsd } from '../document/psd/psdFiles.ts';
 import { openInEditor } from '../page/openRequests.ts';
 import { psdDrops } from './psdDrops.ts';
 
-/** Asks whether a dropped Photoshop file is opened with its layers, or becomes a picture of the board. */
+/** Asks whether to open a dropped Photoshop file with its layers or to add it to the board as a picture. */
 export function PsdDialog() {
   const { t } = useTranslation('imageEditor');
   const canvas = useCanvas();

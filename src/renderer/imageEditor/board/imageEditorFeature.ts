@@ -1,4 +1,4 @@
-/** The image editor on the board: what opens it, and the nodes that show its documents. */
+/** Connects the image editor to the board: the commands that open it, and the nodes that show its documents. */
 import { Layers2 } from 'lucide-react';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { textOf as labelIn } from '../../../shared/records/looseValues.ts';

@@ -8,5 +8,5 @@ interface PsdDrop {
   at: Point;
 }
 
-/** Photoshop files that were dropped on a board, until somebody has chosen what happens to them. */
+/** The Photoshop files that were dropped on a board and wait for the user's choice. */
 export const psdDrops = createStore<{ drop: PsdDrop | null }>(() => ({ drop: null }));

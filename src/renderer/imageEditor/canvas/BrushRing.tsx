@@ -5,10 +5,13 @@ import type { EditorTool } from '../tools/toolList.ts';
 import { toolOptions } from '../tools/toolOptions.ts';
 import styles from './EditorCanvas.module.css';
 
-/** Smaller rings could not be seen. */
+/** A smaller ring would not be visible. */
 const SMALLEST = 6;
 
-/** Shows how large the brush is. Moved without rendering, because it must not lag behind the pointer. */
+/**
+ * Shows the size of the brush at the pointer. The ring is moved without a React render, because it would lag behind the
+ * pointer.
+ */
 export function useBrushRing(tool: EditorTool) {
   const ring = useRef<HTMLDivElement>(null);
   const options = useStore(toolOptions);

@@ -10,7 +10,7 @@ import styles from './EditorCanvas.module.css';
 import { Overlay } from './Overlay.tsx';
 import { toDocument } from './view.ts';
 
-/** In pixels of the screen. A shorter way is the shaking of a click. */
+/** In screen pixels. Shorter movements count as a click, because the hand is never completely still. */
 const CLICK_REACH = 3;
 
 interface Pressed {
@@ -22,7 +22,7 @@ interface Pressed {
 }
 
 interface EditorCanvasProps {
-  /** `at` is a place in the window, `point` one in the document. */
+  /** `at` is a position in the window, `point` is a position in the document. */
   onMenu: (at: Point, point: Point) => void;
   children?: ReactNode;
 }
@@ -51,7 +51,7 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
   function pointOf(event: PointerEvent | globalThis.PointerEvent): ToolPoint {
     return {
       ...placeOf(event),
-      // Only pens have a pressure of their own.
+      // Only pens report their real pressure.
       pressure: event.pointerType === 'pen' ? Math.max(0.05, event.pressure) : 1,
       shift: event.shiftKey,
       alt: event.altKey,
@@ -73,7 +73,7 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
     const { transform } = editor.ui.getState();
     const changesView = event.button === 1 || tool.id === 'hand' || tool.id === 'zoom';
     if (transform && !changesView) {
-      // As with text, a press beside the frame applies the change and does nothing else.
+      // As with text, a click outside the frame only applies the change.
       editor.endTransform({ isApplied: true });
       return;
     }
@@ -93,7 +93,7 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
     if (current?.pointerId !== event.pointerId) return;
     const { x, y } = current.from;
     current.hasMoved ||= Math.hypot(event.clientX - x, event.clientY - y) >= CLICK_REACH;
-    // One event of a fast pointer holds several points.
+    // The browser combines the points of a fast movement in one event.
     const events = event.nativeEvent.getCoalescedEvents?.() ?? [];
     current.waiting.push(...(events.length ? events : [event.nativeEvent]).map(pointOf));
     frame.current ||= requestAnimationFrame(flush);
@@ -157,7 +157,7 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
 
 const SHOWN = ['view', 'room', 'transform', 'moving', 'comparedId'] as const;
 
-/** Draws in step with the screen, and only if something has changed. */
+/** Redraws once per animation frame, and only if something has changed. */
 function useDrawing(canvas: React.RefObject<HTMLCanvasElement | null>): void {
   const { editor } = useImageEditor();
   useEffect(() => {
@@ -170,7 +170,7 @@ function useDrawing(canvas: React.RefObject<HTMLCanvasElement | null>): void {
       if (!current || room.width === 0) return;
       const ratio = devicePixelRatio;
       const [width, height] = [Math.round(room.width * ratio), Math.round(room.height * ratio)];
-      // Setting the size clears the canvas, even to the same one.
+      // Setting the size clears the canvas, even if the size stays the same.
       if (current.width !== width) current.width = width;
       if (current.height !== height) current.height = height;
       const { x, y, zoom } = shown;
@@ -218,16 +218,16 @@ function useRoom(room: React.RefObject<HTMLDivElement | null>): void {
   }, [editor, room]);
 }
 
-/** Pixels a line and a page of the wheel. */
+/** The number of pixels for each unit of the wheel: pixel, line and page. */
 const WHEEL_PIXELS = [1, 20, 400];
 const LARGEST_STEP = 22;
 
-/** As on the board: the wheel moves the picture, Ctrl and the wheel or a pinch zoom. */
+/** The same as on the board: the wheel scrolls, and Ctrl with the wheel or a pinch zooms. */
 function useWheel(room: React.RefObject<HTMLDivElement | null>): void {
   const { editor } = useImageEditor();
   useEffect(() => {
     const element = room.current;
-    // React listens to the wheel passively, and could not keep the page from zooming.
+    // React adds passive wheel listeners, which can't prevent the page from zooming.
     const turn = (event: WheelEvent) => {
       event.preventDefault();
       const pixels = WHEEL_PIXELS[event.deltaMode] ?? 1;

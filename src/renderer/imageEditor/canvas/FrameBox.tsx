@@ -9,7 +9,7 @@ import styles from './EditorCanvas.module.css';
 
 export interface HandleDrag {
   handle: FrameHandle | 'turn';
-  /** Since the press. */
+  /** The distance from the start of the drag. */
   by: Point;
   from: Point;
   to: Point;

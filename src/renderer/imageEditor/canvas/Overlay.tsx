@@ -1,4 +1,4 @@
-/** What lies over the picture: the selection, guides, and the frames of crop and free transform. */
+/** The overlay on the picture: the selection, guides, and the frames of the crop and transform tools. */
 import { Check, X } from 'lucide-react';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -101,7 +101,7 @@ function CropFrame() {
   );
 }
 
-/** For focus and extend. */
+/** The frame for "focus and extend". */
 function FocusFrame() {
   const { editor } = useImageEditor();
   const frame = useEditorUi((state) => state.frame);
@@ -132,7 +132,7 @@ function Shade({ rect: { x, y, width, height } }: { rect: Rect }) {
   return <path className={styles.shade} d={`${around}M${x} ${y}h${width}v${height}h${-width}Z`} />;
 }
 
-/** In whole pixels. Shift keeps the ratio. */
+/** Returns whole pixels. Shift keeps the aspect ratio. */
 function draggedRect(first: Rect, { handle, by, shift }: HandleDrag, ratio: number | null): Rect | null {
   if (handle === 'turn') return null;
   const next = dragFrame(first, handle, by.x, by.y, ratio ?? (shift ? first.width / first.height : null));
@@ -261,7 +261,7 @@ function Guides() {
             onPointerUp={() => {
               const mergeKey = pressed.current?.mergeKey;
               pressed.current = null;
-              // Dragging a guide off the picture removes it.
+              // A guide is deleted when the user drags it out of the picture.
               if (mergeKey && (at < 0 || at > (axis === 'x' ? width : height))) {
                 editor.document.change(
                   (doc) => ({ ...doc, guides: doc.guides?.filter((_, each) => each !== index) ?? [] }),

@@ -1,4 +1,7 @@
-/** Writing in a text layer. The canvas draws the letters; this takes the keys and shows the caret in the same place. */
+/**
+ * The text field for a text layer. The canvas draws the letters; this field receives the keys and shows the caret at
+ * the same position.
+ */
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -33,7 +36,7 @@ export function TextWriter() {
     field.current?.focus();
     field.current?.select();
     return () => {
-      // A text without letters could not be found again.
+      // An empty text layer is deleted, because the user could not find it again.
       const left = findLayer(document.state.getState().doc.layers, textId);
       if (left?.type === 'text' && !left.text.trim()) document.change((doc) => removeLayers(doc, new Set([textId])));
     };

@@ -6,14 +6,14 @@ import styles from './EditorCanvas.module.css';
 
 const STEPS = [25, 50, 100, 200, 400, 800];
 
-/** How large the document is shown, in pixels of the screen. */
+/** Shows and changes the zoom, in screen pixels for each pixel of the document. */
 export function ZoomBar() {
   const { t } = useTranslation('imageEditor');
   const { editor } = useImageEditor();
   const zoom = useEditorUi(({ view }) => view.zoom) * devicePixelRatio;
   const percent = zoom < 0.1 ? (zoom * 100).toFixed(1) : Math.round(zoom * 100);
   return (
-    // The canvas below would take the press for a stroke.
+    // Otherwise, the canvas below would start a stroke.
     <div className={styles.zoomBar} onPointerDown={(event) => event.stopPropagation()}>
       <IconButton icon={ZoomOut} size="sm" tipSide="top" label={t('view.zoomOut')} onClick={() => editor.zoomBy(-2)} />
       <ActionMenu

@@ -23,7 +23,7 @@ test.each([
   expect(boxAfter(draggedMatrix(box, IDENTITY, dragged), box)).toEqual(expected);
 });
 
-test('turning goes around the middle, in steps with Shift', () => {
+test('rotates around the center, in fixed steps with Shift', () => {
   const matrix = draggedMatrix(box, moveBy(5, 0), drag('turn', [65, -20], [140, 30], { shift: true }));
   expect(measuresOf(matrix)).toEqual({ width: 100, height: 100, angle: 90 });
   const middle = applyTo(matrix, { x: 60, y: 35 });

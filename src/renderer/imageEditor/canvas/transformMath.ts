@@ -1,4 +1,4 @@
-/** From dragging a handle to the matrix of a free transform. */
+/** Calculates the matrix of a free transform while the user drags a handle. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { applyTo, type Matrix, moveBy, multiply } from '../editor/transformLayer.ts';
@@ -7,7 +7,10 @@ import type { HandleDrag } from './FrameBox.tsx';
 const STEP = Math.PI / 12;
 const SMALLEST = 0.002;
 
-/** `box` is the frame before all changes and `matrix` what it was at the press. Corners keep the ratio unless Shift is held. */
+/**
+ * `box` is the frame before all changes, and `matrix` is the transform at the start of the drag. Corners keep the
+ * aspect ratio unless Shift is held.
+ */
 export function draggedMatrix(box: Rect, matrix: Matrix, drag: HandleDrag): Matrix {
   const { handle, by, from, to, shift, alt } = drag;
   if (handle === 'move') return multiply(moveBy(Math.round(by.x), Math.round(by.y)), matrix);
@@ -39,7 +42,7 @@ export function draggedMatrix(box: Rect, matrix: Matrix, drag: HandleDrag): Matr
   return multiply(matrix, multiply(scaled, moveBy(-anchor.x, -anchor.y)));
 }
 
-/** A layer without any width could not be made larger again. */
+/** Keeps the scale away from zero, because a layer without any width could not be enlarged again. */
 function away(scale: number): number {
   return Math.abs(scale) < SMALLEST ? SMALLEST : scale;
 }
@@ -55,7 +58,7 @@ function inverse([a, b, c, d, e, f]: Matrix): Matrix {
   return [g, h, i, j, -(g * e + i * f), -(h * e + j * f)];
 }
 
-/** For the fields beside the frame: how much it is scaled, in percent, and turned, in degrees. */
+/** Returns the scale in percent and the rotation in degrees, for the fields beside the frame. */
 export function measuresOf([a, b, c, d]: Matrix) {
   return {
     width: Math.round(Math.hypot(a, b) * 1000) / 10,

@@ -1,7 +1,7 @@
-/** Which part of the document the canvas shows. */
+/** Calculates which part of the document the canvas shows. */
 import type { Point, Size } from '../../../shared/board/model.ts';
 
-/** `x` and `y` are where the corner of the document is on the canvas, in CSS pixels. */
+/** `x` and `y` are the position of the document's upper left corner on the canvas, in CSS pixels. */
 export interface View extends Point {
   zoom: number;
 }
@@ -10,7 +10,7 @@ const MIN_ZOOM = 0.01;
 const MAX_ZOOM = 32;
 export const ZOOM_STEP = 1.25;
 const MARGIN = 24;
-/** How much of the document stays in view when it is pushed aside. */
+/** The part of the document that always stays visible when the user scrolls, in CSS pixels. */
 const KEPT = 40;
 
 export function fittedView({ width, height }: Size, room: Size): View {
@@ -23,7 +23,7 @@ export function clampZoom(zoom: number): number {
   return Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoom));
 }
 
-/** The point of the document under `anchor` stays where it is. */
+/** Zooms, and keeps the point of the document under `anchor` at the same position. */
 export function zoomedTo(view: View, zoom: number, anchor: Point): View {
   const next = clampZoom(zoom);
   const factor = next / view.zoom;

@@ -14,7 +14,7 @@ vi.mock('../../bridge/index.ts', () => ({
   invokeMain: vi.fn(async () => ({})),
 }));
 
-test('copies the document of a node that was pasted without a connection once it is back', async () => {
+test('copies the document of a node that was pasted offline once the connection is back', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const server = vi.mocked(requestImageDoc).mockRejectedValueOnce(new Error('offline'));
   const events = new EventTarget();
@@ -36,7 +36,7 @@ test('copies the document of a node that was pasted without a connection once it
   stop();
 });
 
-test('copies the pictures first if the document belongs to a team or shows pictures of others', async () => {
+test('copies the pictures first if the document belongs to a team or contains pictures of other users', async () => {
   const assetId = 'a'.repeat(64);
   const doc = { docId: 'original', width: 8, height: 8, layers: [] };
   vi.mocked(loadImageDoc).mockResolvedValueOnce({ doc, saveId: 'first', preview: { assetId } } as never);

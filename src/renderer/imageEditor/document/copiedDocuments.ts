@@ -1,6 +1,6 @@
 /**
- * Copies of a document's node name a document of their own from the start. The server makes it here, as soon as there is a
- * connection.
+ * Copies the documents of copied nodes. A copied node refers to a new document id from the start. The server creates
+ * that document here, as soon as there is a connection.
  */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
@@ -14,14 +14,14 @@ import { type ImageDocRef, imageDocRefOf } from './documentOnBoard.ts';
 import { loadImageDoc, requestImageDoc } from './saving/saveDocument.ts';
 
 const RETRY_MS = 30_000;
-/** The server takes no more. */
+/** The maximum number of pictures in one request. */
 const PICTURES_AT_ONCE = 50;
 
-/** Ids of documents that the server has by now. */
+/** The ids of documents that already exist on the server. */
 const copied = new Set<string>();
 const queue = createKeyedQueue();
 
-/** Returns the function that stops it. */
+/** Starts watching the board for copied nodes. Returns the function that stops it. */
 export function followCopiedDocuments(board: OpenBoard): () => void {
   const copyAll = () => {
     for (const node of board.store.getState().content.nodes) void copyDocument(board.boardId, node);
@@ -39,18 +39,18 @@ export function followCopiedDocuments(board: OpenBoard): () => void {
   };
 }
 
-/** Resolves with false if the document of a copied node is not on the server yet. */
+/** Resolves with false if the document of a copied node does not exist on the server yet. */
 export async function copyDocument(boardId: string, node: Pick<BoardNode, 'data'>): Promise<boolean> {
   const { docId: sourceDocId, userId, boardId: sourceBoardId } = recordOf(node.data.imageDocSource);
   const own = imageDocRefOf(node);
-  // Somebody else's copy is made in their account.
+  // Nodes that another user has copied are handled in that user's account.
   if (!own || !textOf(sourceDocId) || userId !== currentExpectedUserId()) return true;
   return queue.run(own.docId, async () => {
     if (copied.has(own.docId)) return true;
     try {
       await copyOnServer({ boardId, own, sourceDocId: textOf(sourceDocId), sourceBoardId: textOf(sourceBoardId) });
     } catch (error) {
-      // The copy exists, and was changed since.
+      // This error means that the copy already exists and has been changed since.
       if (codeOf(error) !== 'image_doc_save_conflict') {
         console.warn('[image editor] a document could not be copied yet:', messageOf(error));
         return false;
@@ -65,11 +65,11 @@ interface DocumentCopy {
   boardId: string;
   own: ImageDocRef;
   sourceDocId: string;
-  /** Where the node was copied. */
+  /** The board on which the original node is. */
   sourceBoardId: string;
 }
 
-/** What the server says of a document or of pictures that belong to a team or to somebody else. */
+/** The error codes of the server for documents and pictures that belong to a team or to another user. */
 const FOREIGN: readonly unknown[] = ['image_doc_not_found', 'image_doc_asset_unavailable'];
 
 async function copyOnServer(copy: DocumentCopy): Promise<void> {
@@ -82,7 +82,7 @@ async function copyOnServer(copy: DocumentCopy): Promise<void> {
   }
 }
 
-/** First makes the pictures those of the board that the copy is on. */
+/** First copies the pictures to the board of the new document. */
 async function copyWithPictures({ boardId, own, sourceDocId, sourceBoardId }: DocumentCopy): Promise<void> {
   const expectedUserId = currentExpectedUserId();
   const source = await loadImageDoc(sourceBoardId, sourceDocId);

@@ -1,4 +1,4 @@
-/** Rules for whole documents. */
+/** Operations on whole documents. */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import {
@@ -35,7 +35,7 @@ export function createNewImageDocument(
   return { doc: { ...empty, layers: [layer], activeLayerId: layer.id }, canvases: [[layer.id, 'canvas', canvas]] };
 }
 
-/** Without a box, the layer gets one when something is painted on it. */
+/** Creates an empty layer. If no box is given, the layer gets one with the first stroke. */
 export function createRasterLayer(name: string, box: Rect = { x: 0, y: 0, width: 0, height: 0 }): RasterLayer {
   return {
     id: crypto.randomUUID(),
@@ -56,7 +56,7 @@ export interface Margins {
   bottom: number;
 }
 
-/** How far layers reach beyond the document, or null if they don't. */
+/** Returns how far the layers extend beyond the document, or null if they don't. */
 export function contentOverflow(doc: ImageDocument, textBounds: (layer: TextLayer) => Rect): Margins | null {
   const frame = { x: 0, y: 0, width: doc.width, height: doc.height };
   const boxes = [frame];
@@ -75,7 +75,7 @@ export function contentOverflow(doc: ImageDocument, textBounds: (layer: TextLaye
   return Object.values(margins).some((value) => value > 0) ? margins : null;
 }
 
-/** Null if there are fewer than two visible layers. */
+/** Returns null if there are fewer than two visible layers. */
 export function mergeVisibleLayers(
   doc: ImageDocument,
   store: SurfaceStore,
@@ -97,7 +97,7 @@ export function mergeVisibleLayers(
 
 const BAND = 256;
 
-/** The box of the pixels that are not fully transparent. */
+/** Returns the box around all pixels that are not fully transparent. */
 export function surfaceAlphaBounds(canvas: Canvas): Rect | null {
   let [left, top, right, bottom] = [canvas.width, -1, -1, -1];
   for (let start = 0; start < canvas.height; start += BAND) {
@@ -121,7 +121,7 @@ function isVisible(pixel: number): boolean {
   return pixel >>> 24 !== 0;
 }
 
-/** As "#rrggbb"; null outside the document and where nothing is. */
+/** Returns the color as "#rrggbb", or null for transparent pixels and positions outside the document. */
 export function pickDocumentColor(composite: Canvas | null, { width, height }: Size, { x, y }: Point): string | null {
   if (!composite || !(width > 0 && height > 0) || x < 0 || y < 0 || x >= width || y >= height) return null;
   const left = Math.min(composite.width - 1, Math.floor((x * composite.width) / width));
@@ -131,7 +131,7 @@ export function pickDocumentColor(composite: Canvas | null, { width, height }: S
   return `#${[red, green, blue].map((value) => value.toString(16).padStart(2, '0')).join('')}`;
 }
 
-/** Counts the brightness of what is below a levels layer. A small picture is enough for the curve. */
+/** Calculates the histogram of the layers below a levels layer. A small picture is accurate enough for the curve. */
 export function levelsHistogram(doc: ImageDocument, surfaces: SurfaceStore, layerId: string): number[] {
   const bins = new Array<number>(256).fill(0);
   const { layers } = layersBelow(doc.layers, layerId);
@@ -147,7 +147,7 @@ export function levelsHistogram(doc: ImageDocument, surfaces: SurfaceStore, laye
   return bins;
 }
 
-/** In the group of the layer, if it is in one. */
+/** If the layer is in a group, only the layers of that group are returned. */
 function layersBelow(layers: readonly ImageLayer[], id: string): { layers: readonly ImageLayer[]; isFound: boolean } {
   for (const [index, layer] of layers.entries()) {
     if (layer.id === id) return { layers: layers.slice(0, index), isFound: true };

@@ -6,7 +6,7 @@ import { showDocumentOnBoard } from './documentOnBoard.ts';
 const node = (id: string, type: string, [x, y, width, height]: readonly number[], parentId?: string) =>
   ({ id, type, position: { x, y }, style: { width, height }, data: {}, ...(parentId && { parentId }) }) as BoardNode;
 
-test('a new document lands beside the picture that it was made from, in the same frame', async () => {
+test('adds a new document beside its source picture, in the same frame', async () => {
   let nodes = [
     node('frame', 'frameNode', [2000, 1000, 900, 600]),
     node('photo', 'mediaNode', [50, 50, 300, 200], 'frame'),

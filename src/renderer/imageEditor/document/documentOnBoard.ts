@@ -1,4 +1,4 @@
-/** Shows a saved document on its board: in the node that it was opened from, or in a new one. */
+/** Shows a saved document on its board, either in the node from which it was opened or in a new node. */
 import { pause } from '../../../shared/async/pause.ts';
 import type { BoardNode, CommitResult } from '../../../shared/board/model.ts';
 import { createImageDocNode, IMAGE_DOC_DISPLAY_SIDE } from '../../../shared/board/nodes/nodeFactories.ts';
@@ -9,20 +9,20 @@ import type { OpenBoard } from '../../board/store/openBoard.ts';
 import type { DocumentSave } from './saving/saveDocument.ts';
 
 interface Shown {
-  /** Null adds a node. */
+  /** The node to update, or null to add a new one. */
   nodeId: string | null;
   label: string;
-  /** A new node gets a free place beside this one. */
+  /** A new node is placed beside this one. */
   besideNodeId?: string | null;
 }
 
 /** The server normally answers within a few seconds. */
 const CONFIRM_MS = 30_000;
 
-/** Resolves with the id of the node when the server has the board, or with null if that failed. */
+/** Resolves with the node id when the server has saved the board, or with null if that failed. */
 export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, shown: Shown): Promise<string | null> {
   const { nodes } = board.store.getState().content;
-  // After a crash, the board may show the document already.
+  // After a crash, the board may already show the document.
   const known =
     nodes.find(({ id }) => id === shown.nodeId) ?? nodes.find((node) => imageDocRefOf(node)?.docId === save.docId);
   const nodeId = known?.type === 'imageDocNode' ? known.id : `image_doc_${crypto.randomUUID()}`;
@@ -33,7 +33,10 @@ export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, 
   return (await confirmImageDocNodeSave(board, result, nodeId, save)) ? nodeId : null;
 }
 
-/** Until then, a conflict of the board could still remove the only node that leads to the document. */
+/**
+ * Waits until the server has saved the board. Before that, a conflict could still remove the only node that refers to
+ * the document.
+ */
 async function confirmImageDocNodeSave(
   board: OpenBoard,
   result: CommitResult,
@@ -45,7 +48,7 @@ async function confirmImageDocNodeSave(
   const isConfirmed = await Promise.race([
     Promise.all([savedLocally, savedRemotely]).then(
       () => true,
-      () => false, // The board says itself that it could not be saved.
+      () => false, // No message is needed here, because the board reports its own save errors.
     ),
     pause(CONFIRM_MS).then(() => false),
   ]);
@@ -57,20 +60,20 @@ export interface ImageDocRef {
   saveId: string;
 }
 
-/** The document that a node shows. */
+/** Returns the document that a node shows. */
 export function imageDocRefOf(node: Pick<BoardNode, 'data'>): ImageDocRef | null {
   const { docId, saveId } = recordOf(node.data.imageDocRef);
   return textOf(docId) && textOf(saveId) ? { docId: textOf(docId), saveId: textOf(saveId) } : null;
 }
 
-/** False if somebody has removed the node, or saved the document again. */
+/** Returns false if the node was deleted or the document has been saved again since. */
 function isShown(board: OpenBoard, nodeId: string, { docId, saveId }: DocumentSave): boolean {
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   const ref = node && imageDocRefOf(node);
   return ref?.docId === docId && ref.saveId === saveId;
 }
 
-/** The node keeps its width. */
+/** The node keeps its width. Its height follows the aspect ratio of the document. */
 function fieldsOf({ style }: BoardNode, { docId, saveId, preview, width, height }: DocumentSave) {
   const shownWidth = Number(style?.width) || 0;
   return {
@@ -82,7 +85,10 @@ function fieldsOf({ style }: BoardNode, { docId, saveId, preview, width, height 
   };
 }
 
-/** Like the results of AI tools. It fits into a free place that is as large as the picture that it was made from. */
+/**
+ * The node is placed like the result of an AI tool. It is scaled to fit the free place, which has the size of the
+ * source picture.
+ */
 function newNode(id: string, board: OpenBoard, save: DocumentSave, { label, besideNodeId }: Shown): BoardNode {
   const { width, height } = save;
   const { rect, parentId } = placeUnseen(board, besideNodeId ?? null, fittedSize(save, IMAGE_DOC_DISPLAY_SIDE));

@@ -1,6 +1,6 @@
 /**
- * An open document: its layers, their pixels, the selection, and undo. Everything that changes it goes through here. All
- * coordinates are pixels of the document.
+ * An open document with its layers, pixels, selection and undo history. All changes go through this object. All
+ * coordinates are document pixels.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
@@ -16,52 +16,55 @@ export interface EditorState {
   selection: Selection | null;
   canUndo: boolean;
   canRedo: boolean;
-  /** Rises with every finished change, also of pixels. */
+  /** Increases with every finished change, including pixel changes. */
   revision: number;
 }
 
 export type SurfaceTriple = readonly [layerId: string, field: SurfaceField, canvas: Canvas];
 
 export interface ChangeOptions {
-  /** Changes with the same key that follow each other quickly become one step, for example those of a slider. */
+  /** Quick successive changes with the same key are combined into one undo step, for example those of a slider. */
   mergeKey?: string;
-  /** Left out, the selection stays. */
+  /** If undefined, the selection stays the same. */
   selection?: Selection | null;
-  /** Canvases that are new, or replace others. `undefined` removes one. */
+  /** New canvases, or canvases that replace others. `undefined` removes a canvas. */
   surfaces?: readonly (readonly [layerId: string, field: SurfaceField, canvas: Canvas | undefined])[];
 }
 
-/** `layerId` is null when layers were added, moved or changed in other ways than by painting. */
+/** `layerId` is null if layers were added, moved or changed in another way than by painting. */
 export interface PixelChange {
   layerId: string | null;
   field: SurfaceField;
-  /** Null means everywhere. */
+  /** The changed area, or null if everything may have changed. */
   area: Rect | null;
 }
 
 export interface EditorDocument {
   readonly state: StoreApi<EditorState>;
   readonly surfaces: SurfaceStore;
-  /** For drawing the document small. */
+  /** Smaller copies of the layers, for drawing the document at a small size. */
   readonly reduced: ReducedLayers;
-  /** One undo step. Nothing happens if `change` returns the same document. */
+  /** Changes the document in one undo step. If `change` returns the same document, nothing happens. */
   change(change: (doc: ImageDocument) => ImageDocument, options?: ChangeOptions): void;
-  /** One undo step. */
+  /** Changes the selection in one undo step. */
   select(selection: Selection | null): void;
-  /** Null for a layer without pixels of its own, such as a text, and for a mask that does not exist. */
+  /** Returns null for a layer without its own pixels, such as a text, and for a mask that does not exist. */
   startPainting(layerId: string, field?: SurfaceField, options?: PaintingOptions): Painting | null;
-  /** When no stroke is being painted. Changes that come from elsewhere, such as AI results, wait for it. */
+  /** Resolves when no stroke is in progress. Changes from other sources, such as AI results, wait for this. */
   idle(): Promise<void>;
   isPainting(): boolean;
   undo(): void;
   redo(): void;
-  /** Changes what is no edit and needs no undo step, such as the active layer, in this and in all undo steps. */
+  /**
+   * Changes data that needs no undo step, such as the active layer. The change applies to the current document and to
+   * all undo steps.
+   */
   annotate(change: (doc: ImageDocument) => ImageDocument): void;
-  /** Also called while a stroke is painted. Returns the function that ends it. */
+  /** Adds a listener that is also called during a stroke. Returns the function that removes it. */
   onPixels(listener: (change: PixelChange) => void): () => void;
 }
 
-/** Null if an undo step has changed more than pixels in place. */
+/** Returns the painted areas of an undo step, or null if it also changed layers or replaced canvases. */
 function paintedAreas({ patches, swaps, docBefore, docAfter }: HistoryEntry): PixelChange[] | null {
   if (swaps.length > 0 || docBefore.layers !== docAfter.layers) return null;
   return patches.flatMap(({ layerId, field, rect }) => {
@@ -108,7 +111,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
   }
 
   function step(direction: 'undo' | 'redo'): void {
-    // Undo during a stroke would put pixels back that the stroke then records as its own.
+    // Undo is disabled during a stroke. It would restore pixels that the stroke then records as its own.
     if (painting) return;
     const next = history.step(direction, surfaces);
     if (!next) return;
@@ -122,7 +125,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     surfaces,
     reduced,
     change(change, { mergeKey, selection, surfaces: replaced = [] } = {}) {
-      // The stroke would otherwise end with the document from before this change.
+      // Finish the stroke first. Otherwise, it would later restore the document from before this change.
       painting?.commit();
       const { doc: docBefore, selection: selectionBefore } = state.getState();
       const docAfter = change(docBefore);

@@ -1,10 +1,13 @@
-/** Undo steps. A brush stroke keeps only the pixels that it has changed, so that its size doesn't depend on the document. */
+/**
+ * The undo history. A brush stroke only stores the pixels that it has changed, so its memory doesn't depend on the size
+ * of the document.
+ */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import type { Selection } from './selection.ts';
 import { type Canvas, penOf, type SurfaceField, type SurfaceStore } from './surfaces.ts';
 
-/** Pixels that were changed in place. */
+/** Pixels of a canvas that were changed in place. */
 export interface SurfacePatch {
   layerId: string;
   field: SurfaceField;
@@ -58,7 +61,7 @@ export function applyHistoryEntry(
 
 interface HistoryOptions {
   maxEntries?: number;
-  /** Of the kept pixels. The last step stays whatever its size. */
+  /** The maximum size of the stored pixels. The latest step is always kept, whatever its size. */
   maxBytes?: number;
   now?: () => number;
 }
@@ -97,7 +100,7 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
       last = mergeKey === undefined ? null : { key: mergeKey, at: now() };
       dropOldest();
     },
-    /** Returns null if there is no such step. */
+    /** Returns null if there is no step to undo or redo. */
     step(direction: 'undo' | 'redo', surfaces: SurfaceStore) {
       const [from, to] = direction === 'undo' ? [done, undone] : [undone, done];
       const entry = from.pop();
@@ -131,7 +134,7 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
   };
 }
 
-/** The pixels that only the history still holds. */
+/** Counts only the pixels that exist nowhere else but in the history. */
 function sizeOf({ patches, swaps }: HistoryEntry): number {
   const patched = patches.reduce((sum, { before }) => sum + 2 * before.data.length, 0);
   return swaps.reduce((sum, { before }) => sum + (before ? before.width * before.height * 4 : 0), patched);

@@ -1,6 +1,6 @@
 /**
- * A brush stroke, or another change of the pixels of one layer. The surface is cut into squares, and the pixels of a square are
- * kept for undo when the stroke first touches it.
+ * A brush stroke, or another change to the pixels of one layer. The canvas is divided into squares. When the stroke
+ * first touches a square, its pixels are saved for undo.
  */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import { type ImageDocument, type ImageLayer, mapLayers } from '../../../shared/imageEditor/imageDocument.ts';
@@ -11,20 +11,20 @@ import { type Canvas, createCanvas, type Pen, penOf, type SurfaceField, type Sur
 
 export interface Painting {
   /**
-   * Draws in pixels of the document. `area` is everything that `draw` may touch. The layer grows where it is too small; nothing
-   * is drawn outside the selection.
+   * Draws with document coordinates. `area` must contain everything that `draw` changes. If necessary, the layer is
+   * enlarged. Nothing is drawn outside the selection.
    */
   draw(area: Rect, draw: (pen: Pen) => void): void;
-  /** Puts back the pixels from before the stroke, for tools that draw their whole stroke again. */
+  /** Restores the pixels from before the stroke, for tools that redraw their whole stroke. */
   restore(area: Rect): void;
-  /** Ends the stroke as one undo step, which may also change the selection. */
+  /** Finishes the stroke as one undo step, which can also change the selection. */
   commit(change?: { selection: Selection | null }): void;
-  /** Ends the stroke and removes it. */
+  /** Cancels the stroke and restores the pixels. */
   cancel(): void;
 }
 
 export interface PaintingOptions {
-  /** False lets a tool draw outside the selection. */
+  /** If false, the tool can also draw outside the selection. */
   isClipped?: boolean;
 }
 
@@ -38,9 +38,9 @@ interface Painted extends PaintingOptions {
 
 interface Callbacks {
   onPixels: (change: PixelChange) => void;
-  /** The layer has got another box. */
+  /** Called when the layer was enlarged. */
   onGrow: (doc: ImageDocument) => void;
-  /** Null if nothing has changed. */
+  /** Called at the end, with null if nothing has changed. */
   onEnd: (entry: HistoryEntry | null) => void;
 }
 
@@ -53,7 +53,7 @@ export function createPainting(painted: Painted, { onPixels, onGrow, onEnd }: Ca
   let surface: { box: Rect; canvas: Canvas; doc: ImageDocument; swap: SurfaceSwap | null } | null = null;
   let isOver = false;
 
-  /** A new layer gets its pixels with the first stroke. */
+  /** A new layer gets its canvas with the first stroke. */
   function open() {
     if (surface) return surface;
     surface = growSurface(painted);
@@ -124,7 +124,7 @@ export function createPainting(painted: Painted, { onPixels, onGrow, onEnd }: Ca
         return { layerId: layer.id, field, canvas, rect, before, after };
       });
       surfaces.touch(layer.id, field);
-      // The pixels are known already; only their version is new.
+      // The listeners already know the pixels. The empty area only informs them of the new version.
       onPixels({ layerId: layer.id, field, area: { x: 0, y: 0, width: 0, height: 0 } });
       onEnd({
         patches,
@@ -151,7 +151,7 @@ export function createPainting(painted: Painted, { onPixels, onGrow, onEnd }: Ca
   };
 }
 
-/** The area in pixels of the surface, or null if it is outside. */
+/** Returns the area in pixels of the canvas, or null if it is outside. */
 function pixelsWithin(area: Rect, box: Rect): Rect | null {
   const left = Math.max(0, Math.floor(area.x - box.x));
   const top = Math.max(0, Math.floor(area.y - box.y));
@@ -160,7 +160,7 @@ function pixelsWithin(area: Rect, box: Rect): Rect | null {
   return right > left && bottom > top ? { x: left, y: top, width: right - left, height: bottom - top } : null;
 }
 
-/** Makes the surface cover the whole document, so that one can paint everywhere. */
+/** Enlarges the canvas to the whole document, so that the user can paint everywhere. */
 function growSurface({ doc, layer, field, surfaces }: Painted) {
   const frame = { x: 0, y: 0, width: doc.width, height: doc.height };
   const before = surfaces.get(layer.id)?.[field];

@@ -1,4 +1,7 @@
-/** Copies of large layers at a half, a quarter and so on of their size, for showing them small. A stroke updates them in place. */
+/**
+ * Caches copies of large layers at 1/2, 1/4, 1/8 and so on of their size, for drawing them at a small zoom. After a
+ * stroke, only the painted area is updated.
+ */
 import { pause } from '../../../shared/async/pause.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import { type Canvas, createCanvas, inBands, penOf, type SurfaceStore } from './surfaces.ts';
@@ -6,9 +9,9 @@ import { type Canvas, createCanvas, inBands, penOf, type SurfaceStore } from './
 interface Reduced {
   original: Canvas;
   version: number;
-  /** The first one has half the size. */
+  /** The first copy has half the size, and each further copy has half the size of the one before. */
   levels: Canvas[];
-  /** Painted since the levels were drawn. */
+  /** The area that was painted since the copies were drawn. */
   stale: Rect | null;
 }
 
@@ -26,14 +29,14 @@ export function createReducedLayers(surfaces: SurfaceStore) {
     return known;
   }
 
-  /** Null if the last one is small enough for everything. */
+  /** Returns null if the smallest copy is already small enough. */
   function nextLevelOf({ original, levels }: Reduced): Canvas | null {
     const source = levels.at(-1) ?? original;
     if (source.width < 64 || source.height < 64) return null;
     return createCanvas(Math.ceil(source.width / 2), Math.ceil(source.height / 2));
   }
 
-  /** False if there is none to add, or if the layer has changed meanwhile. */
+  /** Returns false if no further copy is needed or if the layer has changed in the meantime. */
   async function addLevelSlowly(known: Reduced, isCurrent: () => boolean): Promise<boolean> {
     const target = nextLevelOf(known);
     if (!target) return false;
@@ -63,11 +66,11 @@ export function createReducedLayers(surfaces: SurfaceStore) {
     const shown = part ? copyOf(source, { x: left * 2, y: top * 2, width: width * 2, height: height * 2 }) : source;
     const pen = penOf(target);
     pen.clearRect(left, top, width, height);
-    // At exactly half the size, this is the average of four pixels.
+    // Because the copy has exactly half the size, each pixel is the average of four pixels.
     pen.drawImage(shown, left, top, shown.width / 2, shown.height / 2);
   }
 
-  /** Several strokes of one frame are drawn together. */
+  /** Redraws the painted area once per frame, even after several strokes. */
   function drawStale(known: Reduced): void {
     const { stale } = known;
     known.stale = null;
@@ -75,7 +78,7 @@ export function createReducedLayers(surfaces: SurfaceStore) {
   }
 
   return {
-    /** The smallest copy that is not smaller than `scale`, or the layer itself. */
+    /** Returns the smallest copy that still has enough pixels for `scale`, or the layer itself. */
     pick(layerId: string, canvas: Canvas, scale: number): Canvas {
       const wanted = levelFor(scale);
       if (wanted < 1) return canvas;
@@ -89,14 +92,14 @@ export function createReducedLayers(surfaces: SurfaceStore) {
       }
       return known.levels[Math.min(wanted, known.levels.length) - 1] ?? canvas;
     },
-    /** After painting in `area` of the layer's own pixels. */
+    /** Call this after painting. `area` is in pixels of the layer. */
     refresh(layerId: string, area: Rect): void {
       const known = layers.get(layerId);
       if (!known || surfaces.get(layerId)?.canvas !== known.original) return;
       if (area.width > 0) known.stale = unionOf(known.stale ? [known.stale, area] : [area]);
       known.version = surfaces.get(layerId)?.version ?? 0;
     },
-    /** Makes the copies in small steps, so that the window can react meanwhile. */
+    /** Creates the copies in small steps, so that the window stays responsive. */
     async prepare(scale: number): Promise<void> {
       const wanted = levelFor(scale);
       for (const [layerId, { canvas }] of [...surfaces.surfaces]) {
@@ -110,12 +113,15 @@ export function createReducedLayers(surfaces: SurfaceStore) {
   };
 }
 
-/** How often a layer is halved for this scale. */
+/** Returns how many times a layer is halved for this scale. */
 function levelFor(scale: number): number {
   return Math.floor(Math.log2(1 / scale) + 1e-6);
 }
 
-/** The browser copies a whole canvas that is drawn and painted in turn. Reading only a part avoids that. */
+/**
+ * Reads only the needed part. If a canvas is alternately painted on and used as a source, the browser copies the whole
+ * canvas each time.
+ */
 function copyOf(source: Canvas, { x, y, width, height }: Rect): Canvas {
   const copy = createCanvas(Math.min(width, source.width - x), Math.min(height, source.height - y));
   penOf(copy).putImageData(penOf(source).getImageData(x, y, copy.width, copy.height), 0, 0);

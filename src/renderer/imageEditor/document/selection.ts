@@ -1,4 +1,4 @@
-/** The selected part of a document, in its pixels. */
+/** The selected part of a document, in document pixels. */
 
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
@@ -7,10 +7,10 @@ import type { Canvas } from './surfaces.ts';
 export type Selection =
   | ({ kind: 'rect' | 'ellipse' } & Rect)
   | { kind: 'polygon'; points: readonly Point[] }
-  /** `mask` covers the box; its alpha is the selection. `outline` is a path text in pixels of the document. */
+  /** `mask` covers the box, and its alpha channel is the selection. `outline` is an SVG path in document pixels. */
   | ({ kind: 'pixels'; mask: Canvas; outline: string } & Rect);
 
-/** As the `d` of an SVG path. */
+/** Returns the outline as the `d` attribute of an SVG path. */
 export function selectionOutlinePath(selection: Selection): string {
   if (selection.kind === 'pixels') return selection.outline;
   if (selection.kind === 'polygon') return closedPath(selection.points);

@@ -1,6 +1,6 @@
 /**
- * A document that is open in the editor. Every change is soon safe on this computer; saving it brings it to the server and to the
- * board.
+ * An open document in the editor. Every change is saved on this computer within seconds. `save` uploads the document
+ * and updates the board.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
@@ -27,22 +27,22 @@ import {
 } from './saving/workingCopy.ts';
 
 export interface SessionOptions extends WorkingCopyPlace {
-  /** Reads a stored picture as it is. */
+  /** Reads the original file of a stored picture. */
   readPicture: (assetId: string) => Promise<Blob>;
   upload: UploadPicture;
-  /** Resolves with true when the board with the save can no longer be lost. */
+  /** Resolves with true when the board is safely stored with this save. */
   showOnBoard: (save: DocumentSave, options: { isCopy: boolean }) => Promise<boolean>;
   onProgress?: (done: number, total: number) => void;
 }
 
 export interface SessionState {
-  /** "conflict": another computer has saved the document since it was opened here. */
+  /** "conflict" means that another computer has saved the document since it was opened here. */
   status: 'saved' | 'unsaved' | 'saving' | 'conflict';
-  /** Of the save that is running. */
+  /** The progress of the running save. */
   progress: { done: number; total: number } | null;
-  /** Why the last save failed. */
+  /** The error code of the last save, if it failed. */
   errorCode: string | null;
-  /** False while the latest changes are in this window only. */
+  /** False while the latest changes only exist in the memory of this window. */
   isKept: boolean;
 }
 
@@ -52,21 +52,21 @@ export interface ImageDocSession {
   fileName: string;
   editor: EditorDocument;
   state: StoreApi<SessionState>;
-  /** Resolves with true when all changes up to now are safe on this computer. */
+  /** Resolves with true when all changes so far are saved on this computer. */
   keep(): Promise<boolean>;
-  /** False if it failed; `state` says why. */
+  /** Returns false if the save failed; `state` contains the reason. */
   save(): Promise<boolean>;
   /**
-   * After a conflict. Saves this version as a document of its own, beside the other one. Returns its id, to open it, or null if
-   * it failed.
+   * Resolves a conflict by saving this version as a new document beside the other one. Returns its id, or null if that
+   * failed.
    */
   saveAsCopy(): Promise<string | null>;
   /**
-   * After a conflict. Moves this version to a working copy of its own, which the start screen of the editor offers. Open the
-   * document again afterwards to see the other one. False if it failed.
+   * Resolves a conflict by moving this version to a separate working copy, which the start screen of the editor offers.
+   * Open the document again afterwards to see the other version. Returns false if that failed.
    */
   setAside(): Promise<boolean>;
-  /** Keeps the working copy, if there is something unsaved. */
+  /** Closes the document. If it has unsaved changes, the working copy is kept. */
   close(): Promise<void>;
 }
 
@@ -75,13 +75,16 @@ const PREVIEW_SIDE = 2048;
 const MAX_ATTEMPTS = 20;
 const SMALL_PREVIEW_SIDE = 320;
 
-/** For a new document, also one that was imported. */
+/** Opens a document that was never saved, for example an imported one. */
 export function openNewDocument(doc: ImageDocument, canvases: Iterable<SurfaceTriple>, options: SessionOptions) {
   void tidyUp();
   return startSession({ doc, canvases, baseSaveId: null, isChanged: true }, options);
 }
 
-/** The working copy of this computer, if there is one, otherwise the document of the server. Null if there is neither. */
+/**
+ * Opens the working copy on this computer if there is one, otherwise the document on the server. Returns null if
+ * neither exists.
+ */
 export async function openSavedDocument(docId: string, options: SessionOptions): Promise<ImageDocSession | null> {
   const startedAt = performance.now();
   noteTiming({ event: 'start' });
@@ -95,7 +98,7 @@ export async function openSavedDocument(docId: string, options: SessionOptions):
 }
 
 function noteTiming(record: DevTimingRecord): void {
-  // The installed program has no such log.
+  // This log only exists in development, so the call fails in the installed program.
   invokeMain('dev-timing:append', { kind: 'image-document', ...record }).catch(() => {});
 }
 
@@ -161,7 +164,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   }));
   let base = baseSaveId;
   let attempts = opened.attempts ?? [];
-  /** Revisions of the editor. */
+  /** The revision of the editor that was saved last. */
   let savedRevision = isChanged ? -1 : 0;
   let keptRevision = state.getState().isKept ? 0 : -1;
   const revisionNow = () => editor.state.getState().revision;
@@ -194,7 +197,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
     });
   }
 
-  /** Another save that this computer has sent is no conflict, even if its answer was lost. */
+  /** A save of this computer whose answer was lost is not treated as a conflict. */
   async function sendOver(parts: Omit<Parameters<typeof saveDocument>[0], 'baseSaveId'>): Promise<DocumentSave> {
     try {
       return await saveDocument({ ...parts, baseSaveId: base });
@@ -225,12 +228,13 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
           save = await saveDocument({ ...shared, collected: own, baseSaveId: null });
         } else {
           attempts = [...attempts, saveId].slice(-MAX_ATTEMPTS);
-          // After a crash, the working copy must know this save, and have its pixels.
+          // The working copy must contain this save and its pixels, in case the program crashes now.
           await writeCopy(collected);
           save = await sendOver({ ...shared, collected });
           [base, attempts, keptRevision] = [save.saveId, [], -1];
         }
-        // The working copy stays until the board shows the save: without its node, nobody would find the document.
+        // The working copy is kept until the board shows the save. Without its node, the user could not find the
+        // document.
         if (!(await showOnBoard(save, { isCopy: asCopy }))) throw codedError('image_editor_board_save_failed');
         const isLatest = revisionNow() === revision;
         savedRevision = revision;
@@ -252,7 +256,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   async function keepOrRefuse(): Promise<void> {
     if (!(await keep())) throw codedError('image_editor_draft_failed');
   }
-  // The window stays open until the latest changes are safe.
+  // Prevents the window from closing until the latest changes are saved on this computer.
   const releaseWindow = windowClose.holdWork({ freeze() {}, thaw() {}, drain: keepOrRefuse });
 
   return {

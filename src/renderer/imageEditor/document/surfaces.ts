@@ -1,6 +1,6 @@
 /**
- * The pixels of the layers of an open document. A tool never writes to these canvases by itself: `EditorDocument.startPainting`
- * records what undo needs.
+ * The pixels of the layers of an open document. Tools must not draw on these canvases directly:
+ * `EditorDocument.startPainting` records the data for undo.
  */
 import { pause } from '../../../shared/async/pause.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
@@ -9,19 +9,22 @@ import type { Size } from '../../../shared/board/model.ts';
 export type Canvas = OffscreenCanvas;
 export type Pen = OffscreenCanvasRenderingContext2D;
 export type CanvasFactory = (width: number, height: number) => Canvas;
-/** "maskCanvas" is a gray picture, in which white shows the layer. It may be smaller or larger than the box of the mask. */
+/**
+ * "maskCanvas" is a grayscale picture. The layer is visible where it is white. Its resolution can differ from the box
+ * of the mask.
+ */
 export type SurfaceField = 'canvas' | 'maskCanvas';
 
 export interface Surfaces {
   canvas?: Canvas;
   maskCanvas?: Canvas;
-  /** Rise with each change of the pixels. */
+  /** The versions increase with each change to the pixels. */
   version: number;
   maskVersion: number;
-  /** The mask as alpha, for the size in its key. */
+  /** The mask as an alpha channel, cached for one size. */
   maskAlpha?: Canvas;
   maskAlphaKey?: string;
-  /** The part of the mask that was painted since `maskAlpha` was made. */
+  /** The part of the mask that was painted since `maskAlpha` was created. */
   maskStale?: Rect;
 }
 
@@ -29,7 +32,7 @@ export interface SurfaceStore {
   readonly surfaces: ReadonlyMap<string, Surfaces>;
   get(layerId: string): Surfaces | undefined;
   assign(layerId: string, field: SurfaceField, canvas: Canvas | undefined): void;
-  /** After a change of the pixels in place. During a stroke, `area` is the changed part of the canvas. */
+  /** Call this after pixels were changed in place. During a stroke, `area` is the changed part of the canvas. */
   touch(layerId: string, field: SurfaceField, area?: Rect): void;
   setPixels(layerId: string, canvas: Canvas): void;
   setMask(layerId: string, canvas: Canvas): void;
@@ -80,7 +83,7 @@ export function createSurfaceStore(): SurfaceStore {
 export const createCanvas: CanvasFactory = (width, height) =>
   new OffscreenCanvas(Math.max(1, Math.round(width)), Math.max(1, Math.round(height)));
 
-/** Copied at once, a large picture would hold up the window. */
+/** Large pictures are copied in parts, because copying them at once would block the window. */
 const COPIED_PIXELS = 2_000_000;
 
 export async function canvasOfPixels(image: ImageData): Promise<Canvas> {
@@ -89,7 +92,7 @@ export async function canvasOfPixels(image: ImageData): Promise<Canvas> {
   return canvas;
 }
 
-/** The window can react between two bands. They start at even rows. */
+/** Copies in bands, with a pause between them, so that the window stays responsive. Each band starts at an even row. */
 export async function inBands({ width, height }: Size, copy: (top: number, rows: number) => void): Promise<void> {
   const rows = 2 * Math.ceil(COPIED_PIXELS / width / 2);
   for (let top = 0; top < height; top += rows) {
@@ -99,7 +102,7 @@ export async function inBands({ width, height }: Size, copy: (top: number, rows:
 }
 
 export function penOf(canvas: Canvas): Pen {
-  // Without `willReadFrequently`, undo would wait for the graphics card at each stroke.
+  // Without `willReadFrequently`, saving pixels for undo would have to wait for the graphics card at each stroke.
   const pen = canvas.getContext('2d', { willReadFrequently: true });
   if (!pen) throw new Error('This window cannot draw');
   return pen;

@@ -1,6 +1,6 @@
 /**
- * Shows a document on a canvas. Only what has changed is drawn again, from copies of the layers that are not much larger than on the
- * screen: drawing ten layers of 24 megapixels at each brush stroke would take seconds.
+ * Draws a document on a canvas. Only changed parts are redrawn, using copies of the layers that are not much larger
+ * than on the screen. Drawing ten layers of 24 megapixels for each brush stroke would take seconds.
  */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { AdjustmentCache } from './compositing/adjustmentLayers.ts';
@@ -10,37 +10,37 @@ import type { EditorDocument } from './editorDocument.ts';
 import { type Canvas, createCanvas, penOf } from './surfaces.ts';
 
 export interface Viewport {
-  /** The point of the document at the upper left corner of the canvas. */
+  /** The document coordinate at the upper left corner of the canvas. */
   x: number;
   y: number;
-  /** Pixels of the canvas for each pixel of the document. */
+  /** The number of canvas pixels for each pixel of the document. */
   zoom: number;
 }
 
-/** For tools that show a change before it is made. */
+/** For tools that preview a change before it is applied. */
 export interface ViewOptions {
   /** Layers that are not drawn. */
   hidden?: ReadonlySet<string>;
-  /** Where layers and groups are meanwhile, as a change of their place in pixels of the document. */
+  /** Temporary transforms of layers and groups, in document pixels. */
   transforms?: ReadonlyMap<string, DOMMatrix>;
 }
 
 export interface DocumentView {
-  /** Draws what has changed since the last call. The canvas must not be drawn on by anybody else. */
+  /** Draws everything that has changed since the last call. No other code may draw on this canvas. */
   draw(canvas: HTMLCanvasElement | Canvas, viewport: Viewport, options?: ViewOptions): void;
-  /** Called when the view should be drawn again. Returns the function that ends it. */
+  /** Adds a listener that is called when the view must be redrawn. Returns the function that removes it. */
   onChange(listener: () => void): () => void;
   close(): void;
 }
 
-/** Strokes are drawn in areas of this size, so that their canvases can be used again. */
+/** The redrawn area is rounded to multiples of this size, so that the same canvases can be reused. */
 const STEP = 256;
 
 export function createDocumentView({ state, surfaces, reduced, onPixels }: EditorDocument): DocumentView {
   const listeners = new Set<() => void>();
   const pools = new Map<string, CanvasPool>();
   let cache: AdjustmentCache = new Map();
-  /** In pixels of the document. */
+  /** The area that must be redrawn, in document pixels. */
   let stale: Rect | 'all' = 'all';
   let shown = '';
   let hadOptions = false;
@@ -74,7 +74,7 @@ export function createDocumentView({ state, surfaces, reduced, onPixels }: Edito
     if (!pen) return;
     pen.save();
     pen.beginPath();
-    // Layers may be larger than the document.
+    // Clip to the document, because layers can be larger.
     pen.rect(-Math.round(x * zoom), -Math.round(y * zoom), Math.round(doc.width * zoom), Math.round(doc.height * zoom));
     pen.clip();
     pen.clearRect(area.x, area.y, width, height);
@@ -117,7 +117,7 @@ export function createDocumentView({ state, surfaces, reduced, onPixels }: Edito
   };
 }
 
-/** The stale part of the document in canvas pixels, rounded out to whole steps. */
+/** Returns the changed area in canvas pixels, rounded up to whole steps. */
 function onCanvas(stale: Rect, { x, y, zoom }: Viewport, canvas: { width: number; height: number }): Rect | null {
   if (stale.width <= 0) return null;
   const snap = (value: number, round: (value: number) => number) => round(value / STEP) * STEP;

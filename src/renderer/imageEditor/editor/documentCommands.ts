@@ -1,4 +1,4 @@
-/** What the menus and keys do with the selected pixels, and with the document as a whole. */
+/** Menu and keyboard commands for the selected pixels and for the whole document. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { Canvas } from '../document/surfaces.ts';
@@ -16,14 +16,17 @@ interface Piece {
   box: Rect;
 }
 
-/** Pixels that were copied in this window keep their place. Others come through the clipboard of the system. */
+/**
+ * Pixels that were copied in this window keep their position. Pixels from other programs are read from the system's
+ * clipboard.
+ */
 let copied: Piece | null = null;
 
 export function createDocumentCommands(editor: ImageEditor) {
   const { document, doc } = editor;
   const selected = () => document.state.getState().selection;
 
-  /** All layers go through the same change, and the frame gets a new size. */
+  /** Applies the same transform to all layers, and resizes the document. */
   function transformAll(matrix: Matrix, size: Size): void {
     const surfaces: SurfaceChange[] = [];
     document.change(
@@ -37,7 +40,7 @@ export function createDocumentCommands(editor: ImageEditor) {
     );
   }
 
-  /** Draws on the active layer or its mask, within the selection. */
+  /** Draws on the active layer or its mask, limited to the selection. */
   function paint(draw: (pen: OffscreenCanvasRenderingContext2D, area: Rect) => void): void {
     const target = paintTarget(editor, { addsLayer: false });
     const painting = target && document.startPainting(target.layerId, target.field);
@@ -54,7 +57,7 @@ export function createDocumentCommands(editor: ImageEditor) {
       const inverted = await editor.work(() => invertSelection(doc(), selected()));
       if (inverted !== undefined) document.select(inverted);
     },
-    /** In pixels; less than 0 makes it smaller. */
+    /** Enlarges the selection by this number of pixels; a negative number shrinks it. */
     async growSelection(by: number): Promise<void> {
       const selection = selected();
       const grown = selection && (await editor.work(() => resizeSelection(doc(), selection, by)));
@@ -71,7 +74,7 @@ export function createDocumentCommands(editor: ImageEditor) {
       if (editor.ui.getState().editsMask) commands.fill('#000000');
       else paint((pen, { x, y, width, height }) => pen.clearRect(x, y, width, height));
     },
-    /** Returns the copied picture, for the clipboard of the system. */
+    /** Returns the copied picture, for the system's clipboard. */
     copy(): Canvas | null {
       const piece = selectedPixels(editor, selected() ?? wholeFrame(doc()));
       if (!piece) return null;
@@ -108,7 +111,7 @@ export function createDocumentCommands(editor: ImageEditor) {
       if (width === before.width && height === before.height) return;
       transformAll([width / before.width, 0, 0, height / before.height, 0, 0], { width, height });
     },
-    /** To the right; -1 is to the left. */
+    /** Rotates clockwise; -1 rotates counterclockwise. */
     rotate(quarterTurns: 1 | 2 | -1): void {
       const { width, height } = doc();
       const matrices: Readonly<Record<typeof quarterTurns, Matrix>> = {

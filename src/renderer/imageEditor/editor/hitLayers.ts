@@ -1,4 +1,4 @@
-/** Which layers are under the pointer. */
+/** Finds the layers under the pointer. */
 import { grown, holds, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { ImageLayer, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
@@ -8,12 +8,12 @@ import { createCanvas, penOf, type SurfaceStore } from '../document/surfaces.ts'
 import type { ImageEditor } from './imageEditor.ts';
 import { boxAfter, IDENTITY } from './transformLayer.ts';
 
-/** In pixels of the screen. */
+/** The distance at which a layer still counts as hit, in screen pixels. */
 const HIT_RADIUS = 4;
-/** More than a shadow. */
+/** Pixels with less alpha count as transparent, for example those of a shadow. */
 const SEEN_ALPHA = 12;
 
-/** The topmost one is first. Pixels that are nearly transparent don't count. */
+/** Returns the layers at this point, the topmost first. Pixels that are nearly transparent are ignored. */
 export function hitLayers(editor: ImageEditor, point: Point): ImageLayer[] {
   const radius = HIT_RADIUS / editor.ui.getState().view.zoom;
   const within = (layers: readonly ImageLayer[]): ImageLayer[] =>
@@ -38,7 +38,7 @@ function isHit(editor: ImageEditor, layer: ImageLayer, point: Point, radius: num
   return data.some((value, index) => index % 4 === 3 && value > SEEN_ALPHA);
 }
 
-/** The parts of a layer that have pixels, in pixels of the document. */
+/** Returns the boxes around the visible pixels of a layer, in document pixels. */
 export function contentBoxes(layer: ImageLayer, surfaces: Pick<SurfaceStore, 'get'>): Rect[] {
   if (layer.type === 'group') return layer.children.flatMap((child) => contentBoxes(child, surfaces));
   if (layer.type === 'text') return [textBox(layer)];

@@ -1,4 +1,6 @@
-/** What the page of an open document works with: the document, the part of it that is shown, and the tool in the hand. */
+/**
+ * The state that the editor page shares with its tools: the document, the visible part of it, and the selected tool.
+ */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
@@ -9,7 +11,7 @@ import type { ToolId } from '../tools/toolList.ts';
 import { activateLayer } from './layerEdits.ts';
 import { IDENTITY, type Matrix, transformLayers } from './transformLayer.ts';
 
-/** Shown over the canvas while a tool is used. Paths are in pixels of the document. */
+/** A preview that is drawn over the canvas while a tool is used. Paths are in document pixels. */
 export type Draft =
   | { kind: 'outline'; path: string }
   | { kind: 'shape'; path: string; fill: string | null; stroke: string | null; strokeWidth: number }
@@ -17,44 +19,47 @@ export type Draft =
 
 export interface FreeTransform {
   layerIds: ReadonlySet<string>;
-  /** Around the layers before the change. */
+  /** The box around the layers before the transform. */
   box: Rect;
   matrix: Matrix;
 }
 
 export interface EditorUi {
   tool: ToolId;
-  /** While a key is held, for example the space bar. */
+  /** The tool that is active while a key is held, for example the space bar. */
   heldTool: ToolId | null;
   view: View;
-  /** The whole document is shown, also after the window has changed its size. */
+  /** True if the whole document is visible. It then stays fitted when the window is resized. */
   isFitted: boolean;
   /** The size of the canvas on the screen. */
   room: Size;
-  /** Brushes paint on the mask of the active layer. */
+  /** If true, brushes paint on the mask of the active layer. */
   editsMask: boolean;
-  /** With the active layer, if there is one. */
+  /** The selected layers, including the active one. */
   selectedIds: ReadonlySet<string>;
   draft: Draft | null;
   crop: Rect | null;
-  /** For focus and extend. Whole pixels; may reach beyond the document. */
+  /** The frame for "focus and extend", in whole pixels. It can extend beyond the document. */
   frame: Rect | null;
   transform: FreeTransform | null;
-  /** Layers that follow the pointer. */
+  /** The layers that are being dragged. */
   moving: { layerIds: ReadonlySet<string>; by: Point } | null;
-  /** The text layer that is being written. */
+  /** The text layer that is being edited. */
   textId: string | null;
-  /** Where a new text begins. Its layer is added with the first letter, so that a click alone leaves no undo step. */
+  /**
+   * The position of a new text. Its layer is only created with the first letter, so that a mere click creates no undo
+   * step.
+   */
   textStart: Point | null;
-  /** The corners of a polygonal selection that is not closed yet. */
+  /** The corners of an unfinished polygonal selection. */
   corners: readonly Point[];
-  /** Under the pointer. */
+  /** The position of the pointer, where the next corner would be. */
   nextCorner: Point | null;
-  /** Where the clone stamp copies from. */
+  /** The position from which the clone stamp copies. */
   cloneSource: Point | null;
-  /** An AI layer that is hidden for a moment, to compare the picture without it. */
+  /** An AI layer that is temporarily hidden, to compare the picture without it. */
   comparedId: string | null;
-  /** A worker is looking at the pixels. */
+  /** True while a worker is processing pixels. */
   isBusy: boolean;
 }
 
@@ -65,11 +70,11 @@ export interface ImageEditor {
   doc(): ImageDocument;
   activeLayer(): ImageLayer | undefined;
   chooseTool(tool: ToolId): void;
-  /** Without `adds`, the layer is the only selected one. With it, a selected layer is deselected. */
+  /** Selects only this layer. With `adds`, the layer is added to the selection, or removed if it was selected. */
   chooseLayer(id: string | null, options?: { adds?: boolean; editsMask?: boolean }): void;
-  /** The active layer becomes `activeId`. */
+  /** Selects several layers and makes `activeId` the active one. */
   chooseLayers(ids: Iterable<string>, activeId: string): void;
-  /** Ends a free transform. The layers change only now. */
+  /** Ends a free transform. The layers are only changed at this point. */
   endTransform(options: { isApplied: boolean }): void;
   setColors(colors: Partial<Pick<ImageDocument, 'foreground' | 'background'>>): void;
   setRoom(room: Size): void;
@@ -77,7 +82,7 @@ export interface ImageEditor {
   zoomTo(zoom: number, anchor?: Point): void;
   zoomBy(steps: number, anchor?: Point): void;
   fit(): void;
-  /** Runs heavy work, one at a time. The canvas takes no input meanwhile. */
+  /** Runs one heavy task at a time. The canvas is locked while it runs. */
   work<Result>(run: () => Promise<Result>): Promise<Result | undefined>;
 }
 
@@ -127,7 +132,7 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
         return;
       }
       editor.endTransform({ isApplied: true });
-      // Which layer is active is no edit, so that undo doesn't stop at each click on the list.
+      // Activating a layer creates no undo step. Otherwise, undo would stop at each click in the layer list.
       document.annotate((each) => (id === null || findLayer(each.layers, id) ? activateLayer(each, id) : each));
       const { selectedIds } = ui.getState();
       const next = new Set(adds ? selectedIds : []);
@@ -177,7 +182,7 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     },
   };
 
-  // Undo may have removed the chosen layers, or changed the size of the document.
+  // Undo may have removed selected layers or changed the size of the document.
   document.state.subscribe(({ doc: next }, { doc: last }) => {
     if (next === last) return;
     const { selectedIds, isFitted, editsMask } = ui.getState();

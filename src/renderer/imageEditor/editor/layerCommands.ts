@@ -1,4 +1,4 @@
-/** What the menus, the keys and the layers panel do with layers. Each command is one undo step. */
+/** Layer commands for the menus, the keyboard and the layers panel. Each command is one undo step. */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { type AdjustmentKind, defaultAdjustmentParams } from '../../../shared/imageEditor/adjustments.ts';
@@ -66,7 +66,7 @@ export function createLayerCommands(editor: ImageEditor) {
   const { document, ui, doc } = editor;
   const chosen = () => ui.getState().selectedIds;
 
-  /** The new layer becomes active. Its pixels are optional. */
+  /** Adds a layer, optionally with pixels, and makes it active. */
   function add(layer: ImageLayer, surfaces: readonly SurfaceChange[] = []): void {
     document.change((each) => addLayerAbove(each, each.activeLayerId, layer), { surfaces });
     editor.chooseLayer(layer.id);
@@ -83,7 +83,7 @@ export function createLayerCommands(editor: ImageEditor) {
     });
   }
 
-  /** Several layers as one with pixels, in the place of the topmost. */
+  /** Merges several layers into one raster layer, at the position of the topmost one. */
   function merge(merged: readonly ImageLayer[], name: string, look: Partial<LayerLook> = {}): void {
     const top = merged.at(-1);
     if (!top || merged.length === 0) return;
@@ -109,7 +109,7 @@ export function createLayerCommands(editor: ImageEditor) {
     addAdjustment(kind: AdjustmentKind): void {
       const name = i18n.t(`imageEditor:adjust.kinds.${kind}`);
       const params = defaultAdjustmentParams(kind);
-      // The kind and its parameters always belong together.
+      // The kind and its parameters always match, which TypeScript can't see here.
       add({ ...COMMON_FIELDS, id: newLayerId(), type: 'adjustment', name, kind, params } as AdjustmentLayer);
     },
     rename(id: string, name: string): void {
@@ -118,7 +118,7 @@ export function createLayerCommands(editor: ImageEditor) {
     },
     remove: () => document.change((each) => removeLayers(each, chosen())),
     move: (ids: ReadonlySet<string>, place: LayerPlace) => document.change((each) => moveLayers(each, ids, place)),
-    /** One step up or down among its neighbors. */
+    /** Moves the layer one step up or down among its siblings. */
     shift(by: 1 | -1): void {
       const id = doc().activeLayerId;
       const place = id ? placeOf(doc(), id) : null;
@@ -153,7 +153,7 @@ export function createLayerCommands(editor: ImageEditor) {
       document.change((each) => ungroupLayer(each, each.activeLayerId ?? ''));
       editor.chooseLayer(doc().activeLayerId);
     },
-    /** The chosen layers, or the active one with the next below it. */
+    /** Merges the selected layers, or the active layer with the one below it. */
     mergeDown(): void {
       const layers = topLayers(doc().layers, chosen());
       const [first] = layers;
@@ -169,7 +169,7 @@ export function createLayerCommands(editor: ImageEditor) {
       if (below) merge([below, first], below.name);
     },
     flatten: () => merge(doc().layers, i18n.t('imageEditor:layers.backgroundName')),
-    /** A text or a group as pixels. */
+    /** Converts a text or a group to pixels. */
     rasterize(): void {
       const layer = editor.activeLayer();
       if (!layer || layer.type === 'adjustment') return;
@@ -180,7 +180,7 @@ export function createLayerCommands(editor: ImageEditor) {
       });
     },
 
-    /** Shows the selection and hides the rest. Without a selection, everything stays visible. */
+    /** Adds a mask that shows only the selection. Without a selection, everything stays visible. */
     addMask(): void {
       const layer = editor.activeLayer();
       if (!layer || layer.mask) return;
@@ -236,7 +236,7 @@ export function createLayerCommands(editor: ImageEditor) {
       );
     },
 
-    /** Pixels of the active layer inside the selection, or the whole layer. */
+    /** Copies the selected pixels of the active layer to a new layer, or the whole layer if nothing is selected. */
     copyToLayer(): void {
       const { selection } = document.state.getState();
       const piece = selection && selectedPixels(editor, selection);
@@ -253,7 +253,7 @@ export function createLayerCommands(editor: ImageEditor) {
       const layer = { ...newRasterLayer(doc(), name), x, y, width: canvas.width, height: canvas.height };
       add(layer, [[layer.id, 'canvas', canvas]]);
     },
-    /** Shows the handles. The layers change when the transform is applied. */
+    /** Shows the transform handles. The layers are changed when the transform is applied. */
     startTransform(): void {
       const layers = topLayers(doc().layers, chosen());
       const box = unionOf(layers.flatMap((layer) => contentBoxes(layer, document.surfaces)));
@@ -261,7 +261,7 @@ export function createLayerCommands(editor: ImageEditor) {
       if (!box) notifyEditor('imageEditor:notices.nothingToTransform');
       else ui.setState({ transform: { layerIds, box, matrix: IDENTITY }, crop: null, textId: null });
     },
-    /** Presses that follow each other quickly are one step. */
+    /** Quick successive key presses are combined into one undo step. */
     nudge(by: Point): void {
       const { transform } = ui.getState();
       if (transform) {
@@ -275,7 +275,7 @@ export function createLayerCommands(editor: ImageEditor) {
       const box = unionOf(layers.flatMap((layer) => contentBoxes(layer, document.surfaces)));
       if (box) transformLayers(document, chosen(), aboutMiddle(box, FLIPS[axis]));
     },
-    /** During a free transform. */
+    /** Changes the current free transform. */
     transformBy(change: TransformStep): void {
       const { transform } = ui.getState();
       if (!transform) return;

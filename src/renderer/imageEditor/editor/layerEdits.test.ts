@@ -12,7 +12,7 @@ const group = (id: string, ...children: ImageLayer[]): ImageLayer => ({
   ...{ id, type: 'group', children, collapsed: false },
 });
 
-/** a, then a group of b and c, then d on top. */
+/** From bottom to top: a, a group with b and c, and d. */
 const doc: ImageDocument = {
   ...{ docId: 'doc', width: 100, height: 50, activeLayerId: 'c', foreground: '#000000', background: '#ffffff' },
   layers: [raster('a'), group('g', raster('b'), raster('c')), raster('d')],
@@ -28,23 +28,23 @@ test.each([
   ['out of a group', ['b'], { parentId: null, index: 3 }, 'a g(c) d b'],
   ['within a group', ['b'], { parentId: 'g', index: 2 }, 'a g(c b) d'],
   ['a group into itself, which is impossible', ['g'], { parentId: 'g', index: 0 }, 'a g(b c) d'],
-])('layers move %s', (_, ids, place, expected) => {
+])('moves layers %s', (_, ids, place, expected) => {
   expect(order(moveLayers(doc, new Set(ids), place).layers)).toBe(expected);
 });
 
-test('a new group takes the place of its topmost layer, and ungrouping gives the layers back', () => {
+test('puts a new group in the place of its topmost layer, and restores the layers after ungrouping', () => {
   const grouped = groupLayers(doc, new Set(['a', 'd']), { id: 'n', name: 'New' });
   expect(order(grouped.layers)).toBe('g(b c) n(a d)');
   expect(order(ungroupLayer(grouped, 'n').layers)).toBe('g(b c) a d');
 });
 
-test('after a removal, the next layer below becomes active', () => {
+test('activates the next layer below after a deletion', () => {
   expect(removeLayers(doc, new Set(['c'])).activeLayerId).toBe('b');
   expect(removeLayers(doc, new Set(['g', 'd'])).activeLayerId).toBe('a');
   expect(removeLayers(doc, new Set(['a', 'g', 'd'])).activeLayerId).toBeNull();
 });
 
-test('a layer in a chosen group moves once', () => {
+test('moves a layer inside a selected group only once', () => {
   const moved = shiftLayers(doc, new Set(['g', 'b']), { x: 1, y: 2 });
   expect(moved.layers[1]).toMatchObject({
     children: [
@@ -55,7 +55,7 @@ test('a layer in a chosen group moves once', () => {
   expect(moved.layers[0]).toBe(doc.layers[0]);
 });
 
-test('a larger canvas grows away from its anchor', () => {
+test('enlarges the canvas on the sides opposite to the anchor', () => {
   const grown = resizeCanvas(doc, { width: 120, height: 70 }, { x: 0, y: 1 });
   expect(grown).toMatchObject({ width: 120, height: 70, layers: [{ x: 10, y: 40 }, {}, {}] });
 });

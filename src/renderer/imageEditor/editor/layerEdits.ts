@@ -1,4 +1,6 @@
-/** Edits of the list of layers. They return a new document, or the same one if there is nothing to do. */
+/**
+ * Pure functions that change the list of layers. They return a new document, or the same object if nothing has changed.
+ */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import {
@@ -14,7 +16,7 @@ import {
 
 export type LayerIds = ReadonlySet<string>;
 
-/** Where layers go: into a group or, with null, into the document itself; `index` counts from the bottom. */
+/** The target position of layers: the id of a group, or null for the top level. `index` counts from the bottom. */
 export interface LayerPlace {
   parentId: string | null;
   index: number;
@@ -62,7 +64,7 @@ export function placeOf(doc: ImageDocument, id: string): LayerPlace | null {
   return index < 0 ? null : { parentId: parent?.id ?? null, index };
 }
 
-/** Above the given layer, or on top of everything. The new layer becomes active. */
+/** Adds a layer above the given one, or on top of all layers, and makes it active. */
 export function addLayerAbove(doc: ImageDocument, belowId: string | null, layer: ImageLayer): ImageDocument {
   const below = belowId ? placeOf(doc, belowId) : null;
   const place = below ? { ...below, index: below.index + 1 } : { parentId: null, index: doc.layers.length };
@@ -85,7 +87,7 @@ export function removeLayers(doc: ImageDocument, ids: LayerIds): ImageDocument {
   return { ...doc, layers, activeLayerId: nextActive(doc, layers) };
 }
 
-/** The closest layer that is left below the active one, then above it. */
+/** Returns the closest remaining layer below the deleted one, or else above it. */
 function nextActive({ layers: before, activeLayerId }: ImageDocument, layers: Layers): string | null {
   const order = [...walkLayers(before)].map(({ id }) => id);
   const at = order.indexOf(activeLayerId ?? '');
@@ -93,7 +95,7 @@ function nextActive({ layers: before, activeLayerId }: ImageDocument, layers: La
   return candidates.find((id) => findLayer(layers, id)) ?? null;
 }
 
-/** Keeps the order that the layers have among each other. A group can't go into itself. */
+/** The layers keep their order. A group can't be moved into itself. */
 export function moveLayers(doc: ImageDocument, ids: LayerIds, { parentId, index }: LayerPlace): ImageDocument {
   const moved = topLayers(doc.layers, ids);
   if (moved.length === 0 || moved.some((layer) => findLayer([layer], parentId))) return doc;
@@ -115,7 +117,7 @@ function orderOf(layers: Layers): string {
   return layers.map((layer) => (layer.type === 'group' ? `${layer.id}(${orderOf(layer.children)})` : layer.id)).join();
 }
 
-/** The chosen layers without those inside a chosen group. */
+/** Returns the selected layers, without those that are inside a selected group. */
 export function topLayers(layers: Layers, ids: LayerIds): ImageLayer[] {
   return layers.flatMap((layer) => {
     if (ids.has(layer.id)) return [layer];
@@ -145,7 +147,10 @@ export function ungroupLayer(doc: ImageDocument, id: string): ImageDocument {
   return { ...doc, layers, activeLayerId: group.children.at(-1)?.id ?? nextActive(doc, layers) };
 }
 
-/** A copy with ids of its own. `copied` gets each layer and the id of its copy, so that pixels can be copied too. */
+/**
+ * Copies a layer with new ids. `copied` is called with each layer and the id of its copy, so that the pixels can be
+ * copied as well.
+ */
 export function copyOfLayer(layer: ImageLayer, newId: () => string, copied: Map<string, string>): ImageLayer {
   const id = newId();
   copied.set(layer.id, id);
@@ -153,7 +158,7 @@ export function copyOfLayer(layer: ImageLayer, newId: () => string, copied: Map<
   return { ...layer, id, children: layer.children.map((child) => copyOfLayer(child, newId, copied)) };
 }
 
-/** Moves a layer with its mask, and a group with all that is in it. */
+/** Moves a layer together with its mask, and a group together with its layers. */
 export function shiftLayer(layer: ImageLayer, by: Point): ImageLayer {
   const mask = layer.mask && { mask: shiftMask(layer.mask, by) };
   if (layer.type === 'group') {
@@ -173,7 +178,7 @@ export function shiftLayers(doc: ImageDocument, ids: LayerIds, by: Point): Image
   return changeLayers(doc, chosen, (layer) => shiftLayer(layer, by));
 }
 
-/** What lies outside the new frame stays in its layers. */
+/** Layers keep their pixels outside the new frame. */
 export function cropDocument(doc: ImageDocument, { x, y, width, height }: Rect): ImageDocument {
   const by = { x: -x, y: -y };
   const guides = doc.guides && { guides: shiftGuides(doc.guides, by, { width, height }) };
@@ -186,7 +191,7 @@ function shiftGuides(guides: readonly Guide[], by: Point, frame: Size): Guide[] 
     .filter(({ axis, at }) => at >= 0 && at <= (axis === 'x' ? frame.width : frame.height));
 }
 
-/** `anchor` is the part of the old frame that keeps its place: 0 is left or top, 1 right or bottom. */
+/** `anchor` is the part of the old frame that keeps its position: 0 is left or top, 1 is right or bottom. */
 export function resizeCanvas(doc: ImageDocument, size: Size, anchor: Point): ImageDocument {
   const x = Math.round((doc.width - size.width) * anchor.x);
   const y = Math.round((doc.height - size.height) * anchor.y);

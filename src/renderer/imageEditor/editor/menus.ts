@@ -1,4 +1,4 @@
-/** The menus of an open document. The keys beside the entries are in `shortcuts.ts`. */
+/** The menus of an open document. Their keyboard shortcuts are defined in `shortcuts.ts`. */
 import type { Size } from '../../../shared/board/model.ts';
 import type { ImageLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { textOf as translate } from '../../locales/index.ts';
@@ -73,7 +73,7 @@ export function editMenu({ editor, commands, layers }: EditorParts, { copy, cut,
   ];
 }
 
-/** While layers have the handles of a free transform. */
+/** The menu while a free transform is active. */
 export function transformMenu({ editor, layers }: EditorParts): MenuGroup[] {
   return [
     {
@@ -287,7 +287,7 @@ function maskEntries(layer: ImageLayer | undefined, layers: LayerCommands, isRea
   ];
 }
 
-/** Right of the pointer: the layers that are there, the topmost first. */
+/** The context menu at the pointer: lists the layers there, the topmost first. */
 export function layersUnderPointer(editor: ImageEditor, point: { x: number; y: number }): MenuGroup[] {
   const found = hitLayers(editor, point);
   return [

@@ -6,12 +6,12 @@ export const newLayerId = () => crypto.randomUUID();
 
 export const COMMON_FIELDS = { visible: true, opacity: 1, blend: 'normal' } as const;
 
-/** Empty until somebody paints on it. */
+/** Creates an empty layer, which gets its pixels with the first stroke. */
 export function newRasterLayer(doc: ImageDocument, name?: string): RasterLayer {
   return createRasterLayer(name ?? numberedName(doc, i18n.t('imageEditor:layers.newName')));
 }
 
-/** "Layer 3" after "Layer 1" and "Layer 2". */
+/** Returns the next free name, for example "Layer 3" after "Layer 1" and "Layer 2". */
 export function numberedName({ layers }: ImageDocument, base: string): string {
   const names = new Set([...walkLayers(layers)].map(({ name }) => name));
   let number = 1;

@@ -1,4 +1,4 @@
-/** The buttons of the tool bar that are no tools, by their ids. Every other id chooses the tool of that name. */
+/** The toolbar buttons that run a command, by id. All other ids select the tool with that name. */
 import type { ToolId } from '../tools/toolList.ts';
 import type { ImageEditor } from './imageEditor.ts';
 
@@ -7,7 +7,7 @@ export type ToolbarCommand =
 
 export interface ToolbarInputs {
   openColor: (which: 'foreground' | 'background') => void;
-  /** Opens the picker beside the button. */
+  /** Opens the picture picker beside the button. */
   pickPicture: (button: DOMRect | null) => void;
 }
 

@@ -5,13 +5,13 @@ import { applyTo, boxAfter, type Matrix, moveBy, multiply, transformLayer } from
 
 const quarterTurn: Matrix = [0, 1, -1, 0, 0, 0];
 
-test('changes are joined from right to left', () => {
+test('multiplies matrices from right to left', () => {
   const turnedAboutPoint = multiply(moveBy(10, 0), multiply(quarterTurn, moveBy(-10, 0)));
   expect(applyTo(turnedAboutPoint, { x: 12, y: 0 })).toEqual({ x: 10, y: 2 });
   expect(boxAfter(quarterTurn, { x: 0, y: 0, width: 4, height: 2 })).toEqual({ x: -2, y: 0, width: 2, height: 4 });
 });
 
-test('a text that grows gets a larger size, and a turned one keeps its size', () => {
+test('changes the font size of an enlarged text, and keeps the font size of a rotated one', () => {
   const text = { id: 't', type: 'text', x: 10, y: 20, size: 12 } as TextLayer;
   const change = (matrix: Matrix) => transformLayer(text, matrix, createSurfaceStore(), []);
   expect(change([2, 0, 0, 2, 5, 0])).toEqual({ ...text, x: 25, y: 40, size: 24 });

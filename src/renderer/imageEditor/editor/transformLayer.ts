@@ -1,4 +1,4 @@
-/** Turns, scales and mirrors layers. Pixels get new canvases; texts stay texts. */
+/** Rotates, scales and mirrors layers. Raster layers get new canvases; texts stay editable. */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { ImageLayer, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
@@ -6,14 +6,14 @@ import type { EditorDocument } from '../document/editorDocument.ts';
 import { type Canvas, createCanvas, penOf, type SurfaceField, type SurfaceStore } from '../document/surfaces.ts';
 import { changeLayers, type LayerIds, topLayers } from './layerEdits.ts';
 
-/** As in `DOMMatrix`, from pixels of the document to pixels of the document. */
+/** Has the same order as `DOMMatrix`. Maps document pixels to document pixels. */
 export type Matrix = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
 
 export const IDENTITY: Matrix = [1, 0, 0, 1, 0, 0];
 
 export type SurfaceChange = readonly [layerId: string, field: SurfaceField, canvas: Canvas | undefined];
 
-/** The first one is applied last, as in mathematics. */
+/** The first matrix is applied last, as usual in mathematics. */
 export function multiply([a, b, c, d, e, f]: Matrix, [g, h, i, j, k, l]: Matrix): Matrix {
   return [a * g + c * h, b * g + d * h, a * i + c * j, b * i + d * j, a * k + c * l + e, b * k + d * l + f];
 }
@@ -35,13 +35,13 @@ export function cornersOf({ x, y, width, height }: Rect): readonly [Point, Point
   ];
 }
 
-/** The upright box around a rectangle after the change. */
+/** Returns the bounding box of a transformed rectangle. */
 export function boxAfter(matrix: Matrix, rect: Rect): Rect {
   const points = cornersOf(rect).map((corner) => ({ ...applyTo(matrix, corner), width: 0, height: 0 }));
   return unionOf(points) ?? rect;
 }
 
-/** One undo step for all of them. */
+/** Transforms all layers in one undo step. */
 export function transformLayers({ state, surfaces, change }: EditorDocument, ids: LayerIds, matrix: Matrix): void {
   const changes: SurfaceChange[] = [];
   const chosen = new Set(topLayers(state.getState().doc.layers, ids).map(({ id }) => id));
@@ -50,7 +50,7 @@ export function transformLayers({ state, surfaces, change }: EditorDocument, ids
   });
 }
 
-/** New canvases are added to `changes`. */
+/** Adds the new canvases to `changes`. */
 export function transformLayer(
   layer: ImageLayer,
   matrix: Matrix,
@@ -79,7 +79,7 @@ export function transformLayer(
   return { ...changed, ...moved.box, pixels: null };
 }
 
-/** `around` fills what the corners of a turned mask leave free. */
+/** `around` is the color of the empty corners of a rotated mask. */
 function transformCanvas(canvas: Canvas, source: Rect, matrix: Matrix, around?: string): { canvas: Canvas; box: Rect } {
   const box = roundedOut(boxAfter(matrix, source));
   const moved = createCanvas(box.width, box.height);
@@ -88,7 +88,7 @@ function transformCanvas(canvas: Canvas, source: Rect, matrix: Matrix, around?: 
     pen.fillStyle = around;
     pen.fillRect(0, 0, box.width, box.height);
   }
-  // Whole pixels stay sharp when nothing but their place changes.
+  // If the layer only moves by whole pixels, smoothing would blur it.
   pen.imageSmoothingEnabled = !isPixelExact(matrix);
   pen.imageSmoothingQuality = 'high';
   pen.setTransform(...multiply(moveBy(-box.x, -box.y), matrix));
@@ -101,7 +101,7 @@ function isPixelExact(matrix: Matrix): boolean {
 }
 
 function roundedOut({ x, y, width, height }: Rect): Rect {
-  // Without the tolerance, a turn by 90 degrees would add an empty row.
+  // Without the tolerance, rounding errors would add an empty row after a rotation by 90 degrees.
   const [left, top] = [Math.floor(x + 1e-4), Math.floor(y + 1e-4)];
   const [right, bottom] = [Math.ceil(x + width - 1e-4), Math.ceil(y + height - 1e-4)];
   return { x: left, y: top, width: Math.max(1, right - left), height: Math.max(1, bottom - top) };
@@ -111,7 +111,7 @@ function transformText(layer: TextLayer, matrix: Matrix): TextLayer {
   const anchor = applyTo(matrix, layer);
   const [a, b, c, d] = matrix;
   const isEven = b === 0 && c === 0 && a === d && a > 0;
-  // A text that only grows keeps a size that people can read and change.
+  // A text that is only scaled gets a new font size, which the user can read and change.
   if (isEven && !layer.matrix) return { ...layer, ...anchor, size: layer.size * a };
   return { ...layer, ...anchor, matrix: multiply([a, b, c, d, 0, 0], layer.matrix ?? IDENTITY) };
 }

@@ -26,7 +26,7 @@ import { frameAroundSubject } from './subjectFrame.ts';
 const RATIOS = ['1:1', '4:3', '3:2', '16:9', '3:4', '2:3', '9:16'];
 const EXTENSION = 0.2;
 
-/** Shows a part of a picture with more detail, or more of what is around it. */
+/** Redraws a part of a picture with more detail, or extends the picture beyond its edges. */
 export default function FocusExtendPage({ params }: PageProps) {
   const { t } = useTranslation(['focusExtend', 'tools', 'imageEditor']);
   const session = useTool('focusExtend', params);
@@ -48,7 +48,7 @@ export default function FocusExtendPage({ params }: PageProps) {
 
   function toggleMarking(): void {
     setMarking(!isMarking);
-    // Focusing on a part without the subject would redraw nothing.
+    // If the frame doesn't contain the subject, nothing would be redrawn.
     const around = isMarking && size && !isExtended && !subject.isEmpty && frameAroundSubject(subject.shapes, size);
     if (around) setFrame(around);
   }
@@ -155,7 +155,7 @@ export default function FocusExtendPage({ params }: PageProps) {
   );
 }
 
-/** Starts with the frame of an earlier result, otherwise with the middle of the picture. */
+/** Starts with the frame of the reopened result, or with a frame in the middle of the picture. */
 function useFrame(
   assetId: string | undefined,
   size: Size | null,

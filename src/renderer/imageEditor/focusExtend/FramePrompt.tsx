@@ -5,7 +5,10 @@ import { TextArea } from '../../ui/index.ts';
 interface FramePromptProps {
   value: string;
   onChange: (value: string) => void;
-  /** "inside": the frame lies within the picture, and its part is drawn again. Otherwise there are margins to fill. */
+  /**
+   * "inside": the frame lies within the picture, and that part is redrawn. "outside": the margins around the picture
+   * are filled.
+   */
   state?: 'inside' | 'outside';
 }
 

@@ -6,7 +6,7 @@ import { drawMask, type MaskShape } from '../../ai/kit/mask/maskShapes.ts';
 import styles from './FocusExtendPage.module.css';
 import { dragFrame, type FrameHandle, roundedFrame } from './frame.ts';
 
-/** The same in both themes, because it lies on a photograph. */
+/** The same color in both themes, because it is drawn on a photo. */
 export const SUBJECT_COLOR = '#3fae6a';
 
 interface FrameStageProps {
@@ -19,7 +19,7 @@ interface FrameStageProps {
 }
 
 const HANDLES: readonly FrameHandle[] = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
-/** Room around the picture, so that the frame can be dragged out of it. */
+/** The space around the picture, so that the frame can be dragged beyond its edges. */
 const AROUND = 0.35;
 
 export function FrameStage({ image, size, frame, setFrame, ratio, subject }: FrameStageProps) {

@@ -8,18 +8,18 @@ const square = Uint8Array.from({ length: side * side }, (_, index) => {
 });
 const row = (mask: Uint8Array | null) => [...(mask?.subarray(4 * side, 5 * side) ?? [])];
 
-test('the edge grows outwards and the solid part stays', () => {
+test('extends the edge outwards and keeps the solid part', () => {
   const [, , before = 0, first, middle, last, after] = row(featherMask(square, side, side, 2));
   expect([first, middle, last]).toEqual([255, 255, 255]);
   expect(before).toBeGreaterThan(0);
   expect(before).toBe(after);
 });
 
-test('the solid part can be blurred too', () => {
+test('can also blur the solid part', () => {
   expect(row(featherMask(square, side, side, 2, true))[3]).toBeLessThan(255);
 });
 
-test('a radius below half a pixel gives an equal copy, and no mask gives none', () => {
+test('returns a copy for a radius below half a pixel, and null without a mask', () => {
   const copy = featherMask(square, side, side, 0.4);
   expect(copy).toEqual(square);
   expect(copy).not.toBe(square);

@@ -1,6 +1,7 @@
 /**
- * Gives a mask a soft edge, one byte for each pixel. The edge grows outwards and the solid part stays solid, so that a result
- * covers all of what it was made for. `isSoftOnly` blurs the solid part too. Returns null without a mask.
+ * Gives a mask a soft edge. The mask has one byte for each pixel. The edge extends outwards and the solid part stays
+ * solid, so that a result covers the whole selected area. `isSoftOnly` also blurs the solid part. Returns null without
+ * a mask.
  */
 export function featherMask(
   mask: Uint8Array | null,
@@ -12,7 +13,7 @@ export function featherMask(
   if (!mask || !(width * height > 0)) return null;
   const radius = Math.max(0, Math.round(wantedRadius));
   if (radius === 0) return mask.slice();
-  // Two passes fall off smoothly; a single one would leave a visible bend.
+  // Two passes create a smooth falloff. A single pass would leave a visible edge.
   let soft = mask;
   for (const part of [Math.ceil(radius / 2), Math.floor(radius / 2)]) {
     if (part > 0) soft = blurLines(blurLines(soft, width, height, part), height, width, part);
@@ -20,13 +21,13 @@ export function featherMask(
   return isSoftOnly ? soft : soft.map((value, index) => (mask[index] === 255 ? 255 : value));
 }
 
-/** Averages along the rows, and returns the picture with its rows as columns. */
+/** Blurs along the rows, and returns the picture transposed. */
 function blurLines(mask: Uint8Array, width: number, height: number, radius: number): Uint8Array {
   const blurred = new Uint8Array(mask.length);
   const count = 2 * radius + 1;
   for (let y = 0; y < height; y += 1) {
     const row = mask.subarray(y * width, (y + 1) * width);
-    // Beyond the edges, the mask goes on as it is there.
+    // Beyond the border, the outermost pixel is repeated.
     const at = (x: number) => row[Math.min(width - 1, Math.max(0, x))] ?? 0;
     let sum = 0;
     for (let x = -radius; x <= radius; x += 1) sum += at(x);

@@ -13,21 +13,21 @@ test.each([
   expect(dragFrame(frame, handle, dx, dy, ratio)).toEqual(expected);
 });
 
-test('margins are whole pixels and never negative', () => {
+test('returns margins in whole pixels that are never negative', () => {
   expect(extendedCanvas(10, 10, { top: -10, right: 2.4, bottom: 0 })).toEqual({
     ...{ width: 12, height: 10, offsetX: 0, offsetY: 0, hasMargin: true },
     margins: { top: 0, right: 2, bottom: 0, left: 0 },
   });
 });
 
-test('a frame is cut at the edges of the picture, and refused if too little is left', () => {
+test('crops a frame to the picture, and refuses it if too little is left', () => {
   expect(boundFrameToImage({ x: -20.4, y: 10, width: 200, height: 900 }, 1000, 500)).toEqual({
     ...{ x: 0, y: 10, width: 180, height: 490 },
   });
   expect(boundFrameToImage({ x: 980, y: 0, width: 200, height: 200 }, 1000, 500)).toBeNull();
 });
 
-test('a result lies over its source', () => {
+test('places a result exactly over its source', () => {
   const dimensions = { width: 400, height: 300 };
   expect(resultPlacement({ mode: 'extend', dimensions, margins: { left: 50, top: 20 } }, { x: 10, y: 10 })).toEqual({
     at: { x: -40, y: -10, width: 450, height: 320 },

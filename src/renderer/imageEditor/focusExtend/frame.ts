@@ -1,4 +1,7 @@
-/** The frame that is dragged over a picture: inside it chooses a part to draw again, beyond its edges it adds margins. */
+/**
+ * Calculations for the frame that the user drags over a picture. Inside the picture, it selects the part to redraw.
+ * Beyond the edges, it adds margins.
+ */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 
@@ -10,7 +13,7 @@ export interface Margins {
 }
 
 export interface ExtendedCanvas extends Size {
-  /** Where the picture is on the larger canvas. */
+  /** The position of the picture on the larger canvas. */
   offsetX: number;
   offsetY: number;
   margins: Margins;
@@ -19,10 +22,10 @@ export interface ExtendedCanvas extends Size {
 
 export type FrameHandle = 'move' | 'n' | 'ne' | 'e' | 'se' | 's' | 'sw' | 'w' | 'nw';
 
-/** Image models make nothing useful of smaller parts. */
+/** Image models return useless results for smaller parts. */
 export const MIN_FRAME_SIDE = 64;
 
-/** Null if too little of the frame is in the picture. */
+/** Returns null if too little of the frame is inside the picture. */
 export function boundFrameToImage(frame: Partial<Rect> | null, width: number, height: number): Rect | null {
   if (!frame || !(width > 0) || !(height > 0)) return null;
   const whole = (value: number | undefined) => Math.round(value || 0);
@@ -48,7 +51,7 @@ export function extendedCanvas(width: number, height: number, given: Partial<Mar
   };
 }
 
-/** How far a frame reaches beyond the picture. */
+/** Returns how far a frame extends beyond the picture on each side. */
 export function marginsOf({ x, y, width, height }: Rect, picture: Size): Margins {
   return {
     top: Math.max(0, -y),
@@ -67,11 +70,11 @@ export interface FrameGeneration {
 
 export interface ResultPlacement {
   at: Rect;
-  /** The result has the size of the part that was chosen. */
+  /** True if the result has the size of the selected part. */
   ownSize: boolean;
 }
 
-/** Where the result goes, so that the picture in it lies exactly over the source. */
+/** Returns the position of the result, so that its content lies exactly over the source. */
 export function resultPlacement(
   { mode, dimensions, sourceRect, margins }: FrameGeneration,
   { x, y }: Point = { x: 0, y: 0 },
@@ -86,7 +89,7 @@ export function resultPlacement(
   return { at: { x: Math.round(x) - offsetX, y: Math.round(y) - offsetY, width, height }, ownSize: false };
 }
 
-/** `ratio` is the width divided by the height, or null for a free frame. */
+/** `ratio` is the width divided by the height, or null for any aspect ratio. */
 export function dragFrame(frame: Rect, handle: FrameHandle, dx: number, dy: number, ratio: number | null): Rect {
   if (handle === 'move') return { ...frame, x: frame.x + dx, y: frame.y + dy };
   const has = (side: string) => handle.includes(side);

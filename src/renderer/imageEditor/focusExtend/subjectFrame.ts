@@ -4,12 +4,12 @@ import { alphaOf, type MaskShape } from '../../ai/kit/mask/maskShapes.ts';
 import { boundsOfMask } from '../selection/pixelMask.ts';
 import { boundFrameToImage } from './frame.ts';
 
-/** Enough to find out where the subject is. */
+/** This resolution is enough to locate the subject. */
 const MEASURED_SIDE = 512;
-/** Of the subject, on each side. */
+/** The margin on each side, as a share of the subject's size. */
 const ROOM = 0.15;
 
-/** A frame around everything that is marked, with some room. Null if that is too small. */
+/** Returns a frame with a margin around everything that is marked, or null if that is too small. */
 export function frameAroundSubject(shapes: readonly MaskShape[], size: Size): Rect | null {
   const scale = Math.min(1, MEASURED_SIDE / Math.max(size.width, size.height));
   const small = { width: Math.ceil(size.width * scale), height: Math.ceil(size.height * scale) };

@@ -11,7 +11,7 @@ export interface PopoverPlace {
 }
 
 const FROM_POINTER = 8;
-/** Kept free at the edges of the window. */
+/** The minimum space that the popover needs to the edges of the window. */
 const ROOM = { width: 280, height: 180 };
 
 export function popoverPosition({ x, y }: { x: number; y: number }, window: { width: number; height: number }) {
@@ -21,7 +21,7 @@ export function popoverPosition({ x, y }: { x: number; y: number }, window: { wi
   };
 }
 
-/** The settings of the brush beside the pointer. */
+/** Shows the settings of the brush beside the pointer. */
 export function BrushOptionsPopover({ place, onClose }: { place: PopoverPlace; onClose: () => void }) {
   const { t } = useTranslation('imageEditor');
   const element = useRef<HTMLDivElement>(null);
@@ -35,7 +35,7 @@ export function BrushOptionsPopover({ place, onClose }: { place: PopoverPlace; o
   );
 }
 
-/** Before the canvas sees the press, so that it doesn't start a stroke with the old settings. */
+/** Captures the press before the canvas, which would otherwise start a stroke with the old settings. */
 function usePressOutside(element: React.RefObject<HTMLElement | null>, close: () => void): void {
   useEffect(() => {
     const press = (event: PointerEvent) => {

@@ -27,7 +27,7 @@ export function EditorDialogs({ open, onClose }: EditorDialogsProps) {
   }
 }
 
-/** Whole pixels from 1 to the largest side of a document. */
+/** Returns true for whole numbers from 1 to the maximum side of a document. */
 export function isValidSide(side: unknown): side is number {
   return typeof side === 'number' && Number.isInteger(side) && side >= 1 && side <= IMAGE_DOC_MAX_SIDE;
 }

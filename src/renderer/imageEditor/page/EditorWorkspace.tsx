@@ -32,15 +32,15 @@ import { useShortcuts } from './useShortcuts.ts';
 
 export interface EditorWorkspaceProps {
   document: EditorDocument;
-  /** Where the document belongs. A team pays for what the AI does there. */
+  /** The board that the document belongs to. Its team pays for AI runs. */
   boardId: string | null;
   isReadOnly?: boolean;
-  /** Before the menus: the way back and the name. */
+  /** Shown before the menus: the back button and the file name. */
   start: ReactNode;
   fileMenu: () => MenuGroup[];
-  /** After the menus: the state of saving. */
+  /** Shown after the menus: the save status. */
   end?: ReactNode;
-  /** Over the canvas. */
+  /** Shown over the canvas. */
   notices?: ReactNode;
   onSave: () => void;
 }

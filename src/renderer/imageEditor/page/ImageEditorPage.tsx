@@ -16,8 +16,8 @@ import { openDocument, openInEditor } from './openRequests.ts';
 import { type DocumentOpening, useDocumentSession } from './useDocumentSession.ts';
 
 /**
- * `#/imageEditor?id=<project>&document=<document>`, with `canvas` for the board of the project and `node` for the node that
- * shows the document. Without a document, it asks what to open.
+ * The page for `#/imageEditor?id=<project>&document=<document>`. `canvas` is the board of the project, and `node` is
+ * the node that shows the document. Without a document, the page shows its start screen.
  */
 export default function ImageEditorPage({ params }: PageProps) {
   const { id, canvas } = params;
@@ -59,8 +59,8 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
 
   const isNew = opening.status === 'open' && opening.request !== null && opening.request === open;
 
-  // From now on, the address leads to the new document, also after the window was loaded again. Any other document may be the
-  // last one, which is shown until the next one is open.
+  // Puts the id of a new document into the address, so that it is opened again after a reload. Other documents are
+  // ignored here: right after the address has changed, the previous document is still open.
   useEffect(() => {
     if (!openedId || !isNew) return;
     const { open: _, ...kept } = params;

@@ -21,12 +21,12 @@ import { useTypeface } from './useTypeface.ts';
 interface OpenedDocumentProps {
   session: ImageDocSession;
   name: string;
-  /** What an imported file lost. */
+  /** The features that were lost during an import. */
   left: NewContent['left'];
   isStoredPicture: boolean;
   place: EditorPlace;
   isReadOnly: boolean;
-  /** The address of the way back. */
+  /** The address that the back button leads to. */
   back: string;
 }
 
@@ -105,7 +105,7 @@ interface WayBackProps {
   isReadOnly: boolean;
 }
 
-/** Changes are safe on this computer, but the board shows only what was saved. */
+/** The changes are already saved on this computer, but the board only shows the last save. */
 function WayBack({ to, session, isStoredPicture, isReadOnly }: WayBackProps) {
   const { t } = useTranslation('imageEditor');
   const { status, errorCode } = useStore(session.state);

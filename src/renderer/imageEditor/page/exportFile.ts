@@ -1,4 +1,4 @@
-/** Saves the document as a file of this computer. */
+/** Exports the document as a file on this computer. */
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
@@ -33,7 +33,7 @@ export async function exportFile(document: EditorDocument, kind: ExportKind, nam
 function pictureFile({ state, surfaces }: EditorDocument, kind: 'png' | 'jpeg'): Promise<Blob> {
   const picture = composeDocument(state.getState().doc, surfaces);
   if (kind === 'png') return picture.convertToBlob({ type: 'image/png' });
-  // JPEG has no transparency, and would show it as black.
+  // JPEG does not support transparency. Transparent pixels would become black.
   const opaque = createCanvas(picture.width, picture.height);
   const pen = penOf(opaque);
   pen.fillStyle = 'white';

@@ -1,4 +1,4 @@
-/** Parts of the editor that are not needed for its first picture. */
+/** Parts of the editor that are not needed for the first paint. */
 import { lazy } from 'react';
 
 const loadAiPanel = () => import('../ai/panel/AiPanel.tsx');
@@ -11,7 +11,9 @@ export const SourcePicker = lazy(async () => ({ default: (await loadSourcePicker
 const DELAY_MS = 3_000;
 const IDLE_DEADLINE_MS = 2_000;
 
-/** Loads them one after another while nothing else happens, so that they open at once. Returns the function that stops it. */
+/**
+ * Preloads these parts while the window is idle, so that they open without a delay. Returns the function that stops it.
+ */
 export function loadEditorModulesInBackground(): () => void {
   const waiting: (() => Promise<unknown>)[] = [loadAiPanel, loadSourcePicker, loadResults];
   let idle = 0;
@@ -20,7 +22,7 @@ export function loadEditorModulesInBackground(): () => void {
     const load = waiting.shift();
     if (!load || isStopped) return;
     idle = requestIdleCallback(
-      // It is loaded again when somebody needs it.
+      // Errors are ignored, because the part is loaded again when the user opens it.
       () =>
         void load()
           .catch(() => {})

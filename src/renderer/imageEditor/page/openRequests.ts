@@ -1,4 +1,7 @@
-/** What the editor shall open. Files can't be in an address, so they wait here for their page. */
+/**
+ * The documents and files that the editor is asked to open. Files can't be part of an address, so they are stored here
+ * for the page.
+ */
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { NewDocument } from '../start/NewDocumentDialog.tsx';
@@ -10,18 +13,18 @@ const waiting = new Map<string, OpenRequest>();
 
 export interface EditorPlace {
   boardId: string | null;
-  /** A project has several boards. */
+  /** The id of the board, because a project can have several. */
   canvasId?: string | null;
 }
 
-/** Opens the page of the editor with something new. */
+/** Opens the editor page with a new document. */
 export function openInEditor(request: OpenRequest, place: EditorPlace): void {
   const key = crypto.randomUUID();
   waiting.set(key, request);
   openPage('imageEditor', { ...addressOf(place), open: key });
 }
 
-/** A document that is saved already, or has a working copy on this computer. */
+/** Opens a document that is saved on the server or has a working copy on this computer. */
 export function openDocument(
   docId: string,
   { node, name, ...place }: EditorPlace & { node?: string | null; name?: string },
@@ -33,7 +36,7 @@ function addressOf({ boardId, canvasId }: EditorPlace): Record<string, string> {
   return { ...(boardId && { id: boardId }), ...(canvasId && { canvas: canvasId }) };
 }
 
-/** Null after the window was loaded again. The working copy then has the document. */
+/** Returns null after the window was reloaded. The document is then in the working copy. */
 export function requestOf(key: string | undefined): OpenRequest | null {
   return (key && waiting.get(key)) || null;
 }

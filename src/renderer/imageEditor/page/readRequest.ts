@@ -1,4 +1,4 @@
-/** Makes a document of what somebody wants to open. */
+/** Creates a document from the file or picture that the user wants to open. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { IMAGE_DOC_MAX_SIDE } from '../../../shared/imageEditor/imageDocument.ts';
@@ -17,13 +17,13 @@ export interface NewContent {
   doc: ImageDocument;
   canvases: readonly SurfaceTriple[];
   name: string;
-  /** New nodes are placed beside it. */
+  /** New nodes are placed beside this node. */
   besideNodeId: string | null;
-  /** What an imported file lost. */
+  /** The features that were lost during an import. */
   left: (PsdLosses & { scale: number }) | null;
 }
 
-/** Fails with "psd_unreadable", "psd_too_large" or "image_unreadable". */
+/** Rejects with "psd_unreadable", "psd_too_large" or "image_unreadable". */
 export async function readRequest(
   request: OpenRequest,
   onProgress?: (done: number, total: number) => void,
@@ -48,10 +48,10 @@ export async function readRequest(
   return { ...plain, doc, canvases, name, left: isWhole ? null : { ...left, scale } };
 }
 
-/** A picture as the only layer of a document. */
+/** Creates a document whose only layer is this picture. */
 async function documentOf(file: Blob, name: string): Promise<Pick<NewContent, 'doc' | 'canvases'>> {
   const bitmap = await createImageBitmap(file).catch(async () => {
-    // The main process reads more formats than the window.
+    // The main process supports more formats than the window.
     const prepared = await prepareImage(file, 'convert').catch(() => null);
     return prepared && createImageBitmap(prepared).catch(() => null);
   });

@@ -1,4 +1,4 @@
-/** Copying and pasting pixels, also from and into other programs. */
+/** Copies and pastes pixels, also between this editor and other programs. */
 import { useEffect, useMemo } from 'react';
 import { i18n } from '../../locales/index.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
@@ -9,7 +9,7 @@ export interface ClipboardActions {
   copy: () => void;
   cut: () => void;
   paste: () => void;
-  /** Each picture becomes a layer. */
+  /** Adds each picture as a layer. */
   addFiles: (files: readonly File[]) => void;
 }
 
@@ -18,7 +18,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
     const write = async (canvas: OffscreenCanvas | null) => {
       if (!canvas) return notifyEditor('imageEditor:notices.noPixels');
       const item = new ClipboardItem({ 'image/png': canvas.convertToBlob({ type: 'image/png' }) });
-      // Without the clipboard of the system, the pixels can still be pasted in this window.
+      // If the system's clipboard is not available, the pixels can still be pasted in this window.
       await navigator.clipboard.write([item]).catch(() => {});
     };
     const add = async (file: File) => {
@@ -26,7 +26,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       const canvas = createCanvas(bitmap.width, bitmap.height);
       penOf(canvas).drawImage(bitmap, 0, 0);
       bitmap.close();
-      // The clipboard gives all its pictures the same name.
+      // The clipboard names every picture "image", which is not a useful name for a layer.
       const name = file.name.replace(/\.[^.]*$/, '');
       layers.addPicture(canvas, name === 'image' || !name ? i18n.t('imageEditor:layers.pastedName') : name);
     };
@@ -66,7 +66,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
     const paste = on(({ clipboardData }) => {
       actions.pasteFiles([...(clipboardData?.files ?? [])].filter(({ type }) => type.startsWith('image/')));
     });
-    // Something newer may be copied in another program.
+    // The user may copy something else in another program, which must then be pasted instead.
     const leave = () => commands.forgetCopied();
     addEventListener('copy', copy);
     addEventListener('cut', cut);

@@ -1,4 +1,4 @@
-/** Opens the document of the editor's page, and closes it when the page is left. */
+/** Opens the document of the editor page, and closes it when the user leaves the page. */
 import { useEffect, useRef, useState } from 'react';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { savePicture } from '../../ai/run/storePicture.ts';
@@ -16,7 +16,7 @@ export interface DocumentAddress {
   docId?: string | undefined;
   nodeId?: string | undefined;
   name?: string | undefined;
-  /** Of an `OpenRequest`. */
+  /** The id of an `OpenRequest`. */
   open?: string | undefined;
 }
 
@@ -30,11 +30,11 @@ export type DocumentOpening =
       name: string;
       left: NewContent['left'];
       isStoredPicture: boolean;
-      /** The `OpenRequest` that made the document. */
+      /** The id of the `OpenRequest` from which the document was created. */
       request: string | null;
     };
 
-/** Large documents are shown about this small at first. */
+/** The approximate initial zoom of large documents. */
 const FIRST_ZOOM = 0.25;
 
 interface Shown {
@@ -52,8 +52,8 @@ interface OpenedSession {
 }
 
 /**
- * By document. A session stays open for a moment after its page is gone: the address of a new document changes when it is
- * open, and React may unmount and mount the page again at once.
+ * The open sessions, by document id. A session stays open for a short time after its page was unmounted: the address of
+ * a new document changes once it is open, and React may unmount the page and mount it again at once.
  */
 const held = new Map<string, { opened: OpenedSession; holders: number; unregister: () => void }>();
 
@@ -78,7 +78,7 @@ function hold(opened: OpenedSession): () => void {
   };
 }
 
-/** `board` is where saves are shown. It may still be opening. */
+/** `board` is the board that shows the saves. It may still be loading. */
 export function useDocumentSession(address: DocumentAddress, board: BoardSession | null) {
   const { boardId, docId, nodeId, name = '', open } = address;
   const [opening, setOpening] = useState<DocumentOpening>(() =>
@@ -159,7 +159,7 @@ function optionsFor(
     readPicture: readerOf(boardId),
     upload: (picture) => savePicture(picture, { boardId, feature: 'imageEditor' }),
     async showOnBoard(save, { isCopy }) {
-      // After a reload, the page may have opened before the boards of a team were known.
+      // After a reload, the page may have opened before the team boards were loaded.
       const session = board() ?? (await openAgain(boardId));
       if (!session) return false;
       await session.loadLatest();
@@ -177,7 +177,7 @@ async function openAgain(boardId: string | null): Promise<BoardSession | null> {
   return answer?.ok ? answer.session : null;
 }
 
-/** Also reads what others have drawn: they share documents through a board of this account. */
+/** Also reads pictures of other users, who share documents through a board of this account. */
 function readerOf(boardId: string | null): SessionOptions['readPicture'] {
   const shared = boardId ? createAccountAssets({ sharedBoardId: boardId }) : null;
   return (assetId) =>

@@ -18,11 +18,14 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowDown: [0, 1],
 };
 
-/** A list that was used to choose from, and a checkbox, keep the focus without needing the keys. */
+/** Lists and checkboxes keep the focus after a click, but don't need these keys. */
 const FIELD = 'input:not([type="checkbox"], [type="radio"], [readonly]:not([aria-expanded="true"]))';
 const ELSEWHERE = `${FIELD}, textarea, [contenteditable="true"], [role="dialog"], [role="menu"], [role="listbox"]`;
 
-/** Keys belong to the canvas unless somebody writes or a dialog is open. Letters go by their place, also with Korean input. */
+/**
+ * The shortcuts work unless the user is typing or a dialog is open. Letters are identified by their position on the
+ * keyboard, so they also work with Korean input.
+ */
 export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void {
   useEffect(() => {
     const { editor } = parts;
@@ -46,13 +49,13 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
   }, [parts, actions]);
 }
 
-/** "KeyB" is B, "BracketLeft" is [. */
+/** Returns the character of a key code: "KeyB" is B, "BracketLeft" is [. */
 function nameOf({ code, key }: KeyboardEvent): string {
   const named: Record<string, string> = { BracketLeft: '[', BracketRight: ']', Equal: '=', Minus: '-', NumpadAdd: '=' };
   return /^Key([A-Z])$/.exec(code)?.[1] ?? /^Digit(\d)$/.exec(code)?.[1] ?? named[code] ?? key;
 }
 
-/** Returns whether the key meant something. */
+/** Returns true if the key was handled. */
 function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEvent): boolean {
   const { editor, commands } = parts;
   const name = nameOf(event);
@@ -127,7 +130,7 @@ function editKeys({ editor, layers, commands }: EditorParts, { openDialog }: Sho
   };
 }
 
-/** Undo first takes back what was not applied yet. */
+/** Undo first cancels a change that was not applied yet. */
 function undo(editor: EditorParts['editor']): void {
   const { transform, crop, corners } = editor.ui.getState();
   if (transform) editor.endTransform({ isApplied: false });
@@ -179,7 +182,7 @@ function changeBrush(parts: EditorParts, direction: 1 | -1, isHardness: boolean)
   setToolOptions(tool, { size: Math.min(2000, Math.max(1, size + step * direction)) });
 }
 
-/** 5 is 50 %, 0 is 100 %. */
+/** The key 5 sets 50 %, and 0 sets 100 %. */
 function changeOpacity(parts: EditorParts, digit: number): void {
   setToolOptions(brushInHand(parts), { opacity: digit ? digit * 10 : 100 });
 }

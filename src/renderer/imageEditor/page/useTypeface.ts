@@ -1,12 +1,15 @@
 import { useEffect, useState } from 'react';
 import '../../ui/pretendard.css';
 
-/** False until the typeface of new texts is loaded. A canvas would draw them in another one, and not notice the change. */
+/**
+ * Returns false until the font for new texts is loaded. Until then, a canvas would draw them in another font, and would
+ * not be redrawn afterwards.
+ */
 export function useTypeface(): boolean {
   const [isLoaded, setLoaded] = useState(false);
   useEffect(() => {
     const done = () => setLoaded(true);
-    // The system's own typeface has to do if this one can't be read.
+    // If the font can't be loaded, the system's font is used.
     document.fonts.load('16px Pretendard').then(done, done);
   }, []);
   return isLoaded;

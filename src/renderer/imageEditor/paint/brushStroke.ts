@@ -1,4 +1,7 @@
-/** Paints with the brush, the eraser and the clone stamp: all of them leave marks along the way of the pointer. */
+/**
+ * Draws the strokes of the brush, the eraser and the clone stamp. A stroke consists of many dabs along the path of the
+ * pointer.
+ */
 import { grown, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { Painting } from '../document/painting.ts';
@@ -8,17 +11,17 @@ import { createStrokeSheet } from './strokeSheet.ts';
 
 export interface StrokeOptions extends BrushShape {
   color: string;
-  /** Of the whole stroke, 0 to 1. */
+  /** The opacity of the whole stroke, from 0 to 1. */
   opacity: number;
-  /** Of a single dab, 0 to 1. Slow movements cover more. */
+  /** The opacity of a single dab, from 0 to 1. Slow movements cover more. */
   flow: number;
   erases?: boolean;
-  /** The clone stamp paints what this gives for a place instead of a color. */
+  /** For the clone stamp: draws the copied pixels of an area, instead of a color. */
   copyFrom?: (pen: Pen, area: Rect) => void;
 }
 
 export interface BrushPoint extends Point {
-  /** 0 to 1. A mouse has no pressure, so that it always paints in full size. */
+  /** From 0 to 1. A mouse always paints at full size, because it reports no pressure. */
   pressure: number;
 }
 
@@ -28,7 +31,7 @@ export function createBrushStroke(painting: Painting, options: StrokeOptions) {
   const sheet = createStrokeSheet();
   const spacing = spacingOf(options);
   let last: BrushPoint | null = null;
-  /** The way since the last dab. */
+  /** The distance since the last dab. */
   let rest = 0;
 
   function dab(pen: Pen, { x, y, pressure }: BrushPoint): void {
@@ -67,7 +70,7 @@ export function createBrushStroke(painting: Painting, options: StrokeOptions) {
   }
 
   return {
-    /** Several points of one frame are drawn at once. */
+    /** Draws all points of one animation frame together. */
     moveTo(points: readonly BrushPoint[]): void {
       const dabs = points.flatMap((point) => {
         const found = dabsTo(point);

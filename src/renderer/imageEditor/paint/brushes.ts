@@ -1,14 +1,16 @@
-/** The mark that a brush leaves with each dab. */
+/** Creates the shape of a single dab. */
 import { type Canvas, createCanvas, penOf } from '../document/surfaces.ts';
 
 export interface BrushShape {
-  /** The diameter in pixels of the document. */
+  /** The diameter in document pixels. */
   size: number;
-  /** 0 to 1. How much of the mark is solid. */
+  /** The share of the dab that is solid, from 0 to 1. */
   hardness: number;
 }
 
-/** Of the size of the brush. Closer dabs cost time and look the same. */
+/**
+ * The distance between two dabs, as a share of the brush size. A smaller distance takes more time and looks the same.
+ */
 const SPACING = 0.08;
 
 export function spacingOf({ size }: BrushShape): number {
@@ -16,7 +18,7 @@ export function spacingOf({ size }: BrushShape): number {
 }
 
 export function createTip({ size, hardness }: BrushShape, color: string): Canvas {
-  // A pixel of room on each side for the smooth edge.
+  // Adds one pixel on each side for the antialiased edge.
   const side = Math.ceil(size) + 2;
   const canvas = createCanvas(side, side);
   const pen = penOf(canvas);
@@ -26,7 +28,7 @@ export function createTip({ size, hardness }: BrushShape, color: string): Canvas
   const solid = Math.min(hardness, (radius - 0.5) / (radius + 0.5));
   gradient.addColorStop(0, 'black');
   for (let step = 0; step <= 8; step += 1) {
-    // A smooth fall without a visible ring at its start and end.
+    // A smooth falloff, without a visible ring where it starts and ends.
     const share = step / 8;
     const alpha = (1 + Math.cos(Math.PI * share)) / 2;
     gradient.addColorStop(Math.min(1, solid + (1 - solid) * share), `rgb(0 0 0 / ${alpha})`);

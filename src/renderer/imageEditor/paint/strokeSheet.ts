@@ -1,11 +1,14 @@
 /**
- * The marks of one brush stroke, apart from the layer. Where the stroke crosses itself, it then stays as transparent as the
- * brush is.
+ * Collects the dabs of one stroke separately from the layer. Otherwise, a transparent stroke would get more opaque
+ * where it crosses itself.
  */
 import { overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import { type Canvas, createCanvas, type Pen, penOf } from '../document/surfaces.ts';
 
-/** Small sheets, because a browser copies a whole canvas that is drawn and changed in turn. */
+/**
+ * Several small canvases are used, because a browser copies the whole canvas if it is alternately changed and used as a
+ * source.
+ */
 const SIDE = 512;
 
 export function createStrokeSheet() {
@@ -26,7 +29,7 @@ export function createStrokeSheet() {
   }
 
   return {
-    /** `draw` uses pixels of the document. */
+    /** `draw` uses document pixels. */
     mark(area: Rect, draw: (pen: Pen) => void): void {
       for (const tile of tilesIn(area)) {
         const pen = penOf(tile.canvas);

@@ -71,7 +71,7 @@ function AdjustmentControls({ kind, params, histogram, onChange }: AdjustmentCon
 
 const HISTOGRAM_HEIGHT = 100;
 
-/** Pure black and white would make all other bars invisible, so they don't count for the scale. */
+/** Pure black and white are ignored for the scale, because they would often make all other bars invisibly small. */
 export function histogramPath(bins: readonly number[]): string {
   const scale = Math.max(1, ...bins.slice(1, 255));
   const points = bins.map((count, bin) => `L${bin} ${HISTOGRAM_HEIGHT * (1 - Math.min(1, count / scale))}`);

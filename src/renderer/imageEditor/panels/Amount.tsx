@@ -10,11 +10,11 @@ interface AmountProps {
   onChange: (value: number) => void;
 }
 
-/** Small sizes need finer steps than large ones. */
+/** A nonlinear scale, because small values need finer steps than large ones. */
 const toSlider = (value: number, max: number) => (max > 100 ? Math.sqrt(value / max) * 100 : value);
 const fromSlider = (value: number, max: number) => Math.round(max > 100 ? (value / 100) ** 2 * max : value);
 
-/** A slider with a field for exact values. */
+/** A slider with a number field for exact values. */
 export function Amount({ label, value, min = 0, max = 100, unit = '%', onChange }: AmountProps) {
   return (
     <div className={styles.amount}>

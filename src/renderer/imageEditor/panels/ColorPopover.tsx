@@ -5,13 +5,13 @@ import { Popover, TextField, useEscape } from '../../ui/index.ts';
 import styles from './ToolRail.module.css';
 
 interface ColorPopoverProps {
-  /** As "#rrggbb". */
+  /** The color as "#rrggbb". */
   color: string;
   isOpen: boolean;
   position: 'right-end' | 'bottom-start';
   onClose: () => void;
   onPick: (color: string) => void;
-  /** The button that it belongs to. */
+  /** The button that opens the popover. */
   children: ReactNode;
 }
 
@@ -32,7 +32,7 @@ export function ColorPopover({ color, isOpen, position, onClose, onPick, childre
   );
 }
 
-/** Colors that interior designers often need: white, plaster, wood, stone and green. */
+/** Common colors for interior design: white, plaster, wood, stone and green. */
 const SWATCHES = [
   '#000000',
   '#2c2a27',

@@ -15,14 +15,14 @@ export type DropSide = 'above' | 'below' | 'inside';
 interface LayerRowProps {
   layer: ImageLayer;
   depth: number;
-  /** Renders the thumbnails again. */
+  /** A new value renders the thumbnails again. */
   revision: number;
   isSelected: boolean;
   isRenamed: boolean;
   drop: DropSide | null;
   onDrop: (side: DropSide) => void;
   onRename: (isRenamed: boolean) => void;
-  /** Selects everything between the active layer and this one. */
+  /** Selects all layers between the active layer and this one. */
   onSelectTo: () => void;
   onMenu: (anchor: MenuAnchor) => void;
 }
@@ -86,7 +86,7 @@ export function LayerRow(props: LayerRowProps) {
           aria-label={t(layer.collapsed ? 'layers.expand' : 'layers.collapse')}
           aria-expanded={!layer.collapsed}
           onClick={() =>
-            // Like the active layer, this is no edit.
+            // Like activating a layer, this creates no undo step.
             editor.document.annotate((doc) =>
               changeLayer(doc, id, (each) => (each.type === 'group' ? { ...each, collapsed: !layer.collapsed } : each)),
             )

@@ -8,13 +8,13 @@ interface LayerThumbnailProps {
   layerId: string;
   field: SurfaceField;
   box: Partial<Rect>;
-  /** Of a mask, outside its box. */
+  /** The value of a mask outside its box. */
   fill?: 0 | 255;
 }
 
 const SIDE = 28;
 
-/** Shows the layer where it is in the document. */
+/** Shows the layer at its position in the document. */
 export function LayerThumbnail({ layerId, field, box, fill }: LayerThumbnailProps) {
   const { surfaces } = useImageEditor().editor.document;
   const entry = surfaces.get(layerId);
@@ -34,7 +34,7 @@ const Drawn = memo(function Drawn({ layerId, field, version, x, y, width, height
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the pixels change with the version
   useEffect(() => {
-    // Painting must not wait for it.
+    // Waits until the window is idle, so that painting is not delayed.
     const idle = requestIdleCallback(
       () => {
         const pen = canvas.current?.getContext('2d');

@@ -22,7 +22,7 @@ interface Row {
   depth: number;
 }
 
-/** The top layer first, without what is in collapsed groups. */
+/** Returns the visible rows, starting with the top layer. Layers of collapsed groups are left out. */
 function rowsOf(layers: readonly ImageLayer[], depth = 0): Row[] {
   return layers.toReversed().flatMap((layer) => {
     const inside = layer.type === 'group' && !layer.collapsed ? rowsOf(layer.children, depth + 1) : [];
@@ -32,7 +32,7 @@ function rowsOf(layers: readonly ImageLayer[], depth = 0): Row[] {
 
 interface LayersPanelProps {
   boardId: string | null;
-  /** The AI panel has got the settings of a layer. */
+  /** Called when the settings of a layer were loaded into the AI panel. */
   onReopened: () => void;
 }
 
@@ -40,7 +40,7 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
   const { t } = useTranslation('imageEditor');
   const { editor, layers } = useImageEditor();
   const doc = useEditorDocument((state) => state.doc);
-  // Pixels change without the list of layers, and their thumbnails with them.
+  // Painting changes the pixels but not the list of layers, so the thumbnails depend on the revision.
   const revision = useEditorDocument((state) => state.revision);
   const selectedIds = useEditorUi((state) => state.selectedIds);
   const [drop, setDrop] = useState<{ id: string; side: DropSide } | null>(null);
@@ -65,7 +65,7 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
     if (place) layers.move(selectedIds, place);
   }
 
-  /** The list shows the top layer first, and the document has it last. */
+  /** The list starts with the top layer, while the document stores it last. */
   function placeAt(id: string, side: DropSide): LayerPlace | null {
     const target = findLayer(doc.layers, id);
     if (side === 'inside' && target?.type === 'group') return { parentId: id, index: target.children.length };

@@ -1,4 +1,4 @@
-/** The settings of the tool in the hand. */
+/** The settings of the selected tool. */
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';

@@ -22,7 +22,7 @@ const ALIGNMENTS = [
   ['right', AlignRight],
 ] as const;
 
-/** For the chosen text layer, and for the next new one. */
+/** Changes the selected text layer, and the defaults for new texts. */
 export function TextOptions() {
   const { t } = useTranslation('imageEditor');
   const { editor } = useImageEditor();

@@ -45,7 +45,7 @@ export function ToolRail({ onPickPicture }: { onPickPicture: () => void }) {
             pressed={current !== undefined}
             className={hasMore ? styles.group : undefined}
             data-tool={shown.id}
-            // The other tools of the group are one more press away.
+            // A click on the selected tool opens the menu with the other tools of its group.
             onClick={(event) => (current && hasMore ? openMenu(index, event) : choose(index, shown.id))}
             onContextMenu={(event) => {
               event.preventDefault();

@@ -1,4 +1,4 @@
-/** Shipped with the program, so that it is everywhere. */
+/** This font is part of the program, so it is available on every computer. */
 const OWN_FONT = 'Pretendard';
 
 const CANDIDATES = [
@@ -25,7 +25,7 @@ const CANDIDATES = [
 
 let found: string[] | null = null;
 
-/** Those of the usual fonts that this computer has. */
+/** Returns the common fonts that are installed on this computer. */
 export function availableFonts(): string[] {
   found ??= [OWN_FONT, ...CANDIDATES.filter(isInstalled)];
   return found;
@@ -33,7 +33,10 @@ export function availableFonts(): string[] {
 
 const SAMPLE = '한글 mmmmwwwiiil 0123';
 
-/** A missing font is drawn as the next one in the list, so that the text stays as wide as without it. */
+/**
+ * A missing font is replaced by the next one in the list. So the font is missing if the text has the same width without
+ * it.
+ */
 function isInstalled(font: string): boolean {
   const pen = new OffscreenCanvas(1, 1).getContext('2d');
   if (!pen) return false;

@@ -1,2 +1,2 @@
-/** How far the layers of a group are moved to the right, in pixels. */
+/** The indentation of the layers in a group, in pixels. */
 export const LAYER_INDENT = 14;

@@ -12,12 +12,12 @@ test.each([
   ['two areas', maskOf('#.#'), 'M0 0h1v1h-1v-1zM2 0h1v1h-1v-1z'],
   ['pixels that touch at a corner', maskOf('#.', '.#'), 'M0 0h1v1h1v1h-1v-1h-1v-1z'],
   ['nothing', maskOf('..'), ''],
-])('the outline of %s follows the edges of its pixels', (_, mask, outline) => {
+])('traces the outline of %s along the edges of its pixels', (_, mask, outline) => {
   expect(outlineOfMask(mask)).toBe(outline);
 });
 
-test('the wand stops at another color, and finds the color everywhere if asked to', () => {
-  // Two white areas, parted by a black column.
+test('stops the magic wand at another color, or finds the color everywhere', () => {
+  // Two white areas, separated by a black column.
   const colors = ['ffffff', 'f8f8f8', '000000', 'ffffff'];
   const pixels = Uint8ClampedArray.from(
     [...colors, ...colors].flatMap((color) => [...Buffer.from(`${color}ff`, 'hex')]),
@@ -29,7 +29,7 @@ test('the wand stops at another color, and finds the color everywhere if asked t
   expect(select(true, 0)).toBe('10001000');
 });
 
-test('bounds are the smallest box, and null for an empty mask', () => {
+test('returns the smallest box around a mask, and null for an empty mask', () => {
   expect(boundsOfMask(maskOf('....', '.##.', '..#.'))).toEqual({ x: 1, y: 1, width: 2, height: 2 });
   expect(boundsOfMask(maskOf('..'))).toBeNull();
 });

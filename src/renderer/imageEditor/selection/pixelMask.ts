@@ -1,20 +1,20 @@
-/** Selections as one byte for each pixel: finding areas of one color, and the outline of what was found. */
+/** Selections with one byte for each pixel: finds areas of one color, and traces their outlines. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 
 export interface ByteMask extends Size {
-  /** 0 is outside. */
+  /** One byte for each pixel. 0 is not selected. */
   bytes: Uint8Array;
 }
 
 export interface FloodOptions {
-  /** How much each channel may differ, 0 to 255. */
+  /** The allowed difference in each color channel, from 0 to 255. */
   tolerance: number;
-  /** Only pixels that touch each other. */
+  /** If true, only connected pixels are selected. */
   isContiguous: boolean;
 }
 
-/** Selects the pixels that look like the one at `start`. */
+/** Selects the pixels whose color is similar to the one at `start`. */
 export function floodMask(
   pixels: Uint8ClampedArray,
   { width, height }: Size,
@@ -32,7 +32,7 @@ export function floodMask(
     if (words[index] === seed) return true;
     const at = index * 4;
     const difference = Math.abs((pixels[at + 3] ?? 0) - alpha);
-    // The color of a transparent pixel means nothing.
+    // The color of a fully transparent pixel has no meaning.
     if (difference <= tolerance && alpha === 0) return true;
     return (
       difference <= tolerance &&
@@ -67,7 +67,7 @@ export function floodMask(
   return { bytes, width, height };
 }
 
-/** The smallest box around what is selected. */
+/** Returns the smallest box around the selected pixels. */
 export function boundsOfMask({ bytes, width, height }: ByteMask): Rect | null {
   let [left, right, top, bottom] = [width, -1, -1, -1];
   for (let y = 0; y < height; y += 1) {
@@ -84,14 +84,14 @@ export function boundsOfMask({ bytes, width, height }: ByteMask): Rect | null {
   return right < 0 ? null : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
 }
 
-/** Right, down, left, up. */
+/** The directions in this order: right, down, left, up. */
 const STEPS = [
   [1, 0],
   [0, 1],
   [-1, 0],
   [0, -1],
 ] as const;
-/** From a corner, the pixels before it to the left and to the right of the way. */
+/** For each direction: the two pixels ahead of a corner, to the left and to the right. */
 const AHEAD = [
   [0, -1, 0, 0],
   [0, 0, -1, 0],
@@ -99,7 +99,7 @@ const AHEAD = [
   [-1, -1, 0, -1],
 ] as const;
 
-/** A path text along the edges of the pixels. Holes run the other way around. */
+/** Returns an SVG path along the edges of the pixels. Holes run in the opposite direction. */
 export function outlineOfMask({ bytes, width, height }: ByteMask, offset: Point = { x: 0, y: 0 }): string {
   const isIn = (x: number, y: number) => x >= 0 && y >= 0 && x < width && y < height && bytes[y * width + x] !== 0;
   const walked = new Uint8Array(width * height);
@@ -112,7 +112,7 @@ export function outlineOfMask({ bytes, width, height }: ByteMask, offset: Point 
       do {
         const from = way % 2 ? y : x;
         const current = way;
-        // As far as the outline is straight.
+        // Continues as long as the outline is straight.
         do {
           if (way === 0) walked[y * width + x] = 1;
           const [dx, dy] = STEPS[way] ?? STEPS[0];

@@ -1,4 +1,4 @@
-/** Selections that need all pixels of a document. */
+/** Calculates selections that need all pixels of a document. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
@@ -7,32 +7,32 @@ import { type ByteMask, boundsOfMask, type FloodOptions, floodMask, outlineOfMas
 
 export type Combination = 'new' | 'add' | 'subtract' | 'intersect';
 
-/** A selection on its way to the window. */
+/** A selection in the form in which it is sent to the window. */
 export interface SentSelection extends Rect {
   mask: ImageBitmap;
   outline: string;
 }
 
-/** Some rows of a picture. */
+/** A horizontal band of a picture. */
 export interface PictureBand {
   top: number;
   picture: ImageBitmap;
 }
 
 export type SelectionTasks = {
-  /** The bands cover the document. */
+  /** Selects by color. The bands together cover the document. */
   flood: {
     argument: { frame: Size; bands: readonly PictureBand[]; at: Point } & FloodOptions;
     answer: SentSelection | null;
   };
-  /** Both outlines are in pixels of the document. */
+  /** Both outlines are in document pixels. */
   combine: {
     argument: { frame: Size; first: string; second: string; by: Exclude<Combination, 'new'> };
     answer: SentSelection | null;
   };
-  /** Wider or narrower by some pixels. */
+  /** Enlarges or shrinks a selection by a number of pixels. */
   resize: { argument: { frame: Size; outline: string; by: number }; answer: SentSelection | null };
-  /** The mask may be smaller than the document. */
+  /** The mask may have a lower resolution than the document. */
   fromAlpha: { argument: { frame: Size; alpha: AlphaMask }; answer: SentSelection | null };
 };
 
@@ -90,7 +90,7 @@ function maskOf(pen: OffscreenCanvasRenderingContext2D, { width, height }: Size)
   return { bytes, width, height };
 }
 
-/** Null if nothing is selected. */
+/** Returns null if nothing is selected. */
 async function sent(mask: ByteMask, transfer: (...moved: Transferable[]) => void): Promise<SentSelection | null> {
   const box = boundsOfMask(mask);
   if (!box) return null;

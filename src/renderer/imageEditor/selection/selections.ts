@@ -1,4 +1,4 @@
-/** Makes selections, and joins them. What needs all pixels is done in a worker. */
+/** Creates and combines selections. Calculations that need all pixels run in a worker. */
 import { holds, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
@@ -12,7 +12,7 @@ const worker = createWorkerClient<SelectionTasks>(
   () => new Worker(new URL('./selectionWorker.ts', import.meta.url), { type: 'module' }),
 );
 
-/** The bands cover the document. They are moved to the worker. */
+/** The bands together cover the document. They are transferred to the worker. */
 export async function selectColor(
   frame: Size,
   bands: readonly PictureBand[],
@@ -27,10 +27,10 @@ export async function selectAlpha(frame: Size, alpha: AlphaMask): Promise<Select
   return received(await worker.run('fromAlpha', { frame: sizeOf(frame), alpha }));
 }
 
-/** Working with all pixels of a large document would not make the outline better. */
+/** A higher resolution would not improve the outline. */
 const LONGEST_MASK_SIDE = 2048;
 
-/** Selects where the picture is opaque, if it lies in `box`. */
+/** Selects the opaque parts of a picture that lies in `box`. */
 export async function selectPicture(frame: Size, picture: ImageBitmap, box: Rect): Promise<Selection | null> {
   const scale = Math.min(1, LONGEST_MASK_SIDE / Math.max(frame.width, frame.height));
   const canvas = createCanvas(frame.width * scale, frame.height * scale);
@@ -84,7 +84,7 @@ export function shiftSelection(selection: Selection, by: Point): Selection {
   }
   const moved = { ...selection, x: selection.x + by.x, y: selection.y + by.y };
   if (moved.kind !== 'pixels') return moved;
-  // Only the starts of the outlines are absolute.
+  // Only the start points of the outlines are absolute coordinates.
   const outline = moved.outline.replace(/M(-?\d+) (-?\d+)/g, (_, x, y) => `M${Number(x) + by.x} ${Number(y) + by.y}`);
   return { ...moved, outline };
 }
@@ -115,7 +115,7 @@ function received(sent: SentSelection | null): Selection | null {
   return { kind: 'pixels', ...selection, mask };
 }
 
-/** Documents carry more than their size. */
+/** Removes all other fields, because documents contain more than their size. */
 function sizeOf({ width, height }: Size): Size {
   return { width, height };
 }

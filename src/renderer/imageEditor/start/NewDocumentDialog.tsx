@@ -11,7 +11,7 @@ export interface NewDocument extends Size {
   background: 'white' | 'transparent';
 }
 
-/** The first one is the default. Paper sizes have 300 dots an inch. */
+/** The first preset is the default. Paper sizes use 300 dpi. */
 const PRESETS = [
   { id: 'presentation', width: 1920, height: 1080 },
   { id: 'square', width: 2000, height: 2000 },

@@ -15,7 +15,7 @@ import styles from './StartScreen.module.css';
 
 interface StartScreenProps {
   boardId: string | null;
-  /** Chooses the board that gets the document. */
+  /** Lets the user choose the board for the document. */
   destination: ReactNode;
   onNew: (document: NewDocument) => void;
   onFile: (file: File) => void;
@@ -80,7 +80,7 @@ function StartTile({ action, icon: Icon, isPrimary = false, onClick }: StartTile
   );
 }
 
-/** Documents with changes that the server doesn't have, for example after a crash. */
+/** Lists documents with changes that are not on the server, for example after a crash. */
 function WorkingCopies({ onOpen }: { onOpen: (copy: ImageEditorDraftSummary) => void }) {
   const { t, i18n } = useTranslation('imageEditor');
   const [copies, reload] = useLoaded(() => listWorkingCopies());
@@ -140,7 +140,7 @@ function Preview({ copy: { docId, preview } }: { copy: ImageEditorDraftSummary }
         made = URL.createObjectURL(new Blob([bytes], { type: 'image/png' }));
         setAddress(made);
       },
-      // The name and the size still tell which document it is.
+      // Without a preview, the name and the size still identify the document.
       () => {},
     );
     return () => {

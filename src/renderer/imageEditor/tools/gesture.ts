@@ -1,29 +1,29 @@
 import type { Point } from '../../../shared/board/model.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 
-/** In pixels of the document. */
+/** A position in document pixels. */
 export interface ToolPoint extends Point {
-  /** 0 to 1; a mouse always has 1. */
+  /** From 0 to 1. A mouse always reports 1. */
   pressure: number;
   shift: boolean;
   alt: boolean;
-  /** Command on a Mac, Ctrl elsewhere. */
+  /** Command on a Mac, Ctrl on other systems. */
   mod: boolean;
 }
 
-/** What a tool does between pressing and releasing the pointer. */
+/** The handlers of a tool from pressing to releasing the pointer. */
 export interface Gesture {
-  /** The points since the last frame. */
+  /** Called with the points since the last animation frame. */
   move?(points: readonly ToolPoint[]): void;
   /** `hasMoved` is false after a click. */
   end?(point: ToolPoint, hasMoved: boolean): void | Promise<void>;
-  /** Escape, or the pointer was taken away. */
+  /** Called when the user presses Escape or the browser cancels the pointer. */
   cancel?(): void;
 }
 
 export type StartGesture = (editor: ImageEditor, point: ToolPoint) => Gesture | null;
 
-/** Shift keeps lines at steps of 45 degrees. */
+/** With Shift, lines snap to multiples of 45 degrees. */
 export function snappedLine(from: Point, to: Point): Point {
   const [dx, dy] = [to.x - from.x, to.y - from.y];
   const angle = (Math.round(Math.atan2(dy, dx) / (Math.PI / 4)) * Math.PI) / 4;
@@ -31,7 +31,7 @@ export function snappedLine(from: Point, to: Point): Point {
   return { x: from.x + Math.cos(angle) * length, y: from.y + Math.sin(angle) * length };
 }
 
-/** Shift makes a square, Alt draws from the middle. Sides are whole pixels. */
+/** Shift draws a square, and Alt draws from the center. The sides are whole pixels. */
 export function draggedBox(from: Point, to: ToolPoint) {
   let [width, height] = [to.x - from.x, to.y - from.y];
   if (to.shift) {

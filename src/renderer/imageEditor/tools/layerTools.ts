@@ -1,4 +1,4 @@
-/** Tools that move layers or make new ones: move, text and shapes. */
+/** The tools that move or create layers: move, text and shapes. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { ImageLayer, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
@@ -50,7 +50,7 @@ const startText: StartGesture = (editor, start) => {
       if (hit) {
         editor.chooseLayer(hit.id);
         editor.ui.setState({ textId: hit.id, textStart: null });
-        // A click beside a text ends the writing, and only the next one begins another text.
+        // A click outside a text only ends the editing. The next click creates a new text.
       } else if (isWriting) editor.ui.setState({ textId: null });
       else editor.ui.setState({ textId: newLayerId(), textStart: { x: start.x, y: start.y } });
     },
@@ -69,7 +69,7 @@ export function newTextLayer(id: string, { x, y }: Point, options: ToolOptions['
 
 type ShapeKind = 'rectangle' | 'ellipse' | 'line';
 
-/** Shapes are drawn onto a layer of their own, so that they can be moved and removed. */
+/** Each shape gets a new layer, so that it can be moved and deleted. */
 function drawShape(kind: ShapeKind): StartGesture {
   return (editor, start) => {
     if (editor.isReadOnly) return null;

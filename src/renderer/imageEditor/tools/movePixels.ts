@@ -1,4 +1,4 @@
-/** Moves the selected pixels of a layer. With Alt, a copy is moved and the original stays. */
+/** Moves the selected pixels of a layer. Alt moves a copy and keeps the original. */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
@@ -56,7 +56,7 @@ export function startMovingPixels(editor: ImageEditor, start: ToolPoint): Gestur
   };
 }
 
-/** The pixels of the active layer inside the selection. */
+/** Returns the selected pixels of the active layer. */
 export function selectedPixels(editor: ImageEditor, selection: Selection): { canvas: Canvas; box: Rect } | null {
   const layer = editor.activeLayer();
   const source = layer && editor.document.surfaces.get(layer.id)?.canvas;

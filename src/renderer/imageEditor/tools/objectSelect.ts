@@ -1,4 +1,4 @@
-/** Selects an object that somebody clicks, or draws a box around. */
+/** Selects an object that the user clicks or draws a box around. */
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { PromptBox, PromptPoint } from '../../../shared/vision/masks.ts';
 import { VISION_MODEL_UNAVAILABLE } from '../../ai/vision/modelProgress.ts';
@@ -10,10 +10,10 @@ import { selectAlpha } from '../selection/selections.ts';
 import { draggedBox, type StartGesture } from './gesture.ts';
 import { applySelection, combinationOf } from './selectTools.ts';
 
-/** The model works on smaller pictures anyway. */
+/** The model scales larger pictures down anyway. */
 const LONGEST_SIDE = 2048;
 
-/** The model needs seconds for a picture, and then little for each click. */
+/** The model needs seconds to read a picture, but then answers each click quickly. So its result is cached. */
 const opened = new WeakMap<ImageEditor, SubjectPicker>();
 
 export const startObjectSelect: StartGesture = (editor, start) => ({
@@ -54,7 +54,7 @@ async function pickerOf(editor: ImageEditor): Promise<SubjectPicker> {
   const picture = composeDocument(doc, editor.document.surfaces, { scale });
   const picker = await openSubjectPicker(await picture.convertToBlob({ type: 'image/png' }));
   opened.set(editor, picker);
-  // A new selection leaves the picture as it is, so the next click can use the same picker.
+  // Only a pixel change makes the cached result invalid. A new selection does not.
   const stop = editor.document.onPixels(() => {
     stop();
     closeObjectSelect(editor);

@@ -22,7 +22,10 @@ interface PaintTarget {
   field: SurfaceField;
 }
 
-/** The mask or the pixels of the active layer. Over a text, a group or nothing, painting starts a new layer. */
+/**
+ * Returns the mask or the pixels of the active layer. If the active layer can't be painted on, such as a text or a
+ * group, a new layer is created.
+ */
 export function paintTarget(editor: ImageEditor, { addsLayer = true } = {}): PaintTarget | null {
   if (editor.isReadOnly) return null;
   const layer = editor.activeLayer();
@@ -45,7 +48,7 @@ function startPainting(editor: ImageEditor, target: PaintTarget | null): Paintin
   return target && editor.document.startPainting(target.layerId, target.field);
 }
 
-/** A mask has no colors: bright ones show the layer, dark ones hide it. */
+/** On a mask, colors are converted to gray: bright colors show the layer, dark colors hide it. */
 function colorFor({ field }: PaintTarget, color: string): string {
   if (field === 'canvas') return color;
   const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
@@ -81,7 +84,7 @@ function brushWith(tool: 'brush' | 'eraser' | 'clone'): StartGesture {
       ...(copyFrom && { copyFrom }),
     });
     const last = strokeEnds.get(editor);
-    // With Shift, a straight line from the end of the last stroke.
+    // Shift draws a straight line from the end of the last stroke.
     stroke.moveTo(point.shift && last ? [last, point] : [point]);
     return strokeGesture(stroke, point, (end) => strokeEnds.set(editor, end));
   };
@@ -89,7 +92,7 @@ function brushWith(tool: 'brush' | 'eraser' | 'clone'): StartGesture {
 
 const strokeEnds = new WeakMap<ImageEditor, ToolPoint>();
 
-/** Shift keeps the stroke level or upright, whichever way it starts. */
+/** With Shift, the stroke stays horizontal or vertical, depending on its first direction. */
 function strokeGesture(
   stroke: ReturnType<typeof createBrushStroke>,
   from: ToolPoint,
@@ -114,7 +117,7 @@ function strokeGesture(
   };
 }
 
-/** The layer as it was before the stroke, so that the stamp doesn't copy its own marks. */
+/** Copies the layer from before the stroke, so that the clone stamp doesn't copy its own dabs. */
 function copyOf(editor: ImageEditor, target: PaintTarget, source: Point, start: Point) {
   const surface = surfaceOf(editor, target);
   if (!surface) return undefined;
@@ -125,7 +128,7 @@ function copyOf(editor: ImageEditor, target: PaintTarget, source: Point, start: 
   return (pen: Pen) => pen.drawImage(before, x, y, box.width, box.height);
 }
 
-/** The pixels of a layer or a mask, and where they are. A mask may have fewer pixels than its box. */
+/** Returns the pixels of a layer or a mask, and their position. A mask may have a lower resolution than its box. */
 function surfaceOf(editor: ImageEditor, { layerId, field }: PaintTarget): { canvas: Canvas; box: Rect } | null {
   const layer = findLayer(editor.doc().layers, layerId);
   const canvas = editor.document.surfaces.get(layerId)?.[field];
@@ -139,7 +142,7 @@ function surfaceOf(editor: ImageEditor, { layerId, field }: PaintTarget): { canv
   return width > 0 && height > 0 ? { canvas, box: { x, y, width, height } } : null;
 }
 
-/** Where a fill may go: the selection, or everything. */
+/** Returns the area that a fill can change: the selection, or the whole document. */
 export function fillArea(editor: ImageEditor): Rect {
   const { doc, selection } = editor.document.state.getState();
   return selection ? boundsOfSelection(selection) : { x: 0, y: 0, width: doc.width, height: doc.height };
@@ -165,10 +168,10 @@ const startFill: StartGesture = (editor, point) => ({
   },
 });
 
-/** In rows. At once, a large document would hold up the window for a second. */
+/** The number of rows that are read at a time. Reading a large document at once would block the window for a second. */
 const BAND = 512;
 
-/** In the size of the document: what is visible, or a single layer. */
+/** Returns the visible picture or a single layer, in the size of the document. */
 export async function pixelsFor(editor: ImageEditor, target: PaintTarget | null): Promise<PictureBand[]> {
   const doc = editor.doc();
   const { surfaces } = editor.document;
@@ -206,7 +209,7 @@ const startGradient: StartGesture = (editor, point) => {
     },
     end(last, hasMoved) {
       editor.ui.setState({ draft: null });
-      // A click alone must not add a layer.
+      // A mere click must not create a layer.
       const target = hasMoved ? paintTarget(editor) : null;
       const painting = startPainting(editor, target);
       if (!target || !painting) return;
@@ -220,7 +223,7 @@ const startGradient: StartGesture = (editor, point) => {
           ? pen.createRadialGradient(point.x, point.y, 0, point.x, point.y, radius)
           : pen.createLinearGradient(point.x, point.y, to.x, to.y);
         gradient.addColorStop(0, color);
-        // "transparent" alone would turn the color gray on its way.
+        // With the color "transparent", the gradient would fade through gray.
         gradient.addColorStop(1, isTransparent ? `${color}00` : colorFor(target, background));
         pen.globalAlpha = opacity / 100;
         pen.fillStyle = gradient;

@@ -1,4 +1,4 @@
-/** Tools that select a part of the document. */
+/** The tools that select a part of the document. */
 import type { Point } from '../../../shared/board/model.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
@@ -8,7 +8,7 @@ import { draggedBox, type Gesture, type StartGesture, snappedLine, type ToolPoin
 import { pixelsFor } from './paintTools.ts';
 import { toolOptions } from './toolOptions.ts';
 
-/** Shift adds to the selection, Alt takes away, both keep what is in both. */
+/** Shift adds to the selection, Alt subtracts from it, and both keys together intersect. */
 export function combinationOf({ shift, alt }: Pick<ToolPoint, 'shift' | 'alt'>): Combination {
   if (shift && alt) return 'intersect';
   if (shift) return 'add';
@@ -30,7 +30,7 @@ function showOutline(editor: ImageEditor, selection: Selection): void {
   editor.ui.setState({ draft: { kind: 'outline', path: selectionOutlinePath(selection) } });
 }
 
-/** A press inside the selection moves its outline, and a click there removes it. */
+/** Dragging inside the selection moves its outline. A click there removes the selection. */
 function startMovingOutline(editor: ImageEditor, start: ToolPoint): Gesture | null {
   const { selection } = editor.document.state.getState();
   if (!selection || combinationOf(start) !== 'new' || !isSelected(selection, start)) return null;
@@ -56,7 +56,8 @@ function boxSelect(kind: 'rect' | 'ellipse'): StartGesture {
     const moving = startMovingOutline(editor, start);
     if (moving) return moving;
     const by = combinationOf(start);
-    // The keys that choose how to combine must be released before they keep the shape even.
+    // Shift and Alt first choose how to combine the selections. They only affect the shape after they were released
+    // once.
     const boxOf = (to: ToolPoint) =>
       draggedBox(start, { ...to, shift: to.shift && !start.shift, alt: to.alt && !start.alt });
     return {
@@ -94,10 +95,10 @@ const startLasso: StartGesture = (editor, start) => {
   };
 };
 
-/** In pixels of the screen: a click on the first corner, or a second one on the last, closes the polygon. */
+/** In screen pixels. A click this close to the first corner, or to the last one again, closes the polygon. */
 const CLOSING_DISTANCE = 8;
 
-/** Each click adds a corner. The keys at the first one say how the polygon is combined with the selection. */
+/** Each click adds a corner. The keys at the first click determine how the polygon is combined with the selection. */
 const startPolygon: StartGesture = (editor, start) => {
   const { corners, view } = editor.ui.getState();
   const [first] = corners;

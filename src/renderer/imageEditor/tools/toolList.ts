@@ -1,4 +1,4 @@
-/** Every tool of the image editor, in the order of the rail. Tools of one group share a button. */
+/** All tools of the image editor, in the order of the toolbar. Tools of the same group share a button. */
 import {
   Blend,
   BoxSelect,
@@ -42,7 +42,7 @@ export type ToolId = keyof typeof GESTURES;
 export interface EditorTool {
   id: ToolId;
   icon: LucideIcon;
-  /** A letter. Tools of a group have the same one; pressing it again takes the next of them. */
+  /** The shortcut letter. All tools of a group have the same letter; pressing it again selects the next tool. */
   shortcut: string;
   /** "ring" shows the size of the brush. */
   cursor: 'ring' | 'default' | 'crosshair' | 'grab' | 'zoom-in' | 'text';
@@ -86,7 +86,7 @@ export function toolOf(id: ToolId): EditorTool {
   return tool;
 }
 
-/** The next tool of the letter after the current one. */
+/** Returns the next tool with this letter after the current one. */
 export function toolForKey(letter: string, current: ToolId): ToolId | undefined {
   const group = TOOL_GROUPS.flat().filter(({ shortcut }) => shortcut === letter);
   const at = group.findIndex(({ id }) => id === current);

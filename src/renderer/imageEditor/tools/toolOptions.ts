@@ -1,10 +1,10 @@
-/** What the tools are set to. Kept on this computer, for all documents. */
+/** The settings of the tools. They are saved on this computer and apply to all documents. */
 import { createStore } from 'zustand/vanilla';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 
 export interface BrushOptions {
   size: number;
-  /** In percent, like the following ones. */
+  /** In percent, like the following values. */
   hardness: number;
   opacity: number;
   flow: number;
@@ -16,7 +16,7 @@ const DEFAULTS = {
   brush,
   eraser: { ...brush, size: 60 },
   clone: { ...brush, hardness: 50 },
-  /** Clicking a layer on the canvas makes it active. */
+  /** If true, clicking a layer on the canvas makes it active. */
   move: { autoSelect: true },
   wand: { tolerance: 32, isContiguous: true, allLayers: true },
   fill: { tolerance: 32, isContiguous: true, allLayers: true, opacity: 100 },
@@ -37,7 +37,7 @@ export function setToolOptions<Tool extends keyof ToolOptions>(tool: Tool, chang
   localStorage.setItem(KEY, JSON.stringify(toolOptions.getState()));
 }
 
-/** Options of another release are used as far as they fit. */
+/** Reads saved options. Invalid values are replaced by the defaults. */
 function readOptions(text: string | null): ToolOptions {
   let saved: unknown;
   try {

@@ -1,4 +1,4 @@
-/** Tools that change nothing in the document: hand, zoom, eyedropper, and the frame of the crop. */
+/** The tools that don't change the pixels: hand, zoom, eyedropper and the crop frame. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { toCanvas } from '../canvas/view.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
@@ -22,7 +22,7 @@ const startHand: StartGesture = (editor, start) => {
   };
 };
 
-/** A click zooms one step, with Alt out. A drag zooms smoothly. */
+/** A click zooms in by one step, or out with Alt. Dragging zooms continuously. */
 const startZoom: StartGesture = (editor, start) => {
   const { view: first } = editor.ui.getState();
   const anchor = toCanvas(first, start);
@@ -40,7 +40,7 @@ const startZoom: StartGesture = (editor, start) => {
   };
 };
 
-/** A click goes further than a turn of the wheel. */
+/** A click zooms further than one step of the wheel. */
 const CLICK_STEPS = 2;
 
 const startEyedropper: StartGesture = (editor, start) => {
@@ -58,7 +58,10 @@ const startEyedropper: StartGesture = (editor, start) => {
   };
 };
 
-/** What is visible there, with all layers and adjustments. Null outside and where everything is transparent. */
+/**
+ * Returns the visible color at a point, including all layers and adjustments. Returns null outside the document and for
+ * transparent pixels.
+ */
 export function colorAt(editor: ImageEditor, point: { x: number; y: number }): string | null {
   const doc = editor.doc();
   const [x, y] = [Math.floor(point.x), Math.floor(point.y)];
@@ -83,12 +86,12 @@ function cropBox(start: ToolPoint, to: ToolPoint): Rect {
   const ratio = ratioOf(toolOptions.getState().crop.ratio);
   const width = Math.max(1, box.width);
   const height = ratio ? Math.max(1, Math.round(width / ratio)) : Math.max(1, box.height);
-  // The corner where the drag began stays where it is.
+  // The corner where the drag started stays fixed.
   const y = ratio && to.y < start.y ? box.y + box.height - height : box.y;
   return { x: box.x, y, width, height };
 }
 
-/** "16:9" as a number; null for a free frame. */
+/** Converts "16:9" to a number. Returns null for any aspect ratio. */
 export function ratioOf(text: string): number | null {
   const [width, height] = text.split(':').map(Number);
   return width && height ? width / height : null;

@@ -15,7 +15,7 @@ interface AiLayerActionsProps {
   onReopened: () => void;
 }
 
-/** For a layer that the AI has made: the picture without it, and its settings. */
+/** Actions for a layer that the AI has created: compare the picture without it, and reopen its settings. */
 export function AiLayerActions({ layer, recipe, boardId, onReopened }: AiLayerActionsProps) {
   const { t } = useTranslation('imageEditor');
   const { editor } = useImageEditor();

@@ -29,9 +29,9 @@ const TOOLS: readonly (readonly [AiToolId, LucideIcon])[] = [
 ];
 
 interface AiPanelProps {
-  /** Whose team pays, and whose server reads the pictures. */
+  /** The board that the document belongs to. Its team pays for the run, and its server reads the pictures. */
   boardId: string | null;
-  /** Locks the editor while the pictures are sent. */
+  /** Locks the editor while the pictures are being uploaded. */
   onSending: (tool: AiToolId | null) => void;
   onStarted: () => void;
 }
@@ -91,7 +91,7 @@ export function AiPanel({ boardId, onSending, onStarted }: AiPanelProps) {
   );
 }
 
-/** A small result would be blurred in a large document. */
+/** Chooses a size that fits the document, because a small result would look blurred in a large document. */
 function useFittingSize(): void {
   const width = useEditorDocument(({ doc }) => doc.width);
   const height = useEditorDocument(({ doc }) => doc.height);
@@ -176,7 +176,7 @@ function ToolFields({ state, boardId }: { state: AiPanelState; boardId: string |
 
 type BlockReason = 'readOnly' | 'noSource' | 'noLayer' | 'noPrompt' | 'noSelection' | 'noStyle' | 'noFrame';
 
-/** Why the tool can't start yet. The first reason is shown. */
+/** Returns the first reason why the tool can't start yet. */
 function useBlockReason({ tool, scope, requests, style, createPrompt }: AiPanelState): BlockReason | null {
   const { editor } = useImageEditor();
   const hasLayers = useEditorDocument(({ doc }) => doc.layers.length > 0);

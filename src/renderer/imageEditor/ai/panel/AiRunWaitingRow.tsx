@@ -17,13 +17,13 @@ import styles from './AiPanel.module.css';
 interface WaitingRowsProps {
   boardId: string | null;
   depth: number;
-  /** The layer above which the results will be, or null for those that go on top of everything. */
+  /** The layer above which the results will be placed, or null for results that go on top of all layers. */
   sourceId: string | null;
-  /** The layers that have a row. */
+  /** The layers that have a row in the list. */
   shownIds: ReadonlySet<string>;
 }
 
-/** Stand where their results will be. */
+/** Shows running AI jobs in the layer list, at the place where their results will appear. */
 export function AiRunWaitingRows({ boardId, depth, sourceId, shownIds }: WaitingRowsProps) {
   const { docId } = useImageEditor().editor.doc();
   const runs = useStore(documentRuns, (state) => state.get(docId));
@@ -40,7 +40,7 @@ function AiRunWaitingRow({
 }: Pick<WaitingRowsProps, 'boardId' | 'depth'> & { run: SentRunRecord }) {
   const { t } = useTranslation(['imageEditor', 'activity']);
   const state = useRunState(run.jobId);
-  // Until the job is acknowledged, both the layer and its run are there.
+  // Until the job is acknowledged, the list contains both the new layer and its run.
   const isPlaced = useEditorDocument(({ doc }) => hasResult(doc, run.jobId));
   if (!state || state.kind === 'others' || isPlaced) return null;
   const isRunning = state.kind === 'running';
@@ -72,7 +72,7 @@ function AiRunWaitingRow({
   );
 }
 
-/** While the pictures are sent, the document must stay as it is. */
+/** Blocks the editor, because the document must not change while its pictures are being sent. */
 export function AiLockOverlay({ tool }: { tool: AiToolId }) {
   const { t } = useTranslation('imageEditor');
   return (

@@ -10,7 +10,7 @@ import { aiPanel, type EditDraft, newRequest } from '../aiPanelState.ts';
 import styles from './AiPanel.module.css';
 import { FloatingReferencePicker } from './FloatingReferencePicker.tsx';
 
-/** What to change, each with its own place and example picture. */
+/** The list of requested changes, each with its own area and reference picture. */
 export function EditRequests({ requests, boardId }: { requests: readonly EditDraft[]; boardId: string | null }) {
   const { t } = useTranslation('imageEditor');
   const selection = useEditorDocument((state) => state.selection);
@@ -37,7 +37,7 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
           icon={Plus}
           className={styles.add}
           onClick={() =>
-            // The earlier request keeps its place, and the next selection belongs to the new one.
+            // The previous request keeps its area. The next selection belongs to the new request.
             aiPanel.setState({
               requests: [
                 ...requests.map((each) => (each.area === 'current' ? { ...each, area: selection } : each)),

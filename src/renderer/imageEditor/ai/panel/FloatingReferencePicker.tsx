@@ -27,7 +27,7 @@ type SortOrder = 'order' | 'name';
 interface FloatingReferencePickerProps {
   open: boolean;
   boardId: string | null;
-  /** The button that it belongs to. */
+  /** The button that opens the picker. */
   children: ReactNode;
   onClose: () => void;
   onPick: (reference: EditReference) => void;
@@ -35,7 +35,10 @@ interface FloatingReferencePickerProps {
 
 const LARGEST_SIDE = 2048;
 
-/** A picture that the AI should follow: a layer of this document, or one from a board, the history or this computer. */
+/**
+ * Chooses a reference picture for the AI: a layer of this document, or a picture from a board, the history or this
+ * computer.
+ */
 export function FloatingReferencePicker({ open, boardId, children, onClose, onPick }: FloatingReferencePickerProps) {
   const { t } = useTranslation('imageEditor');
   const [isElsewhere, setElsewhere] = useState(false);
@@ -83,7 +86,7 @@ function LayerItems({
 }: Pick<FloatingReferencePickerProps, 'boardId' | 'onPick' | 'onClose'>) {
   const { t } = useTranslation(['imageEditor', 'tools']);
   const { editor } = useImageEditor();
-  // Later changes of the document don't move what somebody is about to click.
+  // The list is only read once, so that items don't move while the user is about to click one.
   const [items] = useState(() => layerItems(editor.doc().layers));
   const [search, setSearch] = useState('');
   const [order, setOrder] = useState<SortOrder>('order');
@@ -153,7 +156,7 @@ async function storeLayer(editor: ImageEditor, layerId: string, boardId: string 
   return storePicture(await canvas.convertToBlob({ type: 'image/png' }), { boardId, feature: 'reference' });
 }
 
-/** Arrow keys go to the neighbors, as the grid shows them. */
+/** Moves the focus between the buttons of a grid with the arrow keys. */
 export function moveInGrid(event: KeyboardEvent<HTMLElement>): void {
   const items = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-picker-item]:not(:disabled)')];
   const index = items.indexOf(event.target as HTMLElement);

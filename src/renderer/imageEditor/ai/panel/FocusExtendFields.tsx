@@ -7,10 +7,10 @@ import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/edito
 import { aiPanel } from '../aiPanelState.ts';
 import styles from './AiPanel.module.css';
 
-/** Of the document, on each side. */
+/** The default margin on each side, as a share of the document's size. */
 const EXTENSION = 0.2;
 
-/** Shows the frame on the canvas while the tool is chosen. */
+/** Shows the frame on the canvas while this tool is selected. */
 export function FocusExtendFields({ prompt }: { prompt: string }) {
   const { t } = useTranslation(['imageEditor', 'focusExtend']);
   const { editor } = useImageEditor();

@@ -11,7 +11,7 @@ import { aiPanel } from '../aiPanelState.ts';
 import { analyzeEditorPicture, areaOfItem, pictureOf } from '../pictureAnalysis.ts';
 import styles from './AiPanel.module.css';
 
-/** The surfaces and objects of the picture. A click selects one, so that the edit changes it alone. */
+/** Lists the surfaces and objects in the picture. A click selects one, so that the edit only changes this item. */
 export function FoundItems() {
   const { t } = useTranslation('imageEditor');
   const { editor } = useImageEditor();

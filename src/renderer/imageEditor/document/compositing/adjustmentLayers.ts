@@ -6,22 +6,22 @@ import { type CompositingContext, withCanvas } from './context.ts';
 import { drawMask, enabledMaskOf } from './masks.ts';
 
 interface AdjustedPixels {
-  /** What `below` and `full` were made from. */
+  /** Identifies the input from which `below` and `full` were calculated. */
   fullKey: string;
   below: Uint8ClampedArray<ArrayBuffer>;
-  /** Adjusted, without mask and opacity: a change of those only mixes the two again. */
+  /** The fully adjusted pixels, without mask and opacity. If only those change, `below` and `full` are mixed again. */
   full: Uint8ClampedArray<ArrayBuffer>;
   finalKey: string;
   final: ImageData;
 }
 
-/** By layer id. */
+/** Keyed by layer id. */
 export type AdjustmentCache = Map<string, AdjustedPixels>;
 
-/** Bounds the memory for documents that are drawn once. */
+/** The number of rows that are processed at a time, to limit the memory. */
 const BAND = 512;
 
-/** `belowKey` names what is on the canvas already. */
+/** `belowKey` identifies the current content of the canvas. */
 export function applyAdjustmentLayer(
   pen: Pen,
   layer: AdjustmentLayer,
@@ -109,7 +109,7 @@ export function maskKeyOf(layer: Pick<AdjustmentLayer, 'id' | 'mask'>, { surface
   const { mask } = layer;
   if (!mask?.enabled) return 'none';
   const entry = surfaces.get(layer.id);
-  // A stroke in progress has no version yet.
+  // The version only changes at the end of a stroke, so the painted area is included in the key.
   const stroke = entry?.maskStale ? JSON.stringify(entry.maskStale) : '';
   return `${mask.x},${mask.y},${mask.width},${mask.height},${mask.fill},${entry?.maskVersion ?? 0}${stroke}`;
 }

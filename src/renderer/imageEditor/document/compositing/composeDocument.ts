@@ -5,15 +5,15 @@ import { createCanvasPool } from './context.ts';
 import { renderLayers } from './renderLayers.ts';
 
 interface ComposeOptions {
-  /** 1 is the full size. */
+  /** The scale of the output; 1 is the full size. */
   scale?: number;
-  /** Instead of all layers of the document. */
+  /** Draws these layers instead of all layers of the document. */
   layers?: readonly ImageLayer[];
-  /** Makes drawing a large document small much faster. */
+  /** Smaller copies of the layers, which make it much faster to draw a large document at a small size. */
   reduced?: ReducedLayers;
 }
 
-/** The document as one picture. */
+/** Draws the document as a single picture. */
 export function composeDocument(
   { width, height, layers: all }: ImageDocument,
   surfaces: SurfaceStore,

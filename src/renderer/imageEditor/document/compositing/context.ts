@@ -1,32 +1,35 @@
-/** What drawing a document needs besides its layers. */
+/** The shared parameters for drawing a document. */
 import type { Size } from '../../../../shared/board/model.ts';
 import { type Canvas, type CanvasFactory, type Pen, penOf, type SurfaceStore } from '../surfaces.ts';
 import type { AdjustmentCache } from './adjustmentLayers.ts';
 
 export interface CanvasPool {
-  /** Empty, and of the size of the output. */
+  /** Returns an empty canvas in the size of the output. */
   take(): Canvas;
   give(canvas: Canvas): void;
 }
 
 export interface CompositingContext extends Size {
-  /** Output pixels for each pixel of the document. */
+  /** The number of output pixels for each pixel of the document. */
   scale: number;
-  /** Where the output starts, in output pixels. Not 0 if only a part of the document is drawn. */
+  /**
+   * The position of the output in the whole picture, in output pixels. It is not 0 if only a part of the document is
+   * drawn.
+   */
   left: number;
   top: number;
   surfaces: SurfaceStore;
   pool: CanvasPool;
   createCanvas: CanvasFactory;
-  /** Smaller copies of large layers, for drawing them small. */
+  /** Returns a smaller copy of a large layer, for drawing it at a small size. */
   reduced?: (layerId: string, canvas: Canvas, scale: number) => Canvas;
-  /** Layers that are not drawn, whatever the document says. */
+  /** Layers that are not drawn, even if they are visible in the document. */
   hidden?: ReadonlySet<string> | undefined;
-  /** Moves, scales or turns layers without a change of the document. In pixels of the document. */
+  /** Moves, scales or rotates layers without changing the document, in document pixels. */
   transforms?: ReadonlyMap<string, DOMMatrix> | undefined;
-  /** The transforms of the layer that is drawn and of its groups. */
+  /** The combined transforms of the current layer and its groups. */
   matrix?: DOMMatrix;
-  /** Keeps adjusted colors between two renderings of the same size. */
+  /** Caches adjusted colors between two renderings of the same size. */
   cache?: AdjustmentCache;
 }
 
@@ -48,7 +51,7 @@ export function createCanvasPool(size: Size, createCanvas: CanvasFactory): Canva
   };
 }
 
-/** Lends a canvas to `use`, and takes it back. */
+/** Passes a canvas from the pool to `use`, and returns it to the pool afterwards. */
 export function withCanvas(context: CompositingContext, use: (canvas: Canvas, pen: Pen) => void): void {
   const canvas = context.pool.take();
   try {
@@ -58,7 +61,7 @@ export function withCanvas(context: CompositingContext, use: (canvas: Canvas, pe
   }
 }
 
-/** Lets `draw` use pixels of the document. */
+/** Sets up the coordinates so that `draw` can use document pixels. */
 export function inDocumentPixels(pen: Pen, { scale, left, top, matrix }: CompositingContext, draw: () => void): void {
   pen.save();
   pen.setTransform(scale, 0, 0, scale, -left, -top);

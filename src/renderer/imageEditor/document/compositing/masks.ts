@@ -3,7 +3,10 @@ import type { ImageLayer, LayerMask } from '../../../../shared/imageEditor/image
 import { type Canvas, type CanvasFactory, type Pen, penOf, type Surfaces } from '../surfaces.ts';
 import { type CompositingContext, inDocumentPixels, withCanvas } from './context.ts';
 
-/** The mask as alpha, or null without a mask. Only what was painted since the last call is converted again. */
+/**
+ * Returns the mask as an alpha channel, or null if there is no mask. Only the parts that were painted since the last
+ * call are converted again.
+ */
 export function maskAlphaCanvas(entry: Surfaces, createCanvas: CanvasFactory, wanted?: Size): Canvas | null {
   const { maskCanvas, maskVersion, maskStale } = entry;
   if (!maskCanvas) return null;
@@ -32,7 +35,7 @@ export function maskAlphaCanvas(entry: Surfaces, createCanvas: CanvasFactory, wa
     for (let row = top; row < bottom; row += BAND) {
       const image = pen.getImageData(left, row, right - left, Math.min(BAND, bottom - row));
       const pixels = new Uint32Array(image.data.buffer);
-      // The lowest byte is red, the highest one alpha.
+      // In each 32-bit value, the lowest byte is red and the highest byte is alpha.
       for (let at = 0; at < pixels.length; at += 1) pixels[at] = ((pixels[at] ?? 0) & 255) << 24;
       pen.putImageData(image, left, row);
     }
@@ -43,14 +46,14 @@ export function maskAlphaCanvas(entry: Surfaces, createCanvas: CanvasFactory, wa
   return alpha;
 }
 
-/** Bounds the memory for masks of very large documents. */
+/** The number of rows that are converted at a time, to limit the memory. */
 const BAND = 1024;
 
 export function enabledMaskOf({ mask }: ImageLayer): LayerMask | null {
   return mask?.enabled ? mask : null;
 }
 
-/** Keeps what the mask shows of the canvas, which has the size of the output. */
+/** Removes everything that the mask hides. The canvas must have the size of the output. */
 export function applyLayerMask(canvas: Canvas, layer: ImageLayer, context: CompositingContext): void {
   withCanvas(context, (scratch, pen) => {
     drawMask(pen, layer, context);
@@ -62,7 +65,7 @@ export function applyLayerMask(canvas: Canvas, layer: ImageLayer, context: Compo
   });
 }
 
-/** Opaque where the mask shows the layer. */
+/** Draws the mask: opaque where the layer is visible. */
 export function drawMask(pen: Pen, { id, mask }: ImageLayer, context: CompositingContext): void {
   const { scale, width, height, surfaces, createCanvas } = context;
   const { x = 0, y = 0, width: boxWidth = 0, height: boxHeight = 0, fill = 255 } = mask ?? {};
@@ -73,7 +76,8 @@ export function drawMask(pen: Pen, { id, mask }: ImageLayer, context: Compositin
   }
   const entry = surfaces.get(id);
   if (!hasBox || !entry?.maskCanvas) return;
-  // Enlarging is left to `drawImage`: at a high zoom the mask would not fit in memory.
+  // Masks are only scaled down here. `drawImage` enlarges them, because at a high zoom the enlarged mask would not fit
+  // in memory.
   const shrink = Math.min(1, (boxWidth * scale) / entry.maskCanvas.width);
   const size = { width: entry.maskCanvas.width * shrink, height: entry.maskCanvas.height * shrink };
   const alpha = maskAlphaCanvas(entry, createCanvas, size);

@@ -1,4 +1,4 @@
-/** Draws layers over each other, the way other layer-based image editors do. */
+/** Draws layers on top of each other, with the same rules as other image editors. */
 import { compositeOperationOf } from '../../../../shared/imageEditor/blendModes.ts';
 import type { GroupLayer, ImageLayer, RasterLayer } from '../../../../shared/imageEditor/imageDocument.ts';
 import { type Canvas, type Pen, penOf } from '../surfaces.ts';
@@ -7,7 +7,7 @@ import { type CompositingContext, inDocumentPixels, withCanvas } from './context
 import { applyLayerMask, drawMask, enabledMaskOf } from './masks.ts';
 import { drawTextLayer } from './textLayers.ts';
 
-/** Layers with an own look, which adjustments have not. */
+/** The layers that have their own pixels, which adjustment layers don't have. */
 type PixelLayer = Exclude<ImageLayer, { type: 'adjustment' }>;
 
 export function renderLayers(
@@ -21,7 +21,7 @@ export function renderLayers(
     const base = layers[index];
     if (!base) return;
     let next = index + 1;
-    // An adjustment has no pixels to which others could be clipped.
+    // Layers can't be clipped to an adjustment layer, because it has no pixels.
     while (base.type !== 'adjustment' && layers[next]?.clipped) next += 1;
     const clipped = layers.slice(index + 1, next);
     index = next;
@@ -32,7 +32,7 @@ export function renderLayers(
   }
 }
 
-/** `belowKey` names what is on the canvas already. It is only needed with a cache. */
+/** `belowKey` identifies the current content of the canvas. It is only needed with a cache. */
 export function renderLayer(pen: Pen, layer: ImageLayer, parent: CompositingContext, belowKey = ''): void {
   const context = transformed(layer, parent);
   if (layer.type === 'adjustment') applyAdjustmentLayer(pen, layer, context, belowKey);
@@ -128,7 +128,7 @@ function renderPassThrough(pen: Pen, group: GroupLayer, context: CompositingCont
   });
 }
 
-/** Without mask, opacity and blend mode of the layer. */
+/** Draws the layer without its mask, opacity and blend mode. */
 function drawContent(pen: Pen, layer: PixelLayer, context: CompositingContext): void {
   if (layer.type === 'group') renderLayers(pen, layer.children, context, `(${layer.id}`);
   else if (layer.type === 'raster') drawPixels(pen, layer, context);
@@ -141,7 +141,7 @@ function drawPixels(pen: Pen, { id, x, y, width, height }: RasterLayer, context:
   if (!canvas) return;
   const source = reduced?.(id, canvas, scale) ?? canvas;
   inDocumentPixels(pen, context, () => {
-    // Enlarged pixels stay visible as squares.
+    // Without smoothing, enlarged pixels stay visible as squares.
     pen.imageSmoothingEnabled = scale < 2;
     pen.imageSmoothingQuality = reduced ? 'low' : 'high';
     pen.drawImage(source, x, y, width, height);
@@ -173,7 +173,7 @@ function joinKeys(key: string, layers: readonly ImageLayer[], context: Compositi
   return `${key}|${layers.map((layer) => keyOf(layer, context)).join('|')}`;
 }
 
-/** Changes with everything that changes the look of the layer. */
+/** Returns a key that changes with everything that affects the look of the layer. */
 function keyOf(layer: ImageLayer, context: CompositingContext): string {
   if (!isShown(layer, context)) return '';
   const shared = `${layer.id}:${context.surfaces.get(layer.id)?.version ?? 0}:${maskKeyOf(layer, context)}`;

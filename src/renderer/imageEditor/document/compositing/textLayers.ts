@@ -4,9 +4,9 @@ import { createCanvas, type Pen, penOf } from '../surfaces.ts';
 
 export interface TextLayout {
   lines: readonly { text: string; width: number }[];
-  /** The distance of two lines. */
+  /** The distance between two lines. */
   step: number;
-  /** Around the anchor of the layer, without its matrix. */
+  /** The box relative to the anchor of the layer, before its matrix is applied. */
   box: Rect;
 }
 
@@ -44,7 +44,7 @@ export function drawTextLayer(pen: Pen, layer: TextLayer): void {
 }
 
 export function fontOf({ italic, bold, size, font }: TextLayer): string {
-  // Quotes keep names with digits or Korean letters valid.
+  // Font names with digits or Korean letters are only valid in quotes.
   return `${italic ? 'italic ' : ''}${bold ? 'bold ' : ''}${size}px "${font.replace(/["\\]/g, '')}", sans-serif`;
 }
 
@@ -53,7 +53,7 @@ function startOf(align: TextLayer['align'], width: number): number {
   return align === 'right' ? -width : 0;
 }
 
-/** The whole pixels of the document that the text may touch. Letters may reach a little beyond their lines. */
+/** Returns the box of the text in whole document pixels. Letters can extend slightly beyond their lines. */
 export function textBounds(layer: TextLayer): Rect {
   const { box } = layoutTextLayer(penOf(createCanvas(1, 1)), layer);
   const reach = layer.size / 4;

@@ -5,7 +5,7 @@ import { type Canvas, type CanvasFactory, createCanvas, type SurfaceStore, type 
 import { adjustmentToPsd, blendToPsd } from './psdRules.ts';
 import { resampled } from './psdToImageDocument.ts';
 
-/** Texts must have been drawn before: the fonts of the window are not there in a worker. */
+/** Text layers must be drawn before this is called, because the fonts of the window are not available in a worker. */
 export function imageDocumentToPsd(doc: ImageDocument, surfaces: SurfaceStore): Psd {
   const { width, height, layers } = doc;
   const children = layers.map((layer) => layerToPsd(layer, surfaces));
@@ -49,7 +49,7 @@ export function layerMaskToPsd(
   return { ...shared, left, top, right: left + width, bottom: top + height, canvas };
 }
 
-/** The library only reads pixels, which both kinds of canvas can do. */
+/** The library only reads pixels, which works with both kinds of canvas. */
 function forPsd(canvas: Canvas): HTMLCanvasElement {
   return canvas as unknown as HTMLCanvasElement;
 }

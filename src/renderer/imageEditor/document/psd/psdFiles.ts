@@ -1,4 +1,4 @@
-/** Opens and writes Photoshop files. Each call has a worker of its own, whose memory is free again afterwards. */
+/** Imports and exports Photoshop files. Each call uses a new worker, so that its memory is freed afterwards. */
 import { mapLayers, type TextLayer, walkLayers } from '../../../../shared/imageEditor/imageDocument.ts';
 import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import { drawTextLayer, textBounds } from '../compositing/textLayers.ts';
@@ -17,7 +17,7 @@ interface ImportOptions {
   onProgress?: ((done: number, total: number) => void) | undefined;
 }
 
-/** Fails with "psd_unreadable" or "psd_too_large". */
+/** Rejects with "psd_unreadable" or "psd_too_large". */
 export async function importPsd(file: Blob, { untitled, onProgress }: ImportOptions): Promise<PsdImport> {
   const bytes = await file.arrayBuffer();
   return inWorker(async (worker) => {
@@ -32,7 +32,7 @@ export async function importPsd(file: Blob, { untitled, onProgress }: ImportOpti
   });
 }
 
-/** The picture that the file itself has of all its layers. Fails with "psd_unreadable". */
+/** Returns the flattened picture that is stored in the file. Rejects with "psd_unreadable". */
 export async function flattenPsd(file: Blob): Promise<Blob> {
   const bytes = await file.arrayBuffer();
   return inWorker((worker) => worker.run('flat', bytes, { transfer: [bytes] }));

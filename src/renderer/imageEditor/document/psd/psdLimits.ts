@@ -1,11 +1,11 @@
-/** Keeps files out that this computer could not hold in memory, before any of their pixels are read. */
+/** Rejects files that would not fit in memory, before any of their pixels are read. */
 import type { Psd, Layer as PsdLayer } from 'ag-psd';
 import { IMAGE_DOC_MAX_SIDE } from '../../../../shared/imageEditor/imageDocument.ts';
 import { MAX_DOCUMENT_LAYERS } from '../../../../shared/imageEditor/imageDocumentShape.ts';
 
-/** Of all layers and masks together: 1.6 GB. */
+/** The limit for all layers and masks together, which corresponds to 1.6 GB. */
 export const MAX_IMPORT_PIXELS = 400_000_000;
-/** Each layer and mask is a file of the working copy, which also has a preview. */
+/** Each layer and mask becomes a file of the working copy, which also contains a preview. */
 const MAX_SURFACES = 250;
 const MAX_DEPTH = 50;
 

@@ -3,10 +3,10 @@ import type { ImageDocument } from '../../../../shared/imageEditor/imageDocument
 import type { SurfaceField } from '../surfaces.ts';
 import type { PsdImport } from './psdToImageDocument.ts';
 
-/** Canvases cannot be moved between a worker and its window, bitmaps can. */
+/** A worker can't transfer a canvas to its window, but it can transfer a bitmap. */
 export type MovedSurface = readonly [layerId: string, field: SurfaceField, bitmap: ImageBitmap];
 
-/** RGBA. Moving the bytes is free, while the window copies a bitmap when it arrives. */
+/** The pixels as RGBA. Transferring the bytes costs nothing, while the window would have to copy a bitmap. */
 export interface ReadSurface extends Size {
   layerId: string;
   field: SurfaceField;
@@ -14,13 +14,13 @@ export interface ReadSurface extends Size {
 }
 
 export type PsdTasks = {
-  /** The picture that the file itself has of all its layers, as PNG. */
+  /** Returns the flattened picture that is stored in the file, as PNG. */
   flat: { argument: ArrayBuffer; answer: Blob };
   layered: {
     argument: { bytes: ArrayBuffer; untitled: string };
     answer: Omit<PsdImport, 'canvases'> & { surfaceCount: number };
   };
-  /** The pixels of the file that "layered" has opened. Each call reads the next ones. */
+  /** Returns the pixels of the next layer or mask in the file that "layered" has opened. */
   nextSurface: { argument: null; answer: ReadSurface };
   write: { argument: { doc: ImageDocument; surfaces: readonly MovedSurface[] }; answer: Blob };
 };

@@ -1,4 +1,4 @@
-/** How the layers of Photoshop files correspond to those of our documents. */
+/** Maps the layers of Photoshop files to our layers. */
 import type { BlendMode as PsdBlendMode, Layer as PsdLayer } from 'ag-psd';
 import {
   type AdjustmentKind,
@@ -31,7 +31,7 @@ const BLEND_MODES: Readonly<Partial<Record<PsdBlendMode, BlendMode>>> = {
   luminosity: 'luminosity',
 };
 
-/** The modes that a canvas doesn't have, with the one that looks most alike. */
+/** Canvases don't support these blend modes. Each is replaced by the most similar one. */
 const SIMILAR_MODES: Readonly<Partial<Record<PsdBlendMode, BlendMode>>> = {
   'darker color': 'darken',
   'linear burn': 'multiply',
@@ -54,7 +54,7 @@ export function blendToPsd(blend: BlendMode): PsdBlendMode {
   return (found?.[0] as PsdBlendMode | undefined) ?? 'normal';
 }
 
-/** By our names, with the names in the file. */
+/** Maps our parameter names to the names in the file. */
 const PARAMETERS: { readonly [Kind in AdjustmentKind]: Readonly<Record<string, string>> } = {
   levels: {
     inBlack: 'shadowInput',
@@ -72,7 +72,7 @@ export interface ImportedAdjustment {
   params: AdjustmentParams[AdjustmentKind];
 }
 
-/** Null for kinds that we don't have, and for values that no adjustment can have. */
+/** Returns null for kinds that we don't support and for invalid values. */
 export function psdAdjustmentToLayer(adjustment: unknown): ImportedAdjustment | null {
   const source = sourceOf(recordOf(adjustment));
   if (!source) return null;
@@ -90,12 +90,12 @@ function sourceOf(adjustment: Readonly<Record<string, unknown>>) {
   if (type === 'brightness/contrast') return { kind: 'brightnessContrast' as const, values: adjustment };
   if (type === 'hue/saturation') return isRecord(master) ? { kind: 'hueSaturation' as const, values: master } : null;
   if (type !== 'levels') return null;
-  // The first channel is for all colors. A file without any has neutral levels.
+  // The first channel applies to all colors. A file without channels has neutral levels.
   const all = rgb ?? (Array.isArray(channels) ? (channels[0] ?? {}) : null);
   return isRecord(all) ? { kind: 'levels' as const, values: all } : null;
 }
 
-/** True if the adjustment treats some colors in another way, which is not imported. */
+/** Returns true if the adjustment treats color channels differently, which can't be imported. */
 export function hasOtherChannels(adjustment: unknown): boolean {
   const { type, channels, colorize, ...rest } = recordOf(adjustment);
   if (type === 'levels') return listOf(channels).length > 1;
@@ -106,7 +106,7 @@ export function hasOtherChannels(adjustment: unknown): boolean {
 
 export function adjustmentToPsd({ kind, params }: ImportedAdjustment): NonNullable<PsdLayer['adjustment']> {
   if (kind === 'brightnessContrast') {
-    // The older formula of the two, which is ours.
+    // The older one of Photoshop's two formulas, which is also the one that we use.
     return { type: 'brightness/contrast', ...(params as AdjustmentParams['brightnessContrast']), useLegacy: true };
   }
   if (kind === 'hueSaturation') {

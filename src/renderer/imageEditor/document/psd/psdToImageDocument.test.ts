@@ -14,7 +14,7 @@ class PlainImageData {
 }
 beforeAll(() => void vi.stubGlobal('ImageData', PlainImageData));
 
-/** Draws nothing: these tests are about boxes and fields. */
+/** Returns a canvas that draws nothing, because these tests only check boxes and fields. */
 const createCanvas = (width: number, height: number) =>
   ({
     width,
@@ -38,7 +38,7 @@ function open(psd: Partial<Psd>) {
   return { doc, left, scale, sizes: canvases.map(([, field, { width, height }]) => `${field} ${width}x${height}`) };
 }
 
-it('makes files smaller that are larger than a document can be', () => {
+it('scales down files that exceed the maximum document size', () => {
   const { doc, scale, sizes } = open({ width: 20_000, height: 10_000, children: [pixels] });
   expect({ scale, ...doc }).toMatchObject({
     scale: 0.5,
@@ -60,11 +60,11 @@ it.each<[string, Layer, object]>([
     { ...pixels, mask: { disabled: true, defaultColor: 255 } },
     { mask: { fill: 255, enabled: false } },
   ],
-])('a layer %s', (_case, layer, expected) => {
+])('converts a layer %s', (_case, layer, expected) => {
   expect(open({ children: [layer] }).doc.layers).toMatchObject([expected]);
 });
 
-it('counts what it could not keep', () => {
+it('counts features that could not be imported', () => {
   const { doc, left } = open({
     children: [
       { name: 'Group', mask: { defaultColor: 0 }, children: [{ ...pixels, effects: { dropShadow: [{}] } }] },
@@ -83,7 +83,7 @@ it('opens a file without layers as one layer', () => {
   expect(estimatePsdPixelArea({ width: 4000, height: 3000 })).toBe(12_000_000);
 });
 
-it('reads files with 16 and 32 bits', () => {
+it('reads files with 16 and 32 bits per channel', () => {
   const pen = { createImageData: () => ({ data: new Uint8ClampedArray(4) }) } as never;
   const read = (data: Uint16Array | Float32Array) => [...psdPixelsToImageData({ data, width: 1, height: 1 }, pen).data];
   expect(read(new Uint16Array([65_535, 0, 32_768, 65_535]))).toEqual([255, 0, 128, 255]);

@@ -12,7 +12,7 @@ import type { SurfaceTriple } from '../editorDocument.ts';
 import { type Canvas, type CanvasFactory, penOf, type SurfaceField } from '../surfaces.ts';
 import { blendFromPsd, hasOtherChannels, psdAdjustmentToLayer } from './psdRules.ts';
 
-/** How many things of the file could not be kept. */
+/** The number of features in the file that could not be imported. */
 export interface PsdLosses {
   adjustments: number;
   effects: number;
@@ -20,14 +20,14 @@ export interface PsdLosses {
   groupMasks: number;
   /** Blend modes that were replaced by a similar one. */
   blendModes: number;
-  /** Texts that can no longer be edited as such. */
+  /** Texts that were converted to pixels. */
   texts: number;
 }
 
 interface ConvertedPsd {
   doc: ImageDocument;
   left: PsdLosses;
-  /** Less than 1 if the file was too large. */
+  /** Less than 1 if the file was scaled down because it was too large. */
   scale: number;
 }
 
@@ -37,7 +37,10 @@ export interface PsdImport extends ConvertedPsd {
 
 type ReadPixels = () => PixelData | undefined;
 
-/** Pixels of the file that become a canvas. They are read one after another: all at once may not fit in memory. */
+/**
+ * Pixels of the file that will become a canvas. They are read one after another, because all of them together may not
+ * fit in memory.
+ */
 export interface PsdSurface {
   layerId: string;
   field: SurfaceField;
@@ -77,7 +80,7 @@ export function psdToImageDocument(
   return { ...converted, canvases };
 }
 
-/** The document without its pixels, and where to read them. */
+/** Returns the document without its pixels, and a list of the pixels that have to be read. */
 export function convertPsd(
   psd: Psd,
   { untitled = '', maxSide = IMAGE_DOC_MAX_SIDE }: ConvertOptions,
@@ -94,7 +97,7 @@ export function convertPsd(
     return { x: scaled(x), y: scaled(y), width: scaled(right) - scaled(x), height: scaled(bottom) - scaled(y) };
   }
 
-  /** False if there are no pixels to take. */
+  /** Returns false if there are no pixels. */
   function takePixels(layerId: string, field: SurfaceField, size: Size, read: ReadPixels | null): boolean {
     if (!read || size.width <= 0 || size.height <= 0) return false;
     surfaces.push({ layerId, field, size, read });
@@ -160,7 +163,7 @@ function hasEffects({ effects }: PsdLayer): boolean {
   );
 }
 
-/** The pixels of the file in the size that the layer has in our document. */
+/** Reads the pixels and scales them to the size of the layer in our document. */
 export function readPsdSurface({ size, read }: PsdSurface, createCanvas: CanvasFactory): ImageData {
   const { width, height } = size;
   const pixels = read();
@@ -178,7 +181,7 @@ function canvasOf(image: ImageData, createCanvas: CanvasFactory): Canvas {
   return canvas;
 }
 
-/** Files can have 8, 16 or 32 bits for each color. */
+/** Supports files with 8, 16 or 32 bits per channel. */
 export function psdPixelsToImageData(
   { data, width, height }: PixelData,
   pen: { createImageData(width: number, height: number): ImageData },

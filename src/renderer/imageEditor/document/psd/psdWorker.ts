@@ -27,7 +27,7 @@ const STRUCTURE: ReadOptions = { skipLayerImageData: true, skipCompositeImageDat
 
 const USER_MASK = -2;
 
-/** Pixels stay compressed until their turn comes. */
+/** Keeps the pixels compressed until they are needed. */
 const ENCODED: PsdPixels = {
   ofLayer: (layer) =>
     hasChannel(layer, (id) => id > USER_MASK) && hasArea(layer)
@@ -49,7 +49,7 @@ function hasArea({ left = 0, top = 0, right = 0, bottom = 0 }: Pick<PsdLayer, 'l
   return right > left && bottom > top;
 }
 
-/** Of the file that is being imported. */
+/** The remaining pixels of the file that is being imported. */
 let waiting: PsdSurface[] = [];
 
 initializeCanvas(
@@ -60,7 +60,7 @@ initializeCanvas(
 serveTasks<PsdTasks>({
   async flat(bytes) {
     const { imageData, width, height, imageResources } = read(bytes, { skipLayerImageData: true });
-    // Without this mark, programs store an empty picture beside the layers.
+    // Without this flag, the file contains an empty picture instead of a flattened one.
     if (!imageData || imageResources?.versionInfo?.hasRealMergedData === false) throw codedError('psd_unreadable');
     const canvas = createCanvas(width, height);
     penOf(canvas).putImageData(psdPixelsToImageData(imageData, penOf(canvas)), 0, 0);
@@ -103,7 +103,7 @@ function read(bytes: ArrayBuffer, options: ReadOptions): Psd {
   );
 }
 
-/** Any failure of the reader means a damaged file, or one that nobody should try again. */
+/** Treats any error of the library as a damaged file. */
 function damagedIfFailed<Result>(task: () => Result): Result {
   try {
     return task();

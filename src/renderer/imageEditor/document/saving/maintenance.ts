@@ -1,4 +1,4 @@
-/** What interrupted saves and lost team boards leave behind. */
+/** Deletes leftover data of interrupted saves and of team boards that no longer exist. */
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
@@ -7,7 +7,7 @@ const CLEANED_AT_ONCE = 100;
 
 let isDone = false;
 
-/** Runs once, before the first save of this window: the pictures of a save that is running must stay. */
+/** Runs only once, before the first save in this window. Later, it could delete the pictures of a running save. */
 export async function tidyUp(): Promise<void> {
   const expectedAccountUserId = currentExpectedUserId();
   if (isDone || !expectedAccountUserId) return;
@@ -20,7 +20,7 @@ export async function tidyUp(): Promise<void> {
   }
 }
 
-/** Pictures that were uploaded for a document that was never saved. */
+/** Deletes pictures that were uploaded for a document whose save was never finished. */
 async function deleteUnattached(expectedAccountUserId: string): Promise<void> {
   const taken = await invokeMain('image-editor-draft:take-unattached', { expectedAccountUserId });
   if (!taken.ok || taken.assets.length === 0) return;

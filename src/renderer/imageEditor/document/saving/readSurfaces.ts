@@ -1,4 +1,4 @@
-/** Reads the pixels of a saved document. */
+/** Loads the pixels of a saved document. */
 import { createPermits } from '../../../../shared/async/permits.ts';
 import { type ImageDocument, type StoredSurface, walkLayers } from '../../../../shared/imageEditor/imageDocument.ts';
 import type { SurfaceTriple } from '../editorDocument.ts';
@@ -6,7 +6,7 @@ import { createCanvas, penOf, type SurfaceField } from '../surfaces.ts';
 import type { SavedSurfaces } from './surfaceTiles.ts';
 
 export interface PixelSource {
-  /** A stored tile. */
+  /** Reads a stored tile. */
   readTile(assetId: string): Promise<Blob>;
   onProgress?(done: number, total: number): void;
 }

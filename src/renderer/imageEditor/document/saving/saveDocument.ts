@@ -1,4 +1,4 @@
-/** Saves a document on the server: first its new tiles and its preview, then the document that names them. */
+/** Saves a document on the server: first the new tiles and the preview, then the document that refers to them. */
 import { pause } from '../../../../shared/async/pause.ts';
 import { createPermits } from '../../../../shared/async/permits.ts';
 import type { AssetSaveAnswer } from '../../../../shared/channels/asset.ts';
@@ -16,7 +16,7 @@ import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import type { DocumentTiles, SurfaceTiles } from './surfaceTiles.ts';
 
-/** A save that the board can show. */
+/** The data of a save that the board needs to show the document. */
 export interface DocumentSave {
   docId: string;
   saveId: string;
@@ -29,11 +29,11 @@ export type UploadPicture = (picture: Blob) => Promise<AssetSaveAnswer>;
 
 const UPLOADS_AT_ONCE = 4;
 const MAX_RATE_LIMIT_RETRIES = 4;
-/** The server names 64 lost pictures at a time. */
+/** The maximum number of repeated requests. The server reports at most 64 missing pictures at a time. */
 const MAX_REPAIRS = 50;
 const RATE_LIMIT_WAIT_MS = 15_000;
 
-/** Failures have the code of the server, and its `details`. */
+/** Rejects with the error code of the server and its `details`. */
 export async function requestImageDoc(boardId: string | null, operation: ImageDocOperation) {
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) throw codedError('not_authenticated');
@@ -42,14 +42,15 @@ export async function requestImageDoc(boardId: string | null, operation: ImageDo
     const answer = await invokeMain('image-doc:request', { ...operation, ...team, expectedUserId });
     if (answer.ok) return answer.result;
     const { code, status, details } = answer;
-    // Somebody waits for a save, and nothing else could be kept meanwhile.
+    // A rate-limited save fails at once instead of being retried: the user is waiting for it, and no working copy could
+    // be written meanwhile.
     const isLimited = operation.operation !== 'save' && (code === 'image_doc_rate_limited' || status === 429);
     if (!isLimited || retries >= MAX_RATE_LIMIT_RETRIES) throw codedError(code, { status, details });
     await pause(RATE_LIMIT_WAIT_MS);
   }
 }
 
-/** Null if this account has no such document. */
+/** Returns null if this account has no such document. */
 export async function loadImageDoc(boardId: string | null, docId: string): Promise<SavedImageDoc | null> {
   const result = await requestImageDoc(boardId, { operation: 'get', docId });
   if (result === null) return null;
@@ -60,7 +61,7 @@ export async function loadImageDoc(boardId: string | null, docId: string): Promi
 
 interface SaveParts {
   boardId: string | null;
-  /** Null creates the document. */
+  /** The save that the document is based on, or null to create the document. */
   baseSaveId: string | null;
   saveId: string;
   tiles: SurfaceTiles;
@@ -87,7 +88,7 @@ export async function saveDocument(parts: SaveParts): Promise<DocumentSave> {
       await request();
       break;
     } catch (error) {
-      // The server has lost pictures that an earlier save had uploaded. This window still has their pixels.
+      // The server has lost pictures of an earlier save. This window still has their pixels, so it uploads them again.
       const lost = missingAssetsOf(error);
       if (lost.length === 0 || round >= MAX_REPAIRS) throw error;
       await tiles.encodeAgain(new Set(lost));
@@ -106,7 +107,7 @@ function createUpload({ saveId, tiles, collected, upload, onProgress }: SavePart
   );
   const permits = createPermits(UPLOADS_AT_ONCE);
   let done = 0;
-  // The preview.
+  // Starts at 1 for the preview.
   let total = 1;
 
   async function picture(file: Blob): Promise<string> {
@@ -140,7 +141,7 @@ function missingAssetsOf(error: unknown): readonly string[] {
   return details && 'missingAssetIds' in details ? details.missingAssetIds : [];
 }
 
-/** A crash before the document is saved would leave these pictures on the server for ever. */
+/** Records the uploaded pictures. If the program crashes before the document is saved, they can be deleted later. */
 async function noteUnattached(saveId: string, assets: readonly UnattachedAsset[]): Promise<void> {
   const expectedAccountUserId = currentExpectedUserId();
   if (expectedAccountUserId)

@@ -1,6 +1,6 @@
 /**
- * Cuts the pixels of an open document into tiles, the form in which they are stored. Only tiles that were painted on since the last
- * time are looked at again.
+ * Divides the pixels of an open document into tiles, which is how they are stored. Only tiles that have been painted on
+ * since the last time are checked again.
  */
 import { createPermits } from '../../../../shared/async/permits.ts';
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
@@ -23,15 +23,15 @@ interface KnownSurface {
   canvas: Canvas;
   version: number;
   stored: StoredSurface;
-  /** "column:row" of the tiles that were painted on, or everything. */
+  /** The keys ("column:row") of the tiles that were painted on, or 'all'. */
   stale: Set<string> | 'all';
 }
 
-/** By "<layer id>:pixels" and "<layer id>:mask". */
+/** Keyed by "<layer id>:pixels" and "<layer id>:mask". */
 export type SavedSurfaces = ReadonlyMap<string, StoredSurface | null>;
 
 export interface DocumentTiles {
-  /** The document with references to its pixels. */
+  /** The document, with references to the stored pixels. */
   doc: ImageDocument;
   surfaces: SavedSurfaces;
 }
@@ -41,11 +41,14 @@ export type SurfaceTiles = ReturnType<typeof createSurfaceTiles>;
 const SMALL_TILE = 512;
 const LARGE_TILE = 1024;
 const LARGE_DOCUMENT = 32_000_000;
-/** Reading them must not hold up the window. */
+/** Limits how many tiles are read at a time, so that the window stays responsive. */
 const TILES_AT_ONCE = 4;
 const WORKERS = 3;
 
-/** `saved` is what the surfaces were read from, `unsaved` the tiles of it that are not on the server. */
+/**
+ * `saved` describes the stored pixels of the opened document. `unsaved` contains the tiles that are not on the server
+ * yet.
+ */
 export function createSurfaceTiles(
   editor: EditorDocument,
   saved: SavedSurfaces = new Map(),
@@ -63,9 +66,9 @@ export function createSurfaceTiles(
     return workers[turn % WORKERS] as (typeof workers)[number];
   }
   const known = new Map<string, KnownSurface>();
-  /** Asset ids by the SHA-256 of their pixels. */
+  /** Maps the SHA-256 of the pixels to the asset id. */
   const assets = new Map<string, string>();
-  /** Those of `unsaved` that the server has. */
+  /** The tiles in `unsaved` that have already been uploaded. */
   const uploaded = new Set<string>();
 
   for (const [key, stored] of saved) {
@@ -105,7 +108,7 @@ export function createSurfaceTiles(
     }
   }
 
-  /** The tiles that must be looked at again. Null for a surface without pixels. */
+  /** Returns the tiles that must be checked again, or null if there are no pixels. */
   function staleTilesOf(key: string, tile: number) {
     const { canvas, version } = surfaceOf(key);
     if (!canvas) return null;
@@ -132,7 +135,7 @@ export function createSurfaceTiles(
     const { canvas, version, earlier, side, places } = found;
     if (earlier && places.length === 0) return earlier;
     const { width, height } = canvas;
-    // What is painted from now on belongs to the next time.
+    // Strokes from now on belong to the next save.
     const next: KnownSurface = {
       canvas,
       version,
@@ -154,9 +157,9 @@ export function createSurfaceTiles(
   }
 
   async function encode(canvas: Canvas, side: number, places: readonly { col: number; row: number }[]) {
-    // Reading pixels in the middle of a stroke would hold it up.
+    // Reading pixels during a stroke would make the brush lag.
     await editor.idle();
-    // A bitmap of a part of a canvas would copy the whole canvas first.
+    // Pixels are read directly: `createImageBitmap` would copy the whole canvas, even for a small part of it.
     const cuts = places.map(({ col, row }) => {
       const [x, y] = [col * side, row * side];
       const size = { width: Math.min(side, canvas.width - x), height: Math.min(side, canvas.height - y) };
@@ -171,9 +174,9 @@ export function createSurfaceTiles(
     });
   }
 
-  /** Otherwise each stroke would fill some more memory until the next save. */
+  /** Deletes tiles that are no longer needed. Otherwise, each stroke would use more memory until the next save. */
   function forgetUnused(): void {
-    // Also layers that undo can bring back.
+    // This includes layers that undo can restore.
     const used = new Set([...known.values()].flatMap(({ stored }) => stored.tiles.map(({ assetId }) => assetId)));
     for (const [sha256, assetId] of assets) {
       if (used.has(assetId) || !unsaved.delete(assetId)) continue;
@@ -183,7 +186,7 @@ export function createSurfaceTiles(
   }
 
   return {
-    /** The document as it is between two strokes. */
+    /** Returns a consistent state of the document, taken between two strokes. */
     async collect(): Promise<DocumentTiles> {
       for (;;) {
         await editor.idle();
@@ -201,7 +204,7 @@ export function createSurfaceTiles(
       }
     },
     unsaved: unsaved as ReadonlyMap<string, Uint8Array>,
-    /** The sizes of those tiles of a document that are not saved. */
+    /** Returns the sizes of the document's tiles that are not saved on the server, by asset id. */
     unsavedSizes(doc: ImageDocument): Map<string, number> {
       const used = [...assetIdsOf(doc)].flatMap((assetId) => {
         const bytes = unsaved.get(assetId);
@@ -209,15 +212,18 @@ export function createSurfaceTiles(
       });
       return new Map(used);
     },
-    /** The server has the tile. Until a saved document names it, the working copy keeps it too: the server may delete it. */
+    /**
+     * Marks a tile as uploaded. The working copy still keeps it until a saved document refers to it, because the server
+     * may delete unused tiles.
+     */
     markUploaded: (assetId: string) => void uploaded.add(assetId),
     isUploaded: (assetId: string): boolean => uploaded.has(assetId),
-    /** After a document was saved. */
+    /** Call this after the document was saved. */
     forgetUploaded(): void {
       for (const assetId of uploaded) unsaved.delete(assetId);
       uploaded.clear();
     },
-    /** For tiles that the server had and has lost. They become new ones. */
+    /** Encodes tiles that the server has lost. They get new asset ids. */
     async encodeAgain(lost: ReadonlySet<string>): Promise<void> {
       for (const [sha256, assetId] of assets) if (lost.has(assetId)) assets.delete(sha256);
       for (const assetId of lost) uploaded.delete(assetId);
@@ -237,7 +243,7 @@ function keyOf(layerId: string, field: SurfaceField): string {
   return `${layerId}:${field === 'canvas' ? 'pixels' : 'mask'}`;
 }
 
-/** A surface without pixels makes its layer empty. */
+/** A raster layer without pixels becomes empty. */
 export function applySavedLayerPixels(doc: ImageDocument, saved: SavedSurfaces): ImageDocument {
   const layers = mapLayers(doc.layers, (layer) => {
     const pixels = saved.get(`${layer.id}:pixels`);

@@ -9,7 +9,7 @@ const pack = (id: string, ...tiles: [string, number][]): TilePack => ({
 const idsOf = (packs: readonly (readonly { assetId: string }[])[]) =>
   packs.map((tiles) => tiles.map(({ assetId }) => assetId).join(''));
 
-test('a small change writes a small pack, and large packs stay as long as a tile of them is needed', () => {
+test('writes a small pack after a small change, and keeps a large pack while one of its tiles is needed', () => {
   const packs = [pack('large', ['a', 3 * MB], ['b', 2 * MB]), pack('old', ['c', 5 * MB]), pack('small', ['d', MB])];
   const needed = new Map([
     ['b', 2 * MB],
@@ -21,7 +21,7 @@ test('a small change writes a small pack, and large packs stay as long as a tile
   expect(idsOf(added)).toEqual(['de']);
 });
 
-test('a copy never names more files than it may', () => {
+test('never creates more files than a working copy can have', () => {
   const needed = new Map(Array.from({ length: 5_000 }, (_, index) => [`t${index}`, MB / 4] as const));
   expect(arrangeTiles([], needed).added.length).toBeLessThanOrEqual(201);
   const many = Array.from({ length: 260 }, (_, index) => pack(`p${index}`, [`t${index}`, 4 * MB]));
@@ -30,7 +30,7 @@ test('a copy never names more files than it may', () => {
   expect(added.flat()).toHaveLength(5_000);
 });
 
-test('tiles come out of a pack as they went in', () => {
+test('returns the same tiles that were packed', () => {
   const bytes = new Map([
     ['a', Uint8Array.of(1, 2)],
     ['b', Uint8Array.of(3)],

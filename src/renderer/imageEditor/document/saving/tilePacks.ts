@@ -1,5 +1,6 @@
 /**
- * Packs several tiles into one file of a working copy: a copy may name 260 files, but a document has thousands of tiles.
+ * Combines several tiles into one file of a working copy. A working copy can have at most 260 files, but a document has
+ * thousands of tiles.
  */
 
 export interface PackedTile {
@@ -7,27 +8,27 @@ export interface PackedTile {
   bytes: number;
 }
 
-/** A file with the tiles one after the other. */
+/** A file that contains several tiles one after the other. */
 export interface TilePack {
-  /** Stands for the content, as asset ids do. */
+  /** Identifies the content, like an asset id. */
   id: string;
   tiles: readonly PackedTile[];
 }
 
 /**
- * Sending a larger one would hold up the window. Smaller ones are written again with the next tiles, so that there are never many
- * of them.
+ * A larger pack would block the window while it is sent. Smaller packs are merged with the next tiles, so that their
+ * number stays low.
  */
 const PACK_BYTES = 4_000_000;
 const MAX_PACKS = 200;
 
-/** Keeps the full packs that are still needed, and puts all other tiles into new ones. */
+/** Keeps the full packs that are still needed, and puts all other tiles into new packs. */
 export function arrangeTiles(packs: readonly TilePack[], needed: ReadonlyMap<string, number>) {
   const kept = packs.filter(
     ({ tiles }) => sizeOf(tiles) >= PACK_BYTES && tiles.some(({ assetId }) => needed.has(assetId)),
   );
   const added = fillPacks(kept, needed);
-  // Many old packs may have a single needed tile each.
+  // Many old packs may contain only one tile that is still needed. In that case, all tiles are packed again.
   return kept.length + added.length > MAX_PACKS + 1 ? { kept: [], added: fillPacks([], needed) } : { kept, added };
 }
 
@@ -57,7 +58,7 @@ export async function digestOf(bytes: Uint8Array<ArrayBuffer>): Promise<string> 
   return new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)).toHex();
 }
 
-/** Null if the bytes of a tile are missing. */
+/** Returns null if the bytes of a tile are missing. */
 export function joinTiles({ tiles }: TilePack, bytesOf: ReadonlyMap<string, Uint8Array>): Uint8Array | null {
   const joined = new Uint8Array(sizeOf(tiles));
   let at = 0;

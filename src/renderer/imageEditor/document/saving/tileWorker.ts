@@ -1,4 +1,4 @@
-/** Finds out which tiles are new, and encodes those. */
+/** Detects which tiles are new, and encodes only those. */
 import { serveTasks } from '../../../platform/workers/serveTasks.ts';
 import { type Canvas, createCanvas, penOf } from '../surfaces.ts';
 import type { EncodedTile, TileTasks } from './tileMessages.ts';
@@ -10,7 +10,7 @@ serveTasks<TileTasks>({
     for (const { pixels, width, height, col, row } of tiles) {
       const place = { col, row };
       signal.throwIfAborted();
-      // A short checksum of colors and alpha would mix up tiles of black ink, which differ in their alpha only.
+      // A simple checksum of colors and alpha is not enough: tiles of black ink only differ in their alpha values.
       const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', pixels));
       const sha256 = digest.toBase64({ alphabet: 'base64url', omitPadding: true });
       const known = stored.get(sha256);

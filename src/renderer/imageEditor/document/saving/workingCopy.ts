@@ -1,4 +1,4 @@
-/** The copy of an open document on this computer. It has what the server doesn't have yet, and survives a crash. */
+/** The local copy of an open document. It contains the changes that are not on the server yet, and survives a crash. */
 import type { Calls } from '../../../../shared/channels/index.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ImageEditorDraft, ImageEditorDraftSummary } from '../../../../shared/imageEditor/draft.ts';
@@ -15,20 +15,20 @@ export interface WorkingCopyPlace {
   fileName: string;
 }
 
-/** The save of the server that the copy is based on; null for a document that was never saved. */
+/** The saved version that the copy is based on; `saveId` is null for a document that was never saved. */
 export interface WorkingCopyBase {
   saveId: string | null;
-  /** Saves that may have reached the server although their answer was lost. */
+  /** Saves whose answer was lost. They may have reached the server. */
   attempts: readonly string[];
 }
 
-/** Drawing it takes a moment in large documents. */
+/** Drawing the preview of a large document takes a while, so it is not updated more often. */
 const PREVIEW_EVERY_MS = 60_000;
 
-/** The window cannot react while a message is sent. */
+/** The window is blocked while a message is sent, so large data is divided into several messages. */
 const MAX_MESSAGE_BYTES = 4_000_000;
 
-/** Answers of these channels are records with a code. */
+/** Throws if the answer contains an error code. */
 async function unwrap<Answer extends { ok: boolean }>(call: Promise<Answer>): Promise<Extract<Answer, { ok: true }>> {
   const answer = await call;
   if (!answer.ok) throw codedError('error' in answer ? String(answer.error) : 'image_editor_draft_failed');
@@ -50,7 +50,7 @@ export async function listWorkingCopies(boardId?: string): Promise<readonly Imag
   return (await unwrap(invokeMain('image-editor-draft:list', request))).drafts;
 }
 
-/** Null if there is none. */
+/** Returns null if there is no working copy. */
 export async function readWorkingCopy(docId: string): Promise<ImageEditorDraft | null> {
   const answer = await invokeMain('image-editor-draft:read', { ...account(), docId });
   if (answer.ok) return answer.draft;
@@ -68,8 +68,8 @@ export async function discardWorkingCopy(docId: string, upToSeq?: number): Promi
 }
 
 /**
- * The layers are in a file of their own, as the record of a copy has room for about 1,400 tiles only. Beside them are the packs
- * with the tiles that are not on the server.
+ * The content of the separate layer file. The record of a working copy only has room for about 1,400 tiles. The packs
+ * contain the tiles that are not on the server.
  */
 interface Contents {
   layers: ImageDocument['layers'];
@@ -79,7 +79,7 @@ interface Contents {
 export interface OpenedCopy {
   doc: ImageDocument;
   packs: readonly TilePack[];
-  /** By asset id. */
+  /** Keyed by asset id. */
   tiles: Map<string, Uint8Array>;
 }
 
@@ -99,7 +99,7 @@ export async function openWorkingCopy({ docId, doc, base }: ImageEditorDraft): P
 
 const nameOf = (id: string) => `${id}.bin`;
 
-/** What is stored already when a document is opened from its copy. */
+/** The files that already exist when a document is opened from its working copy. */
 interface EarlierCopy {
   draftSeq: number;
   packs: readonly TilePack[];
@@ -111,10 +111,10 @@ export function createWorkingCopyWriter(
   place: WorkingCopyPlace,
   earlier: EarlierCopy = { draftSeq: 0, packs: [] },
 ) {
-  // Later than all copies of earlier starts, also of discarded ones.
+  // Must be higher than the numbers of all previous copies, including discarded ones.
   let draftSeq = Math.max(earlier.draftSeq, Date.now());
   let { packs } = earlier;
-  /** Names of files that the last copy has. */
+  /** The names of the files in the last copy. */
   let stored = new Set(packs.map(({ id }) => nameOf(id)));
   let preview: { name: string; at: number } | null = null;
 
@@ -128,7 +128,7 @@ export function createWorkingCopyWriter(
     if (!preview || !stored.has(preview.name) || Date.now() - preview.at > PREVIEW_EVERY_MS)
       preview = { name: `preview-${draftSeq}.png`, at: Date.now() };
 
-    /** What is not stored yet is put together when it is sent. */
+    /** Files are only created when they are sent, so that files that already exist cost nothing. */
     const files = new Map<string, () => Uint8Array | null | Promise<Uint8Array>>([
       ...packs.map((pack) => [nameOf(pack.id), () => joinTiles(pack, tiles.unsaved)] as const),
       [nameOf(contentsId), () => contents],
@@ -144,7 +144,7 @@ export function createWorkingCopyWriter(
     stored = new Set(files.keys());
   }
 
-  /** A copy only counts when all its files are there, so that they can be sent in several messages. */
+  /** Sends the files in several messages. The copy only becomes valid once all of its files have arrived. */
   async function send(
     copy: Omit<Parameters<typeof writeCopy>[0], 'files'>,
     files: ReadonlyMap<string, () => Uint8Array | null | Promise<Uint8Array>>,
@@ -170,7 +170,7 @@ export function createWorkingCopyWriter(
       try {
         await write(...copy);
       } catch (error) {
-        // Files of the last copy may be gone: the next time sends all of them.
+        // The files of the last copy may be missing, so the next call sends all files again.
         [packs, stored] = [[], new Set()];
         throw error;
       }
