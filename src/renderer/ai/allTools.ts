@@ -1,6 +1,6 @@
 /**
- * Every AI tool, in the order of the menus. To add one, write its request in `tools/`, its page in `pages/`, and its entry
- * here; `tools/registry.ts` explains the fields.
+ * All AI tools, in the order of the menus. To add one, write its request in `tools/`, its page in `pages/`, and its
+ * entry here; `tools/registry.ts` explains the fields.
  */
 import {
   Armchair,
@@ -63,12 +63,12 @@ const PerspectiveDock = lazy(async () => ({
 
 const isTexture = ({ made }: SelectedPicture) => ['texture', 'seamless', 'tiles'].includes(made?.tool ?? '');
 
-/** For tools that need the room of a page. Their results are placed beside the picture. */
+/** Opens the page of a tool that needs more room than the board offers. Its results are placed beside the picture. */
 function openPageOf(tool: string) {
   return ({ canvas, item }: SelectedPicture) => void openToolWith(canvas, item.node, tool);
 }
 
-/** For tools whose results are made in the window. */
+/** For tools that create their results in the window. */
 const restoreSettings: Restore = ({ options }) => recordOf(options.settings) as PlainRecord;
 
 export const AI_TOOLS: readonly AiTool[] = [

@@ -5,7 +5,7 @@ import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
 import { closeStage } from './stage.ts';
 import { useStagePicture } from './useStagePicture.ts';
 
-/** The source and the result of a picture on the board. */
+/** Compares a picture on the board with the source that it was made from. */
 export function CompareStage({ beforeAssetId, afterAssetId }: { beforeAssetId: string; afterAssetId: string }) {
   const { t } = useTranslation('tools');
   const [before, after] = [useStagePicture(beforeAssetId), useStagePicture(afterAssetId)];

@@ -1,4 +1,4 @@
-/** The settings of a new picture, as the dock and the page show them. */
+/** The settings for a new picture, used by both the dock and the page. */
 import { ChevronDown, ImagePlus, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -15,7 +15,7 @@ import {
 import styles from './CreateFields.module.css';
 
 export interface CreateFieldProps {
-  /** Not every board has every model. Without a board, all of them are offered. */
+  /** The board determines which models are available. Without a board, all models are offered. */
   boardId?: string | null;
   settings: CreateSettings;
   onChange: (changes: Partial<CreateSettings>) => void;
@@ -75,11 +75,11 @@ export function AspectShape({ aspect }: { aspect: string }) {
 
 interface ReferencesProps extends CreateFieldProps {
   assets: Pick<BoardAssets, 'loadAsset'>;
-  /** Adds the picture that is selected on the board. */
+  /** Adds the picture that is selected on the board; null if there is none. */
   addSelected: (() => void) | null;
 }
 
-/** Pictures beside the words, each with what it is for. */
+/** The reference pictures, each with its purpose. */
 export function References({ assets, addSelected, settings, onChange }: ReferencesProps) {
   const { t } = useTranslation('textToImage');
   const takes = CREATE_MODELS.find(({ id }) => id === settings.model)?.takesReferences === true;

@@ -16,7 +16,7 @@ import { placeBeside } from './places.ts';
 import { closeStage } from './stage.ts';
 import { useStagePicture } from './useStagePicture.ts';
 
-/** Brushing over what has to go, without leaving the board. */
+/** Lets the user paint over objects to erase them, without leaving the board. */
 export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: string }) {
   const { t } = useTranslation(['tools', 'layers']);
   const canvas = useCanvas();

@@ -18,7 +18,7 @@ import styles from './panels.module.css';
 import { runTool } from './runTool.ts';
 import { useSelectionInView } from './useSelectionInView.ts';
 
-/** Stays open beside the board, so that one style after the other can be tried on the selected picture. */
+/** Stays open beside the board, so that the user can try several styles on the selected picture. */
 export function StylePanel({ canvas }: { canvas: BoardCanvasCore }) {
   const isOpen = useIsPanelOpen('styles');
   useSelectionInView(canvas, isOpen);

@@ -9,7 +9,7 @@ import styles from './panels.module.css';
 import { runTool } from './runTool.ts';
 import { useUpscaleOptions } from './useUpscaleOptions.ts';
 
-/** The sizes that make sense for this picture. */
+/** Offers the output sizes that are useful for this picture. */
 export function UpscalePanel({ item, close }: ActionSettingsProps) {
   const { t } = useTranslation(['tools', 'aiTools']);
   const canvas = useCanvas();

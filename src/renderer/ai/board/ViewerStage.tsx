@@ -1,4 +1,4 @@
-/** One picture of the board as large as the window, with those before and after it. */
+/** Shows one picture of the board in the whole window, with buttons for the previous and the next one. */
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -23,7 +23,7 @@ import { shownAssetId } from './shownPicture.ts';
 import { closeStage, openStage } from './stage.ts';
 import styles from './ViewerStage.module.css';
 
-/** What one does with a picture after a close look. */
+/** The tools that users most often need after a close look. */
 const TOOLS = ['detailEdit', 'retouch', 'perspective'];
 
 export function ViewerStage({ nodeId }: { nodeId: string }) {
@@ -92,7 +92,7 @@ export function ViewerStage({ nodeId }: { nodeId: string }) {
   );
 }
 
-/** As the board shows it, also if it is rotated. */
+/** Returns the picture as the board shows it, including its rotation. */
 function useShownAsset(node: BoardNode | null): string | null {
   const canvas = useCanvas();
   const [shown, setShown] = useState<{ key: string; assetId: string } | null>(null);

@@ -1,4 +1,4 @@
-/** Stands on the board where a result will be, and says how far it is. */
+/** The placeholder on the board for a result that is being generated. It shows the progress. */
 import { CircleAlert, CircleHelp, type LucideIcon, RotateCw, TextCursorInput, Trash2, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -19,7 +19,7 @@ import styles from './WaitingPicture.module.css';
 interface WaitingPictureProps {
   node: BoardNode;
   waiting: Waiting;
-  /** The board that it stands on. */
+  /** The board that contains the placeholder. */
   place: RunPlace;
 }
 
@@ -100,13 +100,13 @@ interface CardProps {
   children: ReactNode;
 }
 
-/** Over a hint of the picture that it is made from. */
+/** Shows a faint version of the source picture in the background. */
 function Card({ assets, assetId, state, children }: CardProps) {
   const [source, setSource] = useState<string | null>(null);
   useEffect(() => {
     let isCurrent = true;
     if (assetId) {
-      // Only a hint: the card stands without it.
+      // Errors are ignored, because the placeholder also works without a background.
       assets.loadAsset(assetId, 512).then(
         (address) => isCurrent && setSource(address),
         () => {},

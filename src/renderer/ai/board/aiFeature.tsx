@@ -1,4 +1,4 @@
-/** The AI on the board: the dock for new pictures, the tools of a selected picture, and what is being generated. */
+/** The AI features of the board: the dock for new pictures, the tools for a selected picture, and the placeholders. */
 import { Sparkles } from 'lucide-react';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';

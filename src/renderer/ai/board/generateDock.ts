@@ -1,4 +1,4 @@
-/** What the dock for new pictures holds. It keeps its words while the window is open, for all boards alike. */
+/** The state of the dock. The prompt is kept while the window is open, and is shared by all boards. */
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
@@ -7,7 +7,7 @@ import { type CreateReference, type CreateSettings, createModelsOn, readCreateSe
 
 export interface GenerateDockState {
   isOpen: boolean;
-  /** The tool whose panel is shown. */
+  /** The id of the selected tool. */
   tool: string;
   settings: CreateSettings;
 }
@@ -18,7 +18,7 @@ export const generateDock = createStore<GenerateDockState>(() => ({
   settings: readCreateSettings({}),
 }));
 
-/** The settings as they count on this board: not every board has every model. */
+/** Returns the settings that are valid on this board, because not every board supports every model. */
 export function useSettingsOn(boardId: string | undefined): CreateSettings {
   const { settings } = useStore(generateDock);
   return boardId ? readCreateSettings(settings, createModelsOn(boardId)) : settings;
@@ -29,7 +29,7 @@ export function changeSettings(changes: Partial<CreateSettings>): void {
   generateDock.setState({ settings: readCreateSettings({ ...settings, ...changes }) });
 }
 
-/** With the words of an earlier picture, to be changed or sent as they are. */
+/** Opens the dock with the prompt of an earlier picture. */
 export function rewordInDock(settings: PlainRecord): void {
   generateDock.setState({ isOpen: true, tool: 'create', settings: readCreateSettings(settings) });
 }
@@ -37,7 +37,10 @@ export function rewordInDock(settings: PlainRecord): void {
 export const toggleDock = () => generateDock.setState(({ isOpen }) => ({ isOpen: !isOpen }));
 export const closeDock = () => generateDock.setState({ isOpen: false });
 
-/** A node that image tools can start from: a stored picture, neither waiting nor moving. */
+/**
+ * Returns true if AI tools can use the node as a source: it must show a stored picture, and must be neither a
+ * placeholder nor the still of a video or 3D model.
+ */
 export function isImageToolSourceNode(node: BoardNode): boolean {
   const { assetId, isStill } = pictureOf(node);
   const mime = String(node.data.mimeType ?? 'image/');
@@ -48,7 +51,7 @@ export function isImageToolSourceNode(node: BoardNode): boolean {
 
 const IMAGE_NODE_TYPES = new Set(['mediaNode', 'referenceNode', 'sourceNode', 'renderNode']);
 
-/** The one selected picture, as long as it isn't among the references. */
+/** Returns the selected picture if exactly one is selected and it is not a reference yet. */
 export function offeredPicture(selected: readonly BoardNode[], taken: readonly CreateReference[]): BoardNode | null {
   const [node] = selected;
   if (selected.length !== 1 || !node || !isImageToolSourceNode(node)) return null;

@@ -12,7 +12,10 @@ const MODELS_OF_TIERS: Readonly<Record<string, string>> = {
   performance: 'gemini-3-pro-image',
 };
 
-/** With which model, and how large, a picture on a board was made. Each release has kept it in another place. */
+/**
+ * Returns the model and the size with which a picture on a board was made. Each version of the program has stored them
+ * in a different place.
+ */
 export function imageEditRequestSummary(data: LooseRecord): ImageEditRequestSummary {
   const [policy, edit] = [recordOf(data.requestPolicy), recordOf(data.img2imgEdit)];
   const [policyGpt, editGpt] = [recordOf(policy.gptImage25), recordOf(edit.gptImage25)];

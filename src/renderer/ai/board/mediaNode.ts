@@ -7,14 +7,16 @@ import { placeInView } from './places.ts';
 export interface StoredMedia {
   assetId: string;
   mimeType: string;
-  /** What the board shows: of a video its first frame, of a model a still, of a picture itself. */
+  /**
+   * The picture that represents the media: the first frame of a video, a still of a 3D model, or the picture itself.
+   */
   pictureId: string;
   data?: Record<string, unknown>;
 }
 
 const LONGEST_SIDE = 360;
 
-/** Around this point, or in a free place of what is seen. Null when the picture is not there any more. */
+/** Adds a node around this point, or in a free part of the view. Returns null if the picture no longer exists. */
 export async function createMediaNode(
   canvas: BoardCanvasCore,
   { assetId, mimeType, pictureId, data }: StoredMedia,

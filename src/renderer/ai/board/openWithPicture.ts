@@ -2,7 +2,7 @@ import type { SelectedPicture } from '../tools/registry.ts';
 import { withShownPicture } from './shownPicture.ts';
 import { openStage, type Stage } from './stage.ts';
 
-/** Opens a stage on the board with the selected picture, as the board shows it. */
+/** Opens a tool over the board with the selected picture, as the board shows it. */
 export function openWithPicture(
   { canvas, item }: SelectedPicture,
   stageOf: (picture: { nodeId: string; assetId: string }) => Stage,

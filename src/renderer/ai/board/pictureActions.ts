@@ -1,4 +1,4 @@
-/** What the AI offers for one selected picture: the tools that have an entry in the toolbar, and what results have. */
+/** The AI actions for a selected picture: the tools with a toolbar entry, and actions for AI results. */
 import { Columns2, Repeat2, SlidersHorizontal, TextCursorInput } from 'lucide-react';
 import type { ActionContext, BoardAction } from '../../board/actions/boardAction.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
@@ -27,7 +27,7 @@ const SECTIONS = {
 
 type ResultAction = Pick<ToolbarEntry, 'isFor' | 'run'> & Pick<BoardAction, 'id' | 'icon' | 'label'>;
 
-/** For pictures that the AI made. */
+/** The actions for pictures that were made by the AI. */
 const RESULT: readonly ResultAction[] = [
   {
     id: 'ai-compare',

@@ -1,4 +1,4 @@
-/** How large a stored picture really is. */
+/** Determines the real size of a stored picture. */
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
@@ -8,7 +8,7 @@ export function storedSizeOf({ data }: BoardNode): Size | null {
   return typeof width === 'number' && typeof height === 'number' && width > 0 && height > 0 ? { width, height } : null;
 }
 
-/** Fails for a picture that is not there. */
+/** Rejects if the picture doesn't exist. */
 export async function loadImage(address: string): Promise<HTMLImageElement> {
   if (!address) throw codedError('picture_unreadable');
   const { promise, resolve, reject } = Promise.withResolvers<void>();
@@ -25,7 +25,7 @@ export async function measurePicture(address: string): Promise<Size> {
   return { width, height };
 }
 
-/** `loadAsset` makes larger pictures smaller than they are stored. */
+/** `loadAsset` scales down pictures that are larger than this. */
 const LOADED_SIDE = 4096;
 
 export async function measureStoredPicture(

@@ -1,4 +1,4 @@
-/** Where on a board a result is placed. */
+/** Calculates where results are placed on a board. */
 import { overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -10,7 +10,7 @@ import type { NodeDestination } from '../run/destinations.ts';
 
 const LONG_SIDE = 360;
 
-/** As large as its source, so that the two can be compared at a glance. */
+/** Returns a place with the size of the source, which makes the two pictures easy to compare. */
 export function placeBeside(canvas: BoardCanvasCore, source: SceneItem): NodeDestination {
   const { scene } = canvas.state.getState();
   const free = freeBeside(scene, source);
@@ -18,10 +18,10 @@ export function placeBeside(canvas: BoardCanvasCore, source: SceneItem): NodeDes
   return placeOn(canvas.board, scene, free);
 }
 
-/** Where the last row of new pictures on a board began, and where its newest is. */
+/** The start of the last row of new pictures on each board, and the place of the newest picture. */
 const series = new WeakMap<OpenBoard, { start: Point; newest: Rect }>();
 
-/** In the middle of the view. What is made one after the other is placed in rows, as long as the last one is in view. */
+/** Returns a place in the middle of the view. Several new pictures form rows as long as the last one is visible. */
 export function placeInView(canvas: BoardCanvasCore, aspectRatio: string): NodeDestination {
   const { scene } = canvas.state.getState();
   const size = sizeOfAspect(aspectRatio);
@@ -33,7 +33,9 @@ export function placeInView(canvas: BoardCanvasCore, aspectRatio: string): NodeD
   return placeOn(canvas.board, scene, newest);
 }
 
-/** For pages that don't show the board: beside the source, or else in a new row below everything. */
+/**
+ * For pages that don't show the board. The result is placed beside its source, or in a new row below everything else.
+ */
 export function placeUnseen(board: OpenBoard, sourceNodeId: string | null, size: Size): NodeDestination {
   const scene = createScene(board.store.getState().content.nodes);
   const source = scene.byId.get(sourceNodeId ?? '');
@@ -55,14 +57,14 @@ function freeInRows(scene: Scene, start: Point, { width, height }: Size): Rect {
   }));
 }
 
-/** "3:2" at the length of a new picture; a square for what nobody can read. */
+/** Converts an aspect ratio such as "3:2" to the size of a new picture. Returns a square if the text is invalid. */
 export function sizeOfAspect(aspectRatio: string): Size {
   const [width = 1, height = 1] = aspectRatio.split(':').map((side) => Number(side) || 1);
   const scale = LONG_SIDE / Math.max(width, height);
   return { width: Math.round(width * scale), height: Math.round(height * scale) };
 }
 
-/** In the frame that lies there. */
+/** If the place lies within a frame, the result is added to that frame. */
 function placeOn(board: OpenBoard, scene: Scene, rect: Rect): NodeDestination {
   const frame = frameFor(scene, { type: 'mediaNode' } as BoardNode, rect);
   if (!frame) return { kind: 'node', board, rect };

@@ -5,7 +5,7 @@ import { startRun } from '../run/runs.ts';
 import { placeBeside } from './places.ts';
 import { withShownPicture } from './shownPicture.ts';
 
-/** Starts a tool with a picture of the board. The result will stand beside it. */
+/** Starts a tool with a picture of the board. The result is placed beside it. */
 export function runTool(canvas: BoardCanvasCore, item: SceneItem, tool: string, settings: PlainRecord = {}): void {
   void withShownPicture(canvas, item.node, (assetId) => {
     const source = { nodeId: item.id, assetId };

@@ -1,4 +1,4 @@
-/** Opens a board at one of its results. */
+/** Opens a board and moves the view to a result. */
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -19,7 +19,7 @@ export function showOnBoard(boardId: string, assetId: string | null | undefined)
   openPage('board', { id: boardId });
 }
 
-/** Moves the board to the result that `showOnBoard` names, as soon as the board has it. */
+/** Moves the view to the result that was passed to `showOnBoard`, as soon as the board contains it. */
 export function ResultFinder(): null {
   const canvas = useCanvas();
   const wanted = useStore(wantedResult, (state) => state.wanted);
@@ -31,7 +31,7 @@ export function ResultFinder(): null {
       if (selectResult(canvas, wanted.assetId)) wantedResult.setState({ wanted: null });
       else release = canvas.state.subscribe(look);
     };
-    // In its first frame, the canvas returns to where the user left the board.
+    // In its first frame, the canvas restores the last view of the user, so this must run afterwards.
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(look);
     });

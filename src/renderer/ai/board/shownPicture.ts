@@ -1,4 +1,4 @@
-/** Tools work with pictures as the board shows them. A rotated picture is stored as a picture of its own for that. */
+/** Tools use pictures as the board shows them. If a picture is rotated, a rotated copy is stored for them. */
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -18,7 +18,7 @@ const rotated = createPromiseCache<string>();
 /** The board that shows the picture. */
 export type ShownBoard = Pick<BoardCanvasCore, 'assets'> & { board: { boardId: string } };
 
-/** Calls `use` with the picture, or shows an error if it cannot be read. */
+/** Passes the picture to `use`, or shows an error if the picture can't be read. */
 export async function withShownPicture(
   place: ShownBoard,
   node: BoardNode,
@@ -39,7 +39,7 @@ export async function shownAssetId({ assets, board: { boardId } }: ShownBoard, n
     const image = await readPicture(assets, assetId);
     const surface = drawPicture(image, turns);
     image.close();
-    // Other formats may have transparent parts.
+    // Other formats can contain transparency, which JPEG would lose.
     const type = node.data.mimeType === JPEG ? JPEG : 'image/png';
     return storePicture(await surface.convertToBlob({ type, quality: QUALITY }), { boardId, feature: 'rotation' });
   });
@@ -47,7 +47,7 @@ export async function shownAssetId({ assets, board: { boardId } }: ShownBoard, n
   return id;
 }
 
-/** The size of the picture after its rotation. */
+/** Returns the size of the picture after its rotation. */
 export function shownSize(node: BoardNode, { width, height }: Size): Size {
   return pictureOf(node).turns % 2 ? { width: height, height: width } : { width, height };
 }

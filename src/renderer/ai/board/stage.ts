@@ -1,4 +1,4 @@
-/** What covers the board for a moment: pictures that are compared or worked on, or a model to walk around. */
+/** The view that temporarily covers the board, for example to compare pictures, erase objects or look at a 3D model. */
 import { createStore } from 'zustand/vanilla';
 
 export type Stage =

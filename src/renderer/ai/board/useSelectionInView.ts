@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { selectionBounds } from '../../board/canvas/selection.ts';
 
-/** A panel that opens narrows the board; what is worked on moves along. */
+/** Keeps the selected picture visible when a panel opens and makes the board narrower. */
 export function useSelectionInView(canvas: BoardCanvasCore, isOpen: boolean): void {
   useEffect(() => {
     if (!isOpen) return;

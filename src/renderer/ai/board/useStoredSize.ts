@@ -3,7 +3,7 @@ import type { Size } from '../../../shared/board/model.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { measureStoredPicture } from './pictureFacts.ts';
 
-/** The size of the stored picture; null while it is being measured, or without a picture. */
+/** Returns the size of the stored picture, or null while it is being measured or if there is no picture. */
 export function useStoredSize(assets: ReadableAssets, assetId: string | null): Size | 'missing' | null {
   const [measured, setMeasured] = useState<{ assetId: string; size: Size | 'missing' } | null>(null);
   useEffect(() => {

@@ -6,7 +6,10 @@ import { storedSizeOf } from './pictureFacts.ts';
 import { shownSize } from './shownPicture.ts';
 import { useStoredSize } from './useStoredSize.ts';
 
-/** The sizes that make sense for a picture of the board. `size` is null while it is being measured. */
+/**
+ * Returns the output sizes that are useful for a picture on the board. `size` is null while the picture is being
+ * measured.
+ */
 export function useUpscaleOptions(node: BoardNode) {
   const { assets } = useCanvas();
   const known = storedSizeOf(node);

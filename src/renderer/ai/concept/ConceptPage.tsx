@@ -1,4 +1,4 @@
-/** Plans a room step by step, and lets the AI make a picture of it. */
+/** Lets the user plan a room step by step, and creates a picture of it with the AI. */
 import { RotateCcw } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -43,7 +43,8 @@ export default function ConceptPage({ params }: PageProps) {
   }
 
   const stage = <RoomStage editor={editor} />;
-  // The room is the source, except while a run shows what it was started with.
+  // The room itself is the source, so no source picture is shown. Only a run has one: the view that it was started
+  // with.
   const isRunShown = session.shown !== null;
   return (
     <ToolPage
@@ -87,7 +88,7 @@ function StepFields({ editor, boardId }: { editor: ConceptEditor; boardId: strin
   }
 }
 
-/** Otherwise it would go to the next step, or even start a run. */
+/** Otherwise, Enter would continue with the next step or even start a run. */
 function leaveFieldOnEnter(event: KeyboardEvent): void {
   const { target, key, nativeEvent } = event;
   if (key !== 'Enter' || nativeEvent.isComposing || !(target instanceof HTMLInputElement)) return;

@@ -36,7 +36,7 @@ describe('the camera', () => {
     [{ x: -9, z: 0, height: 0, yaw: -9 }],
     [{ x: 0, z: 5, height: 2.1, yaw: 0.4 }],
     [{ x: 1.7, z: 4.6, height: 0.4, yaw: 0.9 }],
-  ])('never sees past the open back of the room from %o', (wanted) => {
+  ])('never shows the open back of the room from %o', (wanted) => {
     const controls = clampCamera(room, wanted);
     const square = { width: 1000, height: 1000 };
     const areas = Object.values(surfacePolygonsOf(room, controls, square)).map((polygon) =>
@@ -47,18 +47,18 @@ describe('the camera', () => {
         }, 0) / 2,
       ),
     );
-    // The surfaces cover the whole picture.
+    // Together, the surfaces cover the whole picture.
     expect(areas.reduce((sum, area) => sum + area, 0) / 1e6).toBeCloseTo(1, 2);
   });
 
-  it('stays where it is at a wall, and without a move', () => {
+  it('does not move into a wall, or without an input', () => {
     const controls = clampCamera(room, { x: 9, z: 3, height: 1.3, yaw: 0 });
     expect(moveCamera(room, controls, {})).toEqual({});
     expect(moveCamera(room, controls, { right: 1 })).toEqual({});
     expect(moveCamera(room, controls, { forward: 0.5 })).toMatchObject({ z: 2.5 });
   });
 
-  it('knows where lines along the room meet', () => {
+  it('finds the vanishing point of lines along the room', () => {
     expect(projectDepthVanishingPoint(firstCamera(room), size, 'interior')).toEqual([768, 512]);
     expect(projectDepthVanishingPoint({ ...firstCamera(room), yaw: Math.PI / 2 }, size, 'interior')).toBeNull();
   });
@@ -88,7 +88,7 @@ describe('a building', () => {
     expect(Object.keys(surfacePolygonsOf(space, above, size))).toContain('ceiling');
   });
 
-  it('is described as a building, and read back as one', () => {
+  it('is described as a building, and can be reopened', () => {
     const { captureSize } = captureSizeFor('3:2', '1K');
     const surfacePolygons = surfacePolygonsOf(space, building.cameraControls, captureSize);
     const { positivePrompt } = assembleConceptPrompt({ brief: building, captureSize, surfacePolygons });
@@ -114,11 +114,11 @@ describe('furniture', () => {
     expect(buildFurnitureLine(dressed, new Map([['oak', 1]]))).toContain(
       'chair (as the picture "own photo" shows it, labeled ★), chair (number 1 on the furniture board), chair. ',
     );
-    // The photo takes the place of the product, which nothing shows any more.
+    // The photo replaces the product, which is then no longer used.
     expect(dressMockup(dressed, 'other', 'ownPhoto').furniture).toEqual([]);
   });
 
-  it('drops damaged and repeated volumes', () => {
+  it('ignores damaged and duplicate volumes', () => {
     const kept = normalizeMockups([
       { id: ' a ', kind: 'sofa', x: 1.23456, z: 1, yaw: 270 },
       { id: 'a', kind: 'chair', x: 0, z: 0 },
@@ -128,7 +128,7 @@ describe('furniture', () => {
     expect(kept).toMatchObject([{ id: 'a', kind: 'sofa', x: 1.235, yaw: -90, widthMm: 2200, itemId: null }]);
   });
 
-  it('puts a copy beside the original, or just off it where all places are taken', () => {
+  it('places a copy beside the original, or slightly shifted if there is no free place', () => {
     const source = chair({});
     expect(duplicateMockup([source], 'chair', room)).toMatchObject({ x: 0.56, z: 2 });
     const around = [
@@ -141,7 +141,7 @@ describe('furniture', () => {
     expect(duplicateMockup([source], 'table', room)).toBeNull();
   });
 
-  it('snaps to walls and neighbors', () => {
+  it('snaps to walls and other furniture', () => {
     const other = chair({ id: 'other', x: 1, z: 2 });
     expect(snapMove(chair({ x: -1.65, z: 0.3 }), [other], room).mockup).toMatchObject({ x: -1.75, z: 0.25 });
     expect(snapMove(chair({ x: 0.95, z: 3 }), [other], room)).toMatchObject({ mockup: { x: 1 }, guides: [{ at: 1 }] });
@@ -161,13 +161,13 @@ describe('furniture', () => {
     ['식탁 세트', 'diningSet'],
     ['Pendant lamp', 'pendant'],
     ['Brick', null],
-  ])('knows the kind of %s', (name, kind) => {
+  ])('recognizes the kind of %s', (name, kind) => {
     expect(kindOfNames([name])).toBe(kind);
   });
 });
 
 describe('undo', () => {
-  it('takes a drag back at once, and never brings back a state that something else has replaced', () => {
+  it('reverts a drag in one step, and never restores a state that was replaced since', () => {
     let history = recordHistoryEdit<number>(EMPTY_HISTORY, 0, 1, null);
     for (const next of [2, 3, 4]) history = recordHistoryEdit(history, next - 1, next, 'drag');
     const back = stepHistory(history, 'undo', 4);
@@ -211,7 +211,7 @@ describe('the prompt', () => {
     [400, 440, true],
     [400, 439, false],
     [440, 400, true],
-  ])('tells a wall with edges of %i and %i as angled: %s', (left, right, isAngled) => {
+  ])('describes a wall with edges of %i and %i as angled: %s', (left, right, isAngled) => {
     const lines = buildPlaneCornerLines('interior', wall(left, right));
     expect(lines.some((line) => line.includes('is angled'))).toBe(isAngled);
     expect(lines.at(-1)).toContain('Wall height lock');
@@ -221,11 +221,11 @@ describe('the prompt', () => {
     [0.15, 'centered'],
     [0.65, 'turned slightly toward the right'],
     [-0.66, 'looking clearly into the left side'],
-  ])('describes a camera turned by %f', (yaw, words) => {
+  ])('describes a camera that is rotated by %f', (yaw, words) => {
     expect(describeCameraAim({ yaw })).toContain(words);
   });
 
-  it('writes no sentence about missing furniture, and good English about a room without a type', () => {
+  it('omits missing furniture, and writes correct English about a room without a type', () => {
     expect(buildFurnitureLine({ furniture: [], furnitureMockups: [], ownPhoto: null })).toBe('');
     expect(buildSpaceLine({ domain: 'interior', spaceType: null, spaceTypeDetail: '', dimensions: room })).toBe(
       'The space is an interior room with approximate dimensions of 4 m width, 5 m depth, and 2.5 m ceiling height.',
@@ -233,7 +233,7 @@ describe('the prompt', () => {
   });
 });
 
-it('reopens a result of the history as it was', async () => {
+it('reopens a result from the history', async () => {
   const fresh = readConceptBrief({});
   const item = { itemId: 'item', name: 'Sofa' };
   const planned = readConceptBrief(
@@ -280,7 +280,7 @@ it('lights a room through its window, and darkens the floor below furniture', ()
     const column = Math.floor((x / widthM + 0.5) * width);
     return values[(Math.floor((1 - z / builtDepth(brief.dimensions)) * height) * width + column) * 4] ?? 0;
   };
-  // The window is in the left wall.
+  // The window is in the left wall, so the left side is brighter.
   expect(at(empty, -1.4, 2.5)).toBeGreaterThan(1.2 * at(empty, 1.6, 2.5));
   expect(at(furnished, 1.2, 2)).toBeLessThan(0.6 * at(empty, 1.2, 2));
 });

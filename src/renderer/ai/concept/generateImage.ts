@@ -1,4 +1,4 @@
-/** Captures the view of the camera, stores it with the references, and starts the run. */
+/** Captures the view of the camera, stores it together with the references, and starts the run. */
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen, sizeOfAspect } from '../board/places.ts';
@@ -59,8 +59,8 @@ export async function generateImage(session: ToolSession, planned: ConceptBrief,
 }
 
 /**
- * Copies them to where the server and other people on the board can read them. Materials of the online library are only on
- * this computer so far, and those of a reopened room may belong to whoever planned it.
+ * Copies the reference pictures, so that the server and other users of the board can read them. Materials of the online
+ * library only exist on this computer at first, and the pictures of a reopened room may belong to another user.
  */
 async function withReadablePictures(brief: ConceptBrief, boardId: string | null): Promise<ConceptBrief> {
   const readable = async <Picture extends SharedPicture>(picture: Picture | null): Promise<Picture | null> => {
@@ -75,7 +75,7 @@ async function withReadablePictures(brief: ConceptBrief, boardId: string | null)
   return { ...brief, surfaces, designReference, ownPhoto: await readable(brief.ownPhoto) };
 }
 
-/** The same view may have been generated before. */
+/** The same view may already have been captured for an earlier result. */
 function findCapture({ board }: BoardSession, assetId: string): string | null {
   const node = board.store
     .getState()

@@ -1,4 +1,4 @@
-/** Lets the AI furnish the captured view of the room, and reads the room back from the history. */
+/** Sends the captured view to the AI, which furnishes the room. Also restores the room from the history. */
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { isRecord, type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { qualityPolicy } from '../tools/quality.ts';
@@ -21,7 +21,7 @@ export const FEATURE = 'conceptToImage';
 const REFERENCE_SIDE = 2048;
 const CAPTURE_SIDE = 4096;
 
-/** The pictures of a run, as `generateImage` has stored them. */
+/** The reference pictures that `generateImage` has stored for the run. */
 const REFERENCE_BOARDS = [
   { key: 'faceBoard', kind: 'finish-board', surfaceId: 'faceBoard', label: 'material board' },
   { key: 'furnitureBoard', kind: 'furniture-board', surfaceId: 'extraNotes', label: 'furniture board' },
@@ -80,13 +80,13 @@ export const submitConcept: SubmitTool = async ({ request, settings, source, ass
       conceptToImagePhase: '7-B',
       attachedReferenceCount: refImages.length,
       conceptToImageRecipe: recipe,
-      // The light and the style decide about the whole picture.
+      // The light and the style affect the whole picture.
       stylePreset: brief.style,
     },
   });
 };
 
-/** What the source shows, without its colors. */
+/** Pictures that show the geometry of the source without its colors. */
 const STRUCTURE_PICTURES = [
   { key: 'depth', label: STRUCTURE_LABELS.depth },
   { key: 'edges', label: STRUCTURE_LABELS.edges },
@@ -127,7 +127,7 @@ async function readReferences(settings: PlainRecord, assets: ToolRequest['assets
   return references.filter((reference) => reference !== null);
 }
 
-/** The brief, and where everything lies in the picture. */
+/** The saved brief, with the positions of all objects in the picture. */
 function recipeOf(brief: ConceptBrief, contract: CaptureContract, surfacePolygons: SurfacePolygons): LooseRecord {
   const { cameraControls, furniture, furnitureMockups, notes, surfaces } = brief;
   const { captureSize } = contract;

@@ -1,4 +1,4 @@
-/** The room that is being planned: its brief with undo and redo, the current step, and what is selected. */
+/** The state of the room editor: the brief with undo and redo, the current step, and the selection. */
 import { useCallback, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -23,12 +23,12 @@ export type Selection = { kind: 'furniture' | 'opening'; id: string } | { kind: 
 interface EditorState {
   step: StepId;
   selection: Selection | null;
-  /** Chosen by the user; until then, every step has the view that suits it. */
+  /** The views that the user has selected. By default, each step has a suitable view. */
   views: Partial<Record<StepId, RoomView>>;
   history: EditHistory<ConceptBrief>;
-  /** The room as it was last seen here. */
+  /** The last brief that this editor has shown or created. */
   known: ConceptBrief | null;
-  /** What the furniture is aligned with while it is dragged. */
+  /** The guide lines that are shown while furniture is dragged. */
   guides: readonly Guide[];
 }
 
@@ -49,7 +49,7 @@ const FIRST_STATE: EditorState = {
   guides: [],
 };
 
-/** Outlasts leaving the page, like the settings of every tool. */
+/** The state is kept when the user leaves the page, like the settings of all tools. */
 const editor = createStore<EditorState>(() => FIRST_STATE);
 
 export type ConceptEditor = ReturnType<typeof useConceptEditor>;
@@ -59,7 +59,7 @@ export function useConceptEditor(session: ToolSession) {
   const { step, selection, views, history, guides } = state;
   useKeptRoom(session);
   const brief = useMemo(() => readConceptBrief(session.settings), [session.settings]);
-  // A pointer moves more often than the page is drawn.
+  // Pointer events arrive more often than the page renders, so the newest brief is kept in a ref.
   const newest = useRef(brief);
   newest.current = brief;
   const changeSession = useRef(session.change);
@@ -68,18 +68,19 @@ export function useConceptEditor(session: ToolSession) {
   const apply = useCallback((next: ConceptBrief) => {
     newest.current = next;
     editor.setState({ known: next });
-    // A result on the page would hide the room that is being changed. Wishes can be changed beside it.
+    // A result on the page would hide the room while it is being changed. This is not necessary for the wishes, which
+    // are edited beside the result.
     const hidesRoom = editor.getState().step !== 'wishes';
     changeSession.current({ settings: settingsOf(next), ...(hidesRoom && { shown: null }) });
   }, []);
 
-  // A result that is opened replaces the room, which may be the work of an hour. Undo brings it back.
+  // Opening a result replaces the room, which may be the work of an hour. So this can be undone.
   useEffect(() => {
     const { known, history: before } = editor.getState();
     editor.setState({ known: brief, ...(known && { history: recordReplacement(before, known, brief) }) });
   }, [brief]);
 
-  /** Changes with the same `gesture` are undone together. */
+  /** Changes with the same `gesture` are undone in one step. */
   const change = useCallback(
     (changes: Partial<ConceptBrief>, gesture: string | null = null) => {
       const from = newest.current;
@@ -104,7 +105,7 @@ export function useConceptEditor(session: ToolSession) {
 
   return {
     brief,
-    /** Also right between two drawings of the page. */
+    /** Returns the newest brief, also between two renders. */
     current: () => newest.current,
     change,
     undo,
@@ -122,12 +123,12 @@ export function useConceptEditor(session: ToolSession) {
       editor.setState({ step: next, selection: null });
       session.change({ shown: null });
     },
-    /** What was planned in the other domain comes back as it was left. */
+    /** Each domain keeps its own plan, which is restored when the user returns to it. */
     async enterDomain(domain: Domain) {
       const left = newest.current;
       if (left.domain === domain) return;
       const kept = await exchangeKeptRoom({ domain: left.domain, settings: settingsOf(left) }, domain);
-      // Undo leads back, too.
+      // This change can be undone, too.
       if (newest.current === left) change(readConceptBrief({ ...kept, domain }));
     },
     startAnew() {
@@ -139,7 +140,7 @@ export function useConceptEditor(session: ToolSession) {
   };
 }
 
-/** Nothing to do for changes that were made here. */
+/** Does nothing for changes that were made by this editor. */
 function recordReplacement(
   history: EditHistory<ConceptBrief>,
   known: ConceptBrief,

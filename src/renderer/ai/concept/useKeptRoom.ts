@@ -1,4 +1,4 @@
-/** Keeps the planned room on this computer, so that neither a crash nor a restart costs the work of an hour. */
+/** Saves the planned room on this computer, so that it survives a crash or a restart. */
 import { useEffect, useRef } from 'react';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
@@ -20,7 +20,7 @@ export function useKeptRoom({ settings, change }: Pick<ToolSession, 'settings' |
     if (!isEmpty) return;
     let isCurrent = true;
     void room.read().then((kept) => {
-      // Somebody may have begun another room meanwhile.
+      // The user may have started another room in the meantime.
       const isFree = isCurrent && Object.keys(newest.current.settings).length === 0;
       if (isFree && isRecord(kept)) newest.current.change({ settings: kept as PlainRecord });
     });
@@ -28,7 +28,7 @@ export function useKeptRoom({ settings, change }: Pick<ToolSession, 'settings' |
       isCurrent = false;
     };
   }, []);
-  // Leaving the page ends the timer of the last change.
+  // Saves the last change when the user leaves the page, because that cancels the timer.
   useEffect(
     () => () => {
       const last = newest.current.settings;
@@ -44,7 +44,7 @@ export function useKeptRoom({ settings, change }: Pick<ToolSession, 'settings' |
   }, [room, settings, isEmpty]);
 }
 
-/** Keeps what was planned in one domain, and returns what is kept of another one. */
+/** Saves the plan of one domain, and returns the saved plan of the other one. */
 export async function exchangeKeptRoom(
   { domain, settings }: { domain: Domain; settings: PlainRecord },
   next: Domain,

@@ -17,7 +17,7 @@ interface GalleryItemDialogProps {
   onClose: () => void;
 }
 
-/** One published result, large, with its source if that is published too. */
+/** Shows one published result in full size, with its source if that was published as well. */
 export function GalleryItemDialog({ item, onChange, onClose }: GalleryItemDialogProps) {
   const { t, i18n } = useTranslation('gallery');
   const useItsTool = galleryToolAction(openTool, item.toolKey);

@@ -17,7 +17,7 @@ import { OwnSubmissions } from './OwnSubmissions.tsx';
 const SHAPE = { height: 250, minWidth: 250, gap: 24 };
 const ALL = 'all';
 
-/** What people have published, and the account's own submissions. */
+/** Shows the results that users have published, and the account's own submissions. */
 export default function GalleryPage({ params }: PageProps) {
   const { t } = useTranslation('gallery');
   const [scroller, setScroller] = useState<HTMLElement | null>(null);

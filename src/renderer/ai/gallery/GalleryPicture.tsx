@@ -6,10 +6,10 @@ import { useLoaded } from '../../platform/useLoaded.ts';
 import { loadImage } from '../board/pictureFacts.ts';
 import styles from './Gallery.module.css';
 
-/** Cards come and go while the user scrolls. */
+/** Pictures are cached, because cards are unmounted and mounted again while the user scrolls. */
 const pictures = createPromiseCache<Blob>({ maxEntries: 300 });
 
-/** Takes the paths that the gallery's answers name. */
+/** Reads a picture by the path that the gallery's answers contain. */
 export async function readGalleryPicture(path: string): Promise<Blob> {
   const picture = await pictures.resolve(path, async () => {
     const answer = await invokeMain('gallery:media', { path });
@@ -20,12 +20,12 @@ export async function readGalleryPicture(path: string): Promise<Blob> {
   return picture;
 }
 
-/** Decoded, for the comparison with its source. */
+/** Returns the decoded picture, for the comparison with its source. */
 export async function loadGalleryPicture(path: string): Promise<HTMLImageElement> {
   return loadImage(URL.createObjectURL(await readGalleryPicture(path)));
 }
 
-/** Needs a `key` if its path can change. */
+/** Set a `key` if the path can change. */
 export function GalleryPicture({ path }: { path: string | null | undefined }) {
   const [picture] = useLoaded(async () => (path ? URL.createObjectURL(await readGalleryPicture(path)) : null));
   const address = picture.status === 'ready' ? picture.value : null;

@@ -24,7 +24,7 @@ export function OwnSubmissions() {
     const answer = await invokeMain('gallery:withdraw', request).catch(() => null);
     if (answer?.ok) return list.change(id, answer.submission);
     addToast({ type: 'error', message: t('own.withdrawFailed') });
-    // A review may have changed it in the meantime.
+    // A review may have changed the submission in the meantime.
     list.reload();
   }
 

@@ -31,7 +31,7 @@ interface SubmissionDialogProps {
   onClose: () => void;
 }
 
-/** Publishes a result of the history, after showing exactly what others will see. */
+/** Publishes a result from the history. It first shows exactly what other users will see. */
 export function SubmissionDialog({ historyId, onClose }: SubmissionDialogProps) {
   const { t } = useTranslation('gallery');
   const [offer, retry] = useLoaded(async () => {
@@ -41,7 +41,7 @@ export function SubmissionDialog({ historyId, onClose }: SubmissionDialogProps) 
   });
   if (offer.status === 'ready' && offer.value.eligible) {
     const { value } = offer;
-    // What was seen is what is published, so a changed result is shown anew.
+    // Users must only publish what they have seen, so a changed result is shown again.
     return (
       <SubmissionForm
         key={value.expectedSnapshotHash}
@@ -92,7 +92,7 @@ function SubmissionForm({ historyId, offer, onClose, refresh }: SubmissionFormPr
   const [consentAccepted, setConsent] = useState(false);
   const [isSending, setSending] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
-  // The same for every attempt, so that a lost answer does not publish the result twice.
+  // The key stays the same for all attempts, so that a retry after a lost answer doesn't publish the result twice.
   const idempotencyKey = useRef(crypto.randomUUID());
 
   const tooLong = (text: string, most: number) =>
@@ -124,7 +124,7 @@ function SubmissionForm({ historyId, offer, onClose, refresh }: SubmissionFormPr
     }
     const isChanged = answer?.code === 'gallery_snapshot_changed';
     setFailure(t(isChanged ? 'submit.changed' : 'submit.failed'));
-    // Also finds out whether the result can still be published.
+    // This also checks whether the result can still be published.
     if (answer) await refresh();
   }
 

@@ -1,4 +1,4 @@
-/** The lists of the gallery: what everybody has published, and the account's own submissions. */
+/** The lists of the gallery: all published results, and the account's own submissions. */
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { GalleryAnswer } from '../../../shared/channels/gallery.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';

@@ -1,8 +1,8 @@
-/** Which tool made a published result, so that others can go on with it. */
+/** Finds the tool that made a published result, so that other users can open it. */
 import type { ProductKey } from '../../../shared/ai/featureNameRegistry.ts';
 import { type AiTool, allAiTools } from '../tools/registry.ts';
 
-/** The features whose results can be published. */
+/** The feature keys whose results can be published. */
 const GALLERY_TOOL_KEYS: readonly string[] = [
   'interiorEdit',
   'archEdit',
@@ -17,7 +17,7 @@ const GALLERY_TOOL_KEYS: readonly string[] = [
   'imgCreate',
 ] satisfies ProductKey[];
 
-/** Null for features that this release has no page for. */
+/** Returns null for features that have no page in this version. */
 export function galleryToolInfo(toolKey: string | null): AiTool | null {
   if (!toolKey || !GALLERY_TOOL_KEYS.includes(toolKey)) return null;
   return allAiTools().find(({ page, products }) => page && products?.some((product) => product === toolKey)) ?? null;

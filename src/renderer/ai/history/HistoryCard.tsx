@@ -12,7 +12,10 @@ import styles from './HistoryPage.module.css';
 import { pictureIdOf } from './historyEntries.ts';
 import { nameOfEntry, productOfEntry } from './historyList.ts';
 
-/** The same object for all cards and for as long as the list is shown, so that scrolling draws no card again. */
+/**
+ * Must be the same object for all cards and for as long as the list is shown. Otherwise, all cards would render again
+ * while scrolling.
+ */
 export interface HistoryCardActions {
   open: (entry: HistoryEntry) => void;
   select: (position: number, event: MouseEvent) => void;

@@ -13,7 +13,7 @@ interface HistoryCardsProps {
   card: (entry: HistoryEntry, position: number) => ReactElement;
 }
 
-/** Draws only the cards near the visible part, and loads more before the user reaches the end. */
+/** Only renders the cards near the visible part, and loads more before the user reaches the end. */
 export function HistoryCards({ scroller, list, card }: HistoryCardsProps) {
   const { t } = useTranslation('history');
   const { entries, hasMore } = list;
@@ -28,7 +28,7 @@ export function HistoryCards({ scroller, list, card }: HistoryCardsProps) {
     event.preventDefault();
     const next = Math.min(Math.max(position + step, 0), entries.length - 1);
     drawn.showEntry(next);
-    // Wait for the next frame: the card may not have been drawn yet.
+    // Wait for the next frame, because the card may not be rendered yet.
     requestAnimationFrame(() =>
       grid.current?.querySelector<HTMLElement>(`[data-entry="${next}"]`)?.focus({ preventScroll: true }),
     );

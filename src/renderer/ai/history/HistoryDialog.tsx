@@ -32,12 +32,12 @@ interface HistoryDialogProps {
   onRemove: () => void;
   onShare: () => void;
   onClose: () => void;
-  /** Null at the ends of the list. */
+  /** Null at the start and the end of the list. */
   previous: (() => void) | null;
   next: (() => void) | null;
 }
 
-/** One result, large and beside its source, with how it was made and what can be done with it. */
+/** Shows one result in full size beside its source, with its settings and the available actions. */
 export function HistoryDialog(props: HistoryDialogProps) {
   const { entry, isFavorite, onFavorite, onRemove, onShare, onClose, previous, next } = props;
   const { t } = useTranslation(['history', 'common']);
@@ -84,7 +84,7 @@ export function HistoryDialog(props: HistoryDialogProps) {
   );
 }
 
-/** Not while somebody moves the divider of the comparison or walks around a model. */
+/** The arrow keys are ignored while the user moves the divider of the comparison or the camera of a 3D model. */
 function useArrowKeys(steps: Readonly<Record<string, (() => void) | null>>): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
@@ -115,7 +115,7 @@ function Result({ entry }: { entry: HistoryEntry }) {
   return <RepairedPicture entry={entry} />;
 }
 
-/** Looks for a missing picture in every place that its entry names, once. */
+/** Tries to find a missing picture in all places that its history entry mentions. This runs only once. */
 function RepairedPicture({ entry }: { entry: HistoryEntry }) {
   const [repair, setRepair] = useState<'none' | 'running' | 'done'>('none');
   async function onMissing(): Promise<void> {
@@ -182,7 +182,7 @@ function Facts({ entry }: { entry: HistoryEntry }) {
   );
 }
 
-/** The model that ran, never the word for a tier. */
+/** Returns the name of the model that was used, not the name of the quality level. */
 function engineOf(entry: HistoryEntry, whole: HistoryDisplayEntry | null): string | null {
   return formatImageEngineLabel({
     modelId: whole?.engineModelId ?? entry.engineId,

@@ -31,9 +31,9 @@ type EntryAssets = Pick<BoardAssets, 'loadAsset' | 'readFile'>;
 interface HistoryGridProps {
   list: HistoryListState & { reload: () => void; more: () => void };
   assetsOf: (entry: HistoryEntry) => EntryAssets;
-  /** For entries of several people. */
+  /** Returns the author's name. Only needed for entries of several users. */
   authorOf?: (entry: HistoryEntry) => string;
-  /** Tiles then show when a result was made, because its tool is known. */
+  /** If all entries belong to one tool, the tiles show their date instead of the tool's name. */
   isOfOneTool?: boolean;
   pickLabel: string;
   onPick: (entry: HistoryEntry) => void | Promise<void>;
@@ -47,14 +47,14 @@ interface OpenMenu {
   anchor: MenuAnchor;
 }
 
-/** The results of a history as tiles, each with what can be done with it. */
+/** Shows the results of a history as tiles, with the actions for each of them. */
 export function HistoryGrid(props: HistoryGridProps) {
   const { list, assetsOf, authorOf, isOfOneTool = false, pickLabel, onEmpty, selectedId = null } = props;
   const { t, i18n } = useTranslation('textToImage');
   const [menu, setMenu] = useState<OpenMenu | null>(null);
   const latest = useRef(props);
   latest.current = props;
-  // The same object for all tiles, so that loading more entries doesn't draw the loaded ones again.
+  // The same object for all tiles, so that the loaded ones don't render again when more entries are loaded.
   const [actions] = useState<TileActions>(() => ({
     pick: (entry) => void latest.current.onPick(entry),
     showMenu: (entry, anchor) => setMenu(anchor && { entry, anchor }),
@@ -138,7 +138,7 @@ function useEntryMenu({
       entries: [
         { label: pickLabel, icon: ImagePlus, run: () => void onPick(entry) },
         ...fileActions(entry),
-        // On the page of the tool, picking an entry does this already.
+        // On the page of the tool, selecting an entry already does this.
         pickLabel !== settingsLabel &&
           toolOfEntry(entry)?.page !== undefined && {
             label: settingsLabel,

@@ -37,7 +37,7 @@ import { saveEntries, saveEntry } from './saveEntries.ts';
 const PAGE_SIZE = 50;
 const ALL = 'all';
 
-/** The history: all results that the account has made with AI tools. */
+/** Shows all AI results of the account. */
 export default function HistoryPage() {
   const { t, i18n } = useTranslation(['history', 'common', 'aiTools', 'tools']);
   const [tool, setTool] = useState<string>(ALL);
@@ -46,7 +46,7 @@ export default function HistoryPage() {
   const search = useDebounced(typed);
   const [onlyFavorites, setOnlyFavorites] = useState(false);
   const starred = useStore(favorites);
-  // Entries that lose their star stay in the list until it is opened again.
+  // Entries that are no longer favorites stay in the list until it is opened again.
   const [shownFavorites, setShownFavorites] = useState<readonly string[]>([]);
   const ids = onlyFavorites ? shownFavorites : null;
   const list = useHistoryList({ tool, search, month: month === ALL ? null : month, ids, pageSize: PAGE_SIZE });

@@ -19,7 +19,7 @@ import { type HistoryTool, useHistoryList } from './historyList.ts';
 import { useLegacyHistoryLabelMigration } from './legacyLabels.ts';
 import { TeamHistoryList } from './TeamHistoryList.tsx';
 
-/** Beside a board: everything that was made, ready to be used again. */
+/** Shows the history in a panel beside a board, from which results can be reused. */
 export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
   const { t } = useTranslation(['textToImage', 'tools', 'aiTools']);
   const isOpen = useIsPanelOpen('history');
@@ -87,7 +87,7 @@ export function HistoryList({ tool: fixedTool, pickLabel, onPick, onEmpty, selec
       )}
       <HistoryGrid
         list={list}
-        // The start frame of a video can be a picture that somebody else put on a shared board.
+        // The start frame of a video can be a picture that another user added to a shared board.
         assetsOf={({ boardId }) => assetsOfBoard(boardId)}
         isOfOneTool={fixedTool !== undefined}
         pickLabel={pickLabel}

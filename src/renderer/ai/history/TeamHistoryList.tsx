@@ -25,7 +25,7 @@ interface TeamHistoryListProps {
   selectedId?: string | null;
 }
 
-/** What all members of a team have generated on its boards. */
+/** Shows the results of all team members on the team's boards. */
 export function TeamHistoryList({ canvas, organizationId, tool, ...choice }: TeamHistoryListProps) {
   const { t } = useTranslation('team');
   const list = useTeamHistory(organizationId, canvas);
@@ -42,7 +42,7 @@ export function TeamHistoryList({ canvas, organizationId, tool, ...choice }: Tea
       authorOf={({ userId }) =>
         team?.members.find((member) => member.userId === userId)?.displayName ?? t('usage.somebody')
       }
-      // Through the board where it was made, or through this one if that board was deleted.
+      // Reads pictures through the board where they were made, or through the current board if that one was deleted.
       assetsOf={({ boardId }) =>
         findBoard(projects.store.getState().projects, boardId) ? assetsOfBoard(boardId) : canvas.assets
       }
@@ -55,7 +55,7 @@ const NOTHING: HistoryListState = { status: 'loading', entries: [], hasMore: fal
 function useTeamHistory(organizationId: string, { board }: Pick<BoardCanvasCore, 'board'>) {
   const [state, setState] = useState(NOTHING);
   const cursor = useRef<TeamHistoryCursor | null>(null);
-  /** Results of colleagues arrive on the board without an event of their own, as nodes or as layers. */
+  /** There is no event for results of colleagues. They appear on the board as nodes or layers, so those are counted. */
   const resultCount = useStore(board.store, ({ content }) =>
     content.nodes.reduce(
       (count, node) =>
@@ -100,7 +100,7 @@ function useTeamHistory(organizationId: string, { board }: Pick<BoardCanvasCore,
   };
 }
 
-/** In the form of the account's own entries, so that the same tiles show them. */
+/** Converts a team entry to the format of the account's own entries, so that the same tiles can show it. */
 function entryOf({ recipe, result, ...item }: TeamHistoryDetailItem): HistoryEntry {
   return {
     id: item.historyId,
@@ -115,7 +115,7 @@ function entryOf({ recipe, result, ...item }: TeamHistoryDetailItem): HistoryEnt
     previewAssetId: textOf(recipe?.thumbnailAssetId) || null,
     sourceAssetId: textOf(recipe?.sourceAssetId) || null,
     engineId: textOf(recipe?.model) || null,
-    // Models are converted by their job.
+    // Models are converted by the id of their job.
     apiGenerationId: textOf(recipe?.jobId) || null,
     prompt: textOf(recipe?.prompt) || null,
     options: recipe ?? {},

@@ -1,4 +1,4 @@
-/** The results that the user has starred, on every computer of the account. */
+/** The favorite results of the account, which are synced between its computers. */
 import { createStore } from 'zustand/vanilla';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
@@ -7,7 +7,7 @@ import { addToast } from '../../ui/index.ts';
 
 interface Favorites {
   status: 'loading' | 'failed' | 'ready';
-  /** The last one that was starred comes first. */
+  /** Sorted by time, newest first. */
   ids: readonly string[];
 }
 
@@ -32,7 +32,7 @@ export async function setFavorites(historyIds: readonly string[], isFavorite: bo
   try {
     const answer = await invokeMain('history:set-favorites', { historyIds, isFavorite });
     if (!answer.success) throw codedError(answer.error);
-    // The server knows nothing of entries that it never received.
+    // The server ignores entries that were never uploaded.
     const isSaved = historyIds.every((id) => answer.historyIds.includes(id) === isFavorite);
     if (!isSaved) throw codedError('history_entry_missing');
   } catch (error) {

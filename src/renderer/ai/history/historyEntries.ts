@@ -1,4 +1,4 @@
-/** What can be done with a generation of the past. */
+/** Actions for entries of the history. */
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -8,9 +8,9 @@ import { createMediaNode } from '../board/mediaNode.ts';
 import { storePoster } from '../videos/depictVideo.ts';
 import { getHistoryDisplayEntryById } from './historyReads.ts';
 
-/** Its words stand in the dock again, to be changed or sent as they are. False for one that has none. */
+/** Opens the dock with the prompt of the entry. Returns false if the entry has no prompt. */
 export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
-  // Only entries of teams are listed with their prompt.
+  // Lists only contain the prompt for entries of teams, so other entries are read again.
   const { userPrompt, engineModelId } = entry.prompt
     ? { userPrompt: entry.prompt, engineModelId: entry.engineId }
     : ((await getHistoryDisplayEntryById(entry.id)) ?? {});
@@ -20,19 +20,22 @@ export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
   return true;
 }
 
-/** The picture that represents an entry: for a model and a video their preview, or else what they were made from. */
+/**
+ * Returns the picture that represents an entry. For 3D models and videos, this is the preview, or else the source
+ * picture.
+ */
 export function pictureIdOf(entry: HistoryEntry): string | null | undefined {
   const { resultAssetId, previewAssetId, sourceAssetId, resultMime } = entry;
   if (!/^(video|model)\//.test(resultMime ?? '')) return resultAssetId;
-  // Without a preview of their own, entries name the result again, or nothing.
+  // Entries without a preview repeat the id of the result in this field, or leave it empty.
   return previewAssetId && previewAssetId !== resultAssetId ? previewAssetId : sourceAssetId;
 }
 
-/** False when the picture is not there any more. */
+/** Returns false if the picture no longer exists. */
 export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): Promise<boolean> {
   const { resultAssetId: assetId } = entry;
   const isVideo = entry.resultMime?.startsWith('video/') === true;
-  // The start frame can have another shape than the video.
+  // The aspect ratio of the start frame can differ from that of the video.
   const poster = isVideo ? await storePoster(assetId, canvas.board.boardId).catch(() => null) : null;
   const pictureId = poster ?? pictureIdOf(entry);
   const node =
@@ -46,7 +49,7 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
       : null;
   if (!node) return false;
   const targetBoardId = canvas.board.boardId;
-  // People from outside the team only read the pictures of their own board, so this one must become a picture of it.
+  // Guests of a team can only read the pictures of their own board, so the picture must be copied to it.
   const isReadable =
     !namesTeamBoard(targetBoardId) ||
     (await admitDocuments({ boardId: entry.boardId ?? '', scope: null }, { nodes: [node], targetBoardId }));

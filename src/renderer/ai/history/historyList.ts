@@ -1,4 +1,4 @@
-/** The account's generations, a page at a time, newest first. */
+/** The account's AI results, loaded page by page, newest first. */
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { resolveGenerationName } from '../../../shared/ai/generationNamePolicy.ts';
 import type { HistoryFilters, HistoryPageAnswer } from '../../../shared/channels/history.ts';
@@ -11,7 +11,7 @@ import { aiToolOf, allAiTools, toolOfEntry } from '../tools/registry.ts';
 
 const PAGE_SIZE = 20;
 
-/** The id of a tool. */
+/** The id of a tool, or 'all'. */
 export type HistoryTool = string | 'all';
 
 export function nameOfEntry(entry: HistoryEntry): string {
@@ -19,7 +19,10 @@ export function nameOfEntry(entry: HistoryEntry): string {
   return tool ? textOf(tool.label) : (entry.displayLabel ?? entry.type);
 }
 
-/** The official name of the feature, which also tells apart what one tool makes. Null for tools without one. */
+/**
+ * Returns the official feature name, which can distinguish several results of the same tool. Returns null for tools
+ * without one.
+ */
 export function productOfEntry(entry: HistoryEntry): string | null {
   return resolveGenerationName(entry)?.name ?? null;
 }
@@ -46,16 +49,19 @@ export interface HistoryListState {
   status: 'loading' | 'failed' | 'ready';
   entries: readonly HistoryEntry[];
   hasMore: boolean;
-  /** Only the entries on this computer, because the server could not be reached. */
+  /** True if the list only contains the entries on this computer, because the server could not be reached. */
   isOffline?: boolean;
 }
 
-/** So many entries are searched for some that a list can show. After them, the user has to ask for more. */
+/**
+ * The maximum number of entries that are searched automatically for some that the list can show. After that, the user
+ * has to request more.
+ */
 const MOST_SEARCHED = 200;
 
 /**
- * For lists that show only a part of the loaded entries. Without this, they would seem empty whenever the latest page has
- * nothing for them.
+ * Loads more entries while the list is empty, for lists that only show a part of the loaded entries. Without this, a
+ * list would seem empty whenever the latest page contains nothing for it.
  */
 export function useMoreWhileEmpty(
   { entries, hasMore, more }: Pick<HistoryListState, 'entries' | 'hasMore'> & { more: () => void },
@@ -67,15 +73,15 @@ export function useMoreWhileEmpty(
 export interface HistoryChoice {
   tool?: HistoryTool;
   search?: string;
-  /** As in "2026-01". */
+  /** The month in the form "2026-01". */
   month?: string | null;
-  /** Only these entries, for example the favorites. */
+  /** Lists only these entries, for example the favorites. */
   ids?: readonly string[] | null;
   pageSize?: number;
 }
 
 const NOTHING: HistoryListState = { status: 'loading', entries: [], hasMore: false };
-/** The most ids of one request. */
+/** The maximum number of ids in one request. */
 const IDS_PER_PAGE = 200;
 
 function filtersOf({ tool = 'all', search, month, ids, pageSize = PAGE_SIZE }: HistoryChoice, page: number) {
@@ -90,7 +96,7 @@ function filtersOf({ tool = 'all', search, month, ids, pageSize = PAGE_SIZE }: H
   return { ...filters, ids: chunk, page: 0, pageSize: IDS_PER_PAGE, payload: 'card' as const, returnMeta: true };
 }
 
-/** By the clock of this computer; the server's times are in UTC. */
+/** Returns the limits of a month in local time. The server uses UTC. */
 function boundsOf(month: string): Pick<HistoryFilters, 'startDate' | 'endDate'> {
   const [year = 0, number = 1] = month.split('-').map(Number);
   const end = new Date(year, number, 1).getTime() - 1;
@@ -99,7 +105,7 @@ function boundsOf(month: string): Pick<HistoryFilters, 'startDate' | 'endDate'> 
 
 const shownLists = new Set<() => void>();
 
-/** For entries that this window has written. All others are announced by their jobs. */
+/** Call this for entries that this window has written itself. All others are announced by job events. */
 export function refreshHistoryLists(): void {
   for (const refresh of shownLists) refresh();
 }
@@ -107,7 +113,7 @@ export function refreshHistoryLists(): void {
 export function useHistoryList(choice: HistoryChoice) {
   const { tool, search, month, ids, pageSize = PAGE_SIZE } = choice;
   const [state, setState] = useState(NOTHING);
-  /** An answer to an older question is dropped. */
+  /** The number of the latest request. Answers to older requests are ignored. */
   const question = useRef(0);
   const lastPage = useRef(0);
 
@@ -128,7 +134,7 @@ export function useHistoryList(choice: HistoryChoice) {
           const [first, second] = page === 0 ? [answer.entries, before.entries] : [before.entries, answer.entries];
           const known = new Set(first.map(({ id }) => id));
           const entries = [...first, ...second.filter(({ id }) => !known.has(id))];
-          // What is new comes on top of all that was read already.
+          // New entries are added in front of the ones that are already loaded.
           const isLast = page > 0 || entries.length === answer.entries.length;
           const isOffline = answer.source !== 'remote';
           return { status: 'ready', entries, hasMore: isLast ? hasMore : before.hasMore, isOffline };
@@ -163,7 +169,7 @@ export function useHistoryList(choice: HistoryChoice) {
   return {
     ...state,
     reload,
-    /** After a removal the next page begins with entries that are shown already. */
+    /** After a deletion, the next page starts with entries that are already loaded. */
     more: () => void read(ids ? lastPage.current + 1 : Math.floor(state.entries.length / pageSize)),
     /** Removes the entries from the list at once, and restores them if the server fails to delete them. */
     async remove(removed: readonly HistoryEntry[]): Promise<boolean> {

@@ -1,4 +1,4 @@
-/** Single entries of the history; null for one that is gone. */
+/** Reads single entries of the history. Returns null if an entry was deleted. */
 import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { invokeMain } from '../../bridge/index.ts';
 

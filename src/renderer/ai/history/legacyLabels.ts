@@ -1,11 +1,11 @@
-/** Gives old entries of the history today's names, once on each computer. */
+/** Updates the labels of old history entries, once on each computer. */
 import { useEffect } from 'react';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
 
 export const legacyLabelMigrationFlagKey = 'tarvexbrd.historyLabelsMigrated';
 
-/** For every screen that shows the history. A run that did not reach the server is made again by the next one. */
+/** Used by every screen that shows the history. If the server can't be reached, the next start tries again. */
 export function useLegacyHistoryLabelMigration(): void {
   useEffect(() => {
     if (!hasDesktopBridge() || localStorage.getItem(legacyLabelMigrationFlagKey)) return;

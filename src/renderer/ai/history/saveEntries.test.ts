@@ -20,7 +20,7 @@ async function download(fields: Partial<typeof model>, answers: Record<string, D
   return { answer, tried: save.mock.calls.map(([{ source, defaultName }]) => [Object.values(source)[0], defaultName]) };
 }
 
-test('a model comes from the nearest place that has it', async () => {
+test('downloads a model from the nearest place that has it', async () => {
   expect((await download(model, {}, '/converted.fbx')).tried).toEqual([['/converted.fbx', 'Chair.fbx']]);
   expect((await download(model, {}, '/converted.glb')).tried).toEqual([['/converted.glb', 'Chair.glb']]);
   const failed = { success: false, error: 'gone' } as const;
@@ -30,7 +30,7 @@ test('a model comes from the nearest place that has it', async () => {
   expect((await download({}, {}, null)).answer).toMatchObject({ error: 'three_d_history_download_unavailable' });
 });
 
-test('nothing else is tried once the user has cancelled', async () => {
+test('stops trying other places once the user has cancelled', async () => {
   const cancelled = { success: false, canceled: true } as const;
   expect((await download(model, { localPath: cancelled }, null)).tried).toHaveLength(1);
 });

@@ -1,4 +1,4 @@
-/** Results of the history as files. */
+/** Saves results of the history as files. */
 
 import type { DownloadAnswer, DownloadRequest, DownloadSource } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -36,7 +36,7 @@ export async function saveEntry(entry: HistoryEntry): Promise<void> {
   }
 }
 
-/** Into a folder that the user chooses. */
+/** Saves the results in a folder that the user chooses. */
 export async function saveEntries(entries: readonly HistoryEntry[]): Promise<void> {
   const saving = addToast({ message: textOf('history:saving'), duration: 0 });
   const files = entries.filter(({ resultAssetId }) => resultAssetId).map(downloadOf);
@@ -58,7 +58,7 @@ function downloadOf(entry: HistoryEntry): DownloadRequest {
   return { source: { assetId }, defaultName: `${fileNameOf(entry)}.${extension}`, mimeType: resultMime };
 }
 
-/** With the day, so that several results of a tool can be told apart. */
+/** The name contains the date, to distinguish several results of the same tool. */
 function fileNameOf(entry: HistoryEntry): string {
   const day = new Intl.DateTimeFormat('sv').format(Date.parse(entry.createdAt));
   return `${nameOfEntry(entry)} ${day}`;
@@ -73,7 +73,7 @@ function modelFormatOf(entry: ModelFields): string {
 }
 
 export interface ModelDownloads {
-  /** A copy that was converted on this computer. */
+  /** Returns the path of a copy that was converted on this computer. */
   findLocalConvertedModelFn: (taskId: string) => Promise<string | null>;
   save: (request: DownloadRequest) => Promise<DownloadAnswer>;
 }
@@ -84,12 +84,15 @@ const DOWNLOADS: ModelDownloads = {
 };
 
 async function downloadModel(entry: HistoryEntry): Promise<DownloadAnswer> {
-  // The list comes without the places of the file.
+  // The entries of the list don't contain the paths of their files.
   const whole = await getHistoryDisplayEntryById(entry.id).catch(() => null);
   return downloadThreeDHistoryModel({ ...entry, ...whole }, fileNameOf(entry));
 }
 
-/** From the nearest place that has the model: this computer, the account, or where it was made. */
+/**
+ * Gets the model from the nearest place that has it: this computer, the account's storage, or the provider that made
+ * it.
+ */
 export async function downloadThreeDHistoryModel(
   model: Partial<Pick<HistoryDisplayEntry, 'taskId' | 'path' | 'resultAssetId' | 'modelUrl' | 'glbUrl'>> & ModelFields,
   fileName: string,
@@ -111,7 +114,7 @@ export async function downloadThreeDHistoryModel(
     try {
       const source = await place();
       if (!source) continue;
-      // A copy on this computer may have been converted to another format.
+      // The copy on this computer may have been converted to another format.
       const [, ownFormat] = /\.(glb|fbx|obj)$/i.exec(source.localPath ?? '') ?? [];
       const answer = await save({ source, defaultName: `${fileName}.${ownFormat?.toLowerCase() ?? format}` });
       if (answer.success || 'canceled' in answer) return answer;

@@ -30,7 +30,7 @@ interface LayerListProps {
   stack: LayerStackSnapshot;
 }
 
-/** The top layer comes first. */
+/** Lists the layers, starting with the top one. */
 export function LayerList({ canvas, node, stack }: LayerListProps) {
   const { t } = useTranslation('layers');
   const key = changesKey(canvas.board.boardId, node.id);

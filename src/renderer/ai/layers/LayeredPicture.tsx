@@ -22,7 +22,7 @@ import { layerRuns } from './layerRuns.ts';
 
 const { View } = pictureView;
 
-/** A picture with what is happening to its layers. */
+/** Shows a picture and the progress of its new layers. */
 function LayeredPicture(props: NodeViewProps) {
   const { board } = useCanvas();
   const key = changesKey(board.boardId, props.node.id);
@@ -49,7 +49,7 @@ function LayerPreview({ node, size, stack }: NodeViewProps & { stack: LayerStack
   useEffect(() => {
     let isCurrent = true;
     const draw = async () => {
-      // A dragged slider changes more often than the screen.
+      // Waits for the next frame, because a slider changes more often than the screen.
       await new Promise(requestAnimationFrame);
       if (!isCurrent) return;
       const drawn = await drawLayers(assets, stack);
@@ -59,7 +59,7 @@ function LayerPreview({ node, size, stack }: NodeViewProps & { stack: LayerStack
       shown.height = drawn.height;
       shown.getContext('2d')?.drawImage(drawn, 0, 0);
     };
-    // The finished picture comes a moment later anyway.
+    // The error is not shown, because the final picture follows shortly afterwards.
     draw().catch((error) => console.warn('[layers] a preview could not be drawn:', messageOf(error)));
     return () => {
       isCurrent = false;

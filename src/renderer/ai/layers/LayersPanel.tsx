@@ -17,7 +17,7 @@ import { LayerList } from './LayerList.tsx';
 import styles from './Layers.module.css';
 import { changesKey, layerChanges } from './layerChanges.ts';
 
-/** Beside a board: the layers of the selected picture. */
+/** Shows the layers of the selected picture in a panel beside the board. */
 export function LayersPanel({ canvas }: { canvas: BoardCanvasCore }) {
   const isOpen = useIsPanelOpen('layers');
   useSelectionInView(canvas, isOpen);
@@ -30,7 +30,7 @@ function LayersOfSelection({ canvas }: { canvas: BoardCanvasCore }) {
   const selection = useStore(canvas.state, (state) => state.selection);
   const [item, ...others] = selectedItems(scene, selection);
   const stack = item && others.length === 0 ? layersOf(item.node) : null;
-  // The finished picture of the last change is still being made.
+  // True while the final picture of the last change is being created.
   const isSaving = useStore(layerChanges, (changes) => changes.has(changesKey(canvas.board.boardId, item?.id ?? '')));
 
   return (
@@ -66,7 +66,7 @@ function savePicture({ assets }: BoardCanvasCore, { node }: SceneItem): Promise<
   return savePictureAs({ assets, assetId: assetId ?? '', turns, name: nodeDisplayTitle(node) });
 }
 
-/** Shows what the board shows now, and stays like that. */
+/** Adds a copy of the current picture that does not change with the layers. */
 function addAsNewPicture(canvas: BoardCanvasCore, item: SceneItem): void {
   const { assetId, mimeType, width, height, rotation, label } = item.node.data;
   const { rect, parentId } = placeBeside(canvas, item);

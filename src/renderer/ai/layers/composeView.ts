@@ -1,4 +1,4 @@
-/** The finished picture of a stack, made by the main process in full size. */
+/** Creates the final picture of a layer stack. The main process draws it in full size. */
 import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { LayerStackSnapshot } from '../../../shared/layers/layerStack.ts';
@@ -15,7 +15,7 @@ export interface LayerPlace {
   assets: BoardAssets;
 }
 
-/** What the node of the picture shows. */
+/** The picture that the node shows. */
 export interface ViewPicture extends Size {
   assetId: string;
   mimeType: 'image/png' | 'image/jpeg' | 'image/webp';
@@ -23,10 +23,10 @@ export interface ViewPicture extends Size {
 
 const IMAGE_TYPES = ['image/png', 'image/webp'] as const;
 
-/** So that hiding a layer and showing it again takes no time. */
+/** Caches the pictures, so that hiding and showing a layer is instant. */
 const composites = createPromiseCache<ViewPicture>();
 
-/** Without visible layers, this is the original file. */
+/** Returns the original file if no layer is visible. */
 export async function composeView(
   place: LayerPlace,
   engine: LayerEngine,
@@ -50,12 +50,12 @@ export async function composeView(
   const compose = async (): Promise<ViewPicture> => {
     const { assetId, mimeType, width, height, remotePending } = await engine.compose(request);
     if (!remotePending) return { assetId, mimeType, width, height };
-    // Offline, the picture joins those that the board uploads later, also after a restart.
+    // When offline, the picture is added to the uploads of the board, which also continue after a restart.
     const file = await readPictureFile(place.assets, assetId);
     const saved = await place.assets.saveImage(file, { id: nodeId, x: 0, y: 0, width: 1, height: 1 });
     return { assetId: saved.assetId, mimeType, width, height };
   };
-  // A team deletes pictures that no board shows.
+  // Not cached, because a team's server deletes pictures that no board uses.
   if (namesTeamBoard(boardId)) return compose();
   const composite = await composites.resolve(JSON.stringify([currentExpectedUserId(), boardId, request]), compose);
   if (!composite) throw codedError('layer_composite_failed');

@@ -1,4 +1,4 @@
-/** Draws layers in the window, small and at once. The finished picture is made by the main process in the same way. */
+/** Draws a small preview of the layers in the window. The main process uses the same rules for the final picture. */
 import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { adjustLayerPixels } from '../../../shared/layers/layerAdjust.ts';
@@ -10,9 +10,9 @@ import { visibleLayers } from './layerRules.ts';
 
 const LONG_SIDE = 1024;
 
-/** Of layers without their opacity, so that a slider only draws what is there. */
+/** Caches layers without their opacity, so that a change of the opacity only needs to draw them. */
 const cutOuts = createPromiseCache<OffscreenCanvas>({ maxEntries: 24 });
-/** Without their colors adjusted, so that the sliders for colors don't decode the pictures again. */
+/** Caches layers without their color adjustments, so that the color sliders don't decode the pictures again. */
 const parts = createPromiseCache<ImageData>({ maxEntries: 20 });
 const bases = createPromiseCache<OffscreenCanvas>({ maxEntries: 4 });
 
@@ -54,7 +54,7 @@ function cutOutOf(assets: ReadableAssets, layer: Layer, size: Size): Promise<Off
   });
 }
 
-/** The result without its drift, and only where the mask is white. */
+/** Returns the result, aligned with its source and limited to the white area of the mask. */
 async function readPart(assets: ReadableAssets, layer: Layer, size: Size): Promise<ImageData> {
   const { width, height } = size;
   const { sx, sy, tx, ty } = layer.align;

@@ -1,6 +1,6 @@
 /**
- * Changes of layers, shown at once and saved with the board a moment later: the finished picture of a large photograph takes
- * the main process some seconds.
+ * Shows changes to layers at once, and saves them on the board shortly afterwards. The main process needs several
+ * seconds for the final picture of a large photo.
  */
 import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun, type DebouncedRun } from '../../../shared/async/debouncedRun.ts';
@@ -15,9 +15,9 @@ import { createLayerEngine } from './layerEngine.ts';
 import { changeStack, type LayerChange } from './layerRules.ts';
 
 interface OpenChanges {
-  /** Not on the board yet. */
+  /** The changes that are not on the board yet. */
   changes: readonly LayerChange[];
-  /** What the picture shows until the finished one has been loaded. */
+  /** The preview that is shown until the final picture has been loaded. */
   preview: LayerStackSnapshot | null;
 }
 
@@ -25,16 +25,16 @@ export const layerChanges = createStore<ReadonlyMap<string, OpenChanges>>(() => 
 
 const SAVE_DELAYS = { delayMs: 300, longestMs: 2_000 };
 const LOADED_SIZE = 1024;
-/** The node needs a moment to draw what was loaded. */
+/** The time that the node needs to draw the loaded picture. */
 const DRAWING_MS = 500;
 
 const saves = new Map<string, DebouncedRun>();
 const saving = new Set<string>();
 
-/** Copies of a board have nodes of the same ids. */
+/** The key contains the board id, because copies of a board have nodes with the same ids. */
 export const changesKey = (boardId: string, nodeId: string) => `${boardId} ${nodeId}`;
 
-/** The layers with all changes that the user has made. Null if the last one was removed. */
+/** Returns the layers with all changes of the user, or null if the last layer was removed. */
 export function withChanges(
   stack: LayerStackSnapshot | null,
   changes: readonly LayerChange[],
@@ -49,11 +49,11 @@ export function changeLayer(place: LayerPlace, nodeId: string, change: LayerChan
   const key = changesKey(place.board.boardId, nodeId);
   const before = layerChanges.getState().get(key)?.changes ?? [];
   const last = before.at(-1);
-  // A slider that is dragged makes one change.
+  // All changes of one slider drag are combined.
   const isSame = last?.layerId === change.layerId && last.kind === change.kind && change.kind !== 'move';
   const changes = [...(isSame ? before.slice(0, -1) : before), change];
   note(key, { changes, preview: withChanges(stack, changes) ?? withoutLayers(stack) });
-  // Closing the board waits for this. Otherwise, it would be frozen before the finished picture is there.
+  // The board must not close before this has finished. Otherwise, it would be locked before the final picture is ready.
   if (before.length === 0) void place.assets.bringIn?.(() => untilOnBoard(key));
   const save = saves.get(key) ?? createDebouncedRun(() => startSaving(place, nodeId), SAVE_DELAYS);
   saves.set(key, save);
@@ -70,14 +70,14 @@ function untilOnBoard(key: string): Promise<void> {
 }
 
 function startSaving(place: LayerPlace, nodeId: string): void {
-  // A board that is opened again, and another board of the project, have a new place for the same key.
+  // A reopened board, or another board of the project, has the same key but a different `place`.
   saves.delete(changesKey(place.board.boardId, nodeId));
   void saveChanges(place, nodeId);
 }
 
 async function saveChanges(place: LayerPlace, nodeId: string): Promise<void> {
   const key = changesKey(place.board.boardId, nodeId);
-  // The running save goes on until there are no more changes.
+  // The running save continues until there are no more changes.
   if (saving.has(key)) return;
   saving.add(key);
   const changesOf = () => layerChanges.getState().get(key)?.changes ?? [];
@@ -90,7 +90,7 @@ async function saveChanges(place: LayerPlace, nodeId: string): Promise<void> {
       const stack = withChanges(known, changes);
       const engine = createLayerEngine(place.board.boardId);
       const picture = await composeView(place, engine, nodeId, stack ?? withoutLayers(known));
-      // The user went on, or the picture was changed by somebody else: then this composite shows too little.
+      // The user has made more changes, or another user has changed the picture, so this version is already outdated.
       if (changesOf() !== changes || nodeOf(place, nodeId)?.data.layerStack !== node.data.layerStack) continue;
       const shown = showLayers(place, nodeId, stack, picture);
       note(key, { changes: [], preview: layerChanges.getState().get(key)?.preview ?? null });
@@ -100,7 +100,7 @@ async function saveChanges(place: LayerPlace, nodeId: string): Promise<void> {
     }
   } catch (error) {
     console.warn('[layers] a change could not be saved:', messageOf(error));
-    // Pictures of other people are never kept on this computer.
+    // Pictures of other users are never stored on this computer, so they can be missing.
     const isMissing = codeOf(error) === 'layer_asset_unavailable';
     addToast({ type: 'error', message: textOf(isMissing ? 'layers:unreachable' : 'layers:notSaved') });
   }
@@ -108,7 +108,7 @@ async function saveChanges(place: LayerPlace, nodeId: string): Promise<void> {
   note(key, null);
 }
 
-/** One step of undo. Null if the board can't be changed any more. */
+/** Updates the node in one undo step. Returns null if the board can't be changed any more. */
 export function showLayers(
   { board }: LayerPlace,
   nodeId: string,

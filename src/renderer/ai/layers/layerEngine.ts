@@ -1,4 +1,4 @@
-/** The layer engine of the main process, for the pictures of one board. */
+/** The interface to the layer engine of the main process, for the pictures of one board. */
 import type { LayerAnalysis, LayerAnalyzeRequest, LayerCompositeRequest } from '../../../shared/channels/layers.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
@@ -15,7 +15,10 @@ const FEATURE = 'layer';
 
 export type LayerEngine = ReturnType<typeof createLayerEngine>;
 
-/** Create one for each change of a board. On a team board, call `release` once the board with the pictures is saved. */
+/**
+ * Create a new engine for each change of a board. On a team board, call `release` after the board and its pictures were
+ * saved.
+ */
 export function createLayerEngine(boardId: string, invoke: InvokeMain = invokeMain) {
   const created: CreatedTeamAsset[] = [];
   const draftId = crypto.randomUUID();

@@ -24,7 +24,7 @@ const stack = addLayers(null, {
   layers: [layer('layer_one'), layer('layer_two')],
 });
 
-test('a picture takes in new layers of another computer, but none of its copies and none that were removed', () => {
+test('adds new layers from another computer, but neither copies nor deleted ones', () => {
   const others = [
     ...[layer('layer_three'), layer('layer_copy', { boardId: 'copy' }), layer('layer_one')],
     layer('layer_undone'),
@@ -34,12 +34,12 @@ test('a picture takes in new layers of another computer, but none of its copies 
     'layer_three',
   ]);
   expect(isValidLayerStackSnapshot(stack)).toBe(true);
-  // A cropped picture is no longer what the layers make.
+  // A cropped picture no longer matches its layers.
   expect(layersOf({ data: { layerStack: stack, assetId: PHOTO } })).toBe(stack);
   expect(layersOf({ data: { layerStack: stack, assetId: RESULT } })).toBeNull();
 });
 
-test('hidden and removed layers are not composed, and the last one takes the stack along', () => {
+test('leaves out hidden and deleted layers, and removes the stack with its last layer', () => {
   const hidden = changeStack(stack, { kind: 'visibility', layerId: 'layer_one', isVisible: false });
   expect(hidden && compositeLayersOf(hidden)).toHaveLength(1);
   const removed = hidden && changeStack(hidden, { kind: 'remove', layerId: 'layer_two' });
@@ -52,7 +52,7 @@ test('hidden and removed layers are not composed, and the last one takes the sta
   expect(layerEdits(removed, hidden)).toMatchObject([{}, { layerId: 'layer_two', isRemoved: false }]);
 });
 
-test('layers keep the number of their making, and a merged layer has the highest of those it replaces', () => {
+test('keeps the order number of each layer, and gives a merged layer the highest of those it replaces', () => {
   const merged = (mergedLayerIds: string[]) => ({ ...layer('layer_merged'), mergedLayerIds });
   const layers = [
     layer('layer_two'),

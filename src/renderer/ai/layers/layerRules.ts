@@ -1,4 +1,4 @@
-/** What happens to the layers of a picture. The view's `assetId` is always that of the last composite. */
+/** Pure functions that change the layers of a picture. The view's `assetId` always refers to the last final picture. */
 import type { CompositeLayer } from '../../../shared/channels/layers.ts';
 import type { LayerAdjust } from '../../../shared/layers/layerAdjust.ts';
 import {
@@ -14,11 +14,11 @@ export type LayerChange =
   | { kind: 'opacity'; layerId: string; opacity: number }
   | { kind: 'adjust'; layerId: string; adjust: LayerAdjust }
   | { kind: 'name'; layerId: string; name: string | null }
-  /** Up is towards the viewer. */
+  /** "up" moves the layer towards the viewer. */
   | { kind: 'move'; layerId: string; direction: 'up' | 'down' }
   | { kind: 'remove'; layerId: string };
 
-/** Returns null when the last layer was removed. */
+/** Returns null if the last layer was removed. */
 export function changeStack(stack: LayerStackSnapshot, change: LayerChange): LayerStackSnapshot | null {
   const { layerId } = change;
   const withLayer = (fields: Partial<Layer>): LayerStackSnapshot => ({
@@ -66,11 +66,11 @@ function withoutLayer(stack: LayerStackSnapshot, removedId: string): LayerStackS
 interface NodePlace {
   boardId: string;
   nodeId: string;
-  /** Layers that are older than the run. If the picture doesn't have them, they were removed. */
+  /** The ids of layers that are older than the run. If the picture doesn't contain one of them, it was deleted. */
   earlierLayerIds: readonly string[];
 }
 
-/** New layers that were made for this very picture and that it doesn't show yet, also those of another computer. */
+/** Returns new layers of this picture that it doesn't show yet, including layers from another computer. */
 export function missingLayers(
   known: LayerStackSnapshot | null,
   { layers }: Pick<LayerStack, 'layers'>,
@@ -87,7 +87,7 @@ interface Additions {
   pending: Pick<PendingLayer, 'base'>;
   stack: Pick<LayerStack, 'stackId' | 'frame'>;
   ownerUserId: string;
-  /** At least one. They are visible, on top of the others. */
+  /** At least one layer. They become visible on top of the others. */
   layers: readonly Layer[];
 }
 

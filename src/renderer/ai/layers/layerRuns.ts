@@ -1,13 +1,13 @@
-/** Which pictures get a new layer soon: their AI jobs, also those of an earlier start. */
+/** The AI jobs that will add a layer to a picture, including jobs from before a restart. */
 import { createStore } from 'zustand/vanilla';
 import { followSavedRuns } from '../run/followSavedRuns.ts';
 import { changesKey } from './layerChanges.ts';
 import { LAYER_DESTINATION, readLayerTarget } from './newLayer.ts';
 
-/** Job ids by `changesKey`. */
+/** The job ids, keyed by `changesKey`. */
 export const layerRuns = createStore<ReadonlyMap<string, string>>(() => new Map());
 
-/** Returns the function that stops it. */
+/** Starts watching the jobs. Returns the function that stops it. */
 export function followLayerRuns(): () => void {
   return followSavedRuns(({ jobId, destination }) => {
     if (destination.kind !== 'feature' || destination.name !== LAYER_DESTINATION) return;

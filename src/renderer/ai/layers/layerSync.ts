@@ -1,6 +1,6 @@
 /**
- * Tells the layer store what this window has changed on a board, also by undo and redo. The board itself is saved without
- * the store; other computers get their layers from it.
+ * Copies all changes of layers on a board to the layer store, including undo and redo. The board is saved without the
+ * store, but other computers get their layers from it.
  */
 import type { LayerEdit } from '../../../shared/channels/layerStack.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -10,7 +10,7 @@ import { requestLayerStack } from '../../project/layers/layerStacks.ts';
 
 const NOT_STORED_YET: readonly (string | null)[] = ['layer_stack_not_found', 'layer_stack_layer_not_found'];
 
-/** Returns the function that stops it. */
+/** Starts watching the board. Returns the function that stops it. */
 export function followLayerEdits(board: OpenBoard): () => void {
   let known = stacksOf(board);
   return board.store.subscribe(({ content }, before) => {
@@ -18,7 +18,7 @@ export function followLayerEdits(board: OpenBoard): () => void {
     const next = stacksOf(board);
     const changed = [...known.keys(), ...next.keys()].filter((id) => known.get(id) !== next.get(id));
     for (const nodeId of board.isOwnChange() ? new Set(changed) : []) {
-      // Pictures that were added or deleted as a whole leave the layers as they are.
+      // Adding or deleting a whole picture doesn't change its layers.
       const isSamePicture = [content, before.content].every(({ nodes }) => nodes.some(({ id }) => id === nodeId));
       if (isSamePicture) void sendChanges(board.boardId, known.get(nodeId), next.get(nodeId));
     }
@@ -26,7 +26,7 @@ export function followLayerEdits(board: OpenBoard): () => void {
   });
 }
 
-/** The stored record of each layered picture, which stays the same object until it changes. */
+/** Returns the stored record of each picture with layers. The record stays the same object until it changes. */
 function stacksOf(board: OpenBoard): ReadonlyMap<string, unknown> {
   const { nodes } = board.store.getState().content;
   return new Map(nodes.flatMap(({ id, data }) => (data.layerStack ? [[id, data.layerStack] as const] : [])));
@@ -45,7 +45,8 @@ async function sendChanges(boardId: string, before: unknown, after: unknown): Pr
     const version = { versionLayerId, visibleLayerIds, viewAssetId };
     await requestLayerStack(boardId, { operation: 'updateVersion', stackId, ...version });
   } catch (error) {
-    // Pictures from another board and layers of other people are added to the store with the next layer.
+    // These pictures are not in the store yet: they come from another board, or their layers belong to other users.
+    // They are added with their next layer.
     if (!NOT_STORED_YET.includes(codeOf(error))) console.warn('[layers] the store is behind:', messageOf(error));
   }
 }
@@ -57,7 +58,8 @@ export function layerEdits(before: LayerStackSnapshot | null, after: LayerStackS
   const edited = (after?.layers ?? []).map(({ layerId, name, opacity, adjust }) => ({
     ...{ layerId, name, opacity },
     ...(adjust && { adjust }),
-    // Only what undo has brought back: other pictures may have removed the rest from the store on purpose.
+    // Only layers that undo has restored. The others may have been removed from the store on purpose, by another
+    // picture.
     ...(!old.has(layerId) && { isRemoved: false }),
   }));
   return [...edited, ...removed];

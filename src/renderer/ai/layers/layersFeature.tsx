@@ -1,4 +1,4 @@
-/** AI edits as layers over a picture: what the board shows of them, and the panel that changes them. */
+/** Shows AI edits as layers of a picture on the board, with a panel to change them. */
 import { Layers } from 'lucide-react';
 import { useEffect } from 'react';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';

@@ -1,4 +1,4 @@
-/** For tools whose results become layers of a picture on a board. */
+/** Prepares runs whose results become layers of a picture on a board. */
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode, PlainRecord, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -26,46 +26,50 @@ import type { Generation } from '../run/waitingNode.ts';
 
 export const LAYER_DESTINATION = 'layer';
 const FEATURE = 'layer';
-/** The layer engine takes no larger frame. */
+/** The maximum frame size of the layer engine. */
 const MAX_FRAME_PIXELS = 40_000_000;
 const MAX_SUMMARY_LENGTH = 400;
 
 export interface NewLayer extends Partial<Pick<PendingLayer, 'engine' | 'whole' | 'open'>> {
-  /** What the user has asked for. The list of layers shows it. */
+  /** The user's request, which is shown in the list of layers. */
   promptSummary: string;
   /**
-   * What the user has marked on the picture as the board shows it, in any size. White: areas to change. Gray: boxes for new
-   * people or vehicles. Blue: points on a surface without an outline. Black: nothing.
+   * The areas that the user has marked on the picture as the board shows it, in any resolution. White means areas to
+   * change, gray means boxes for new people or vehicles, blue means points on a surface without an outline, and black
+   * means nothing.
    */
   intentMask?: Blob | null;
   sizeChoice?: PendingLayer['sizeChoice'] | null;
 }
 
-/** Saved with the run. */
+/** Saved together with the run. */
 export interface LayerTarget {
   pendingLayer: PendingLayer;
   boardId: string;
-  /** A project has several boards, of which one is open. */
+  /** The id of the open canvas, because a project can have several. */
   canvasId: string;
-  /** The AI gets the picture as the board shows it, but the layers stay as the picture is stored. */
+  /**
+   * The rotation of the picture on the board. The AI gets the rotated picture, but layers are stored without the
+   * rotation.
+   */
   turns: NodePicture['turns'];
   /**
-   * The layers that the store had before. Of those, the picture shows what it should: the store doesn't learn of a layer that
-   * was undone offline, or that somebody else removed on a shared board.
+   * The layers that were in the store before the run. For these, the picture is authoritative: the store doesn't know
+   * about a layer that was undone offline, or that another user has removed from a shared board.
    */
   earlierLayerIds: readonly string[];
 }
 
 type Place = Pick<BoardCanvasCore, 'board' | 'assets'>;
 
-/** False for videos, 3D models, locked pictures and pictures that are full of layers. */
+/** Returns false for videos, 3D models, locked pictures, and pictures with the maximum number of layers. */
 export function canHaveLayers({ board }: Pick<Place, 'board'>, node: BoardNode): boolean {
   const { error, loading, locked } = node.data;
   if (!isImageToolSourceNode(node) || isStoredModel(node) || error || loading === true || locked === true) return false;
   return canGenerateOn(board.boardId) && (layersOf(node)?.layers.length ?? 0) < MAX_LAYERS;
 }
 
-/** Pass both to `startRun`. `source.assetId` is the picture that the AI must receive. */
+/** Pass both results to `startRun`. `source.assetId` is the picture that must be sent to the AI. */
 export async function prepareLayer(
   place: Place,
   node: BoardNode,
@@ -103,7 +107,7 @@ export async function prepareLayer(
   };
 }
 
-/** Null for what this release cannot read. */
+/** Returns null if this version can't read the record. */
 export function readLayerTarget(target: PlainRecord): LayerTarget | null {
   const { pendingLayer, boardId, canvasId, turns, earlierLayerIds } = recordOf(target);
   if (!isValidPendingLayer(pendingLayer)) return null;
@@ -125,7 +129,7 @@ async function storeMask(mask: Blob, turns: NodePicture['turns'], boardId: strin
   return storePicture(turns ? await turnedBack(mask, turns) : mask, { boardId, feature: FEATURE });
 }
 
-/** From the picture as the board shows it to the picture as it is stored. */
+/** Converts a picture from the rotation on the board to the rotation in which it is stored. */
 export async function turnedBack(picture: Blob, turns: NodePicture['turns']): Promise<Blob> {
   const image = await createImageBitmap(picture);
   const surface = drawPicture(image, turnsOf(-90 * turns));

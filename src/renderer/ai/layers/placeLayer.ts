@@ -1,6 +1,6 @@
 /**
- * Puts a finished result over its picture: finds what it changes, adds it to the layer store, and shows the new composite.
- * Every step can be repeated after a crash, because the layer's id comes from the job.
+ * Adds a finished result to its picture as a layer: it detects the changed area, adds the layer to the store, and shows
+ * the new picture. Every step can be repeated after a crash, because the id of the layer is derived from the job.
  */
 import { pause } from '../../../shared/async/pause.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
@@ -38,15 +38,15 @@ interface LayerRun {
   nodeId: string;
 }
 
-/** Later attempts may succeed. All other failures of the layer engine would repeat themselves. */
+/** For these errors, a later attempt may succeed. All other errors of the layer engine are permanent. */
 const TEMPORARY = ['layer_asset_unavailable', 'layer_asset_save_failed', 'asset_write_account_changed'];
 
-/** Other runs may have added the last possible layers since this one was started. */
+/** Other runs may have reached the maximum number of layers since this one was started. */
 const STACK_FULL = 'layer_stack_full';
 
 const CONNECTING_MS = 10_000;
 
-/** The result of a job, or a picture that was made in this window. */
+/** The result of a job, or a picture that was created in this window. */
 export interface LayerResult extends Pick<FinishedRun, 'target'> {
   job: Pick<FinishedRun['job'], 'id' | 'createdAt' | 'resultAssetId' | 'assetId'>;
 }
@@ -77,7 +77,10 @@ export async function placeLayer({ job, target: saved }: LayerResult): Promise<'
   }
 }
 
-/** A hidden board doesn't have the layers that others have added. Without them, it would replace the layers of others. */
+/**
+ * A board in the background doesn't receive the layers that other users add. Without them, their layers would be
+ * overwritten.
+ */
 async function connected({ people }: BoardSession): Promise<void> {
   if (!people) return;
   const { promise, resolve } = Promise.withResolvers<void>();
@@ -87,11 +90,11 @@ async function connected({ people }: BoardSession): Promise<void> {
   await Promise.race([promise, pause(CONNECTING_MS)]).finally(release);
 }
 
-/** Null if the board was closed meanwhile. */
+/** Returns null if the board was closed in the meantime. */
 async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' | 'gone' | null> {
   const { nodeId, layerId, target } = run;
   const { boardId } = session;
-  // With the latest content, two computers don't overwrite each other's picture.
+  // Loads the latest content, so that two computers don't overwrite each other's changes.
   await session.followRow();
   const node = nodeOf(session, nodeId);
   if (!node) return 'gone';
@@ -104,7 +107,7 @@ async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' |
     if (!layer) return 'gone';
     stack = await storeLayer(session, run, layer);
   }
-  // Another computer may add its first layer at the same time. Whoever saves last shows both.
+  // Another computer may add its first layer at the same time. The last one to save shows both layers.
   for (;;) {
     if (!stack || !isOpen(session)) return null;
     const shown = await showMissing(session, nodeId, stack, target);
@@ -135,7 +138,7 @@ async function newLayerOf(
     inputAssetId: pendingLayer.inputAssetId,
     resultAssetId,
     intentMaskAssetId: pendingLayer.intent.maskAssetId,
-    // Another layer may have enlarged it since the request.
+    // Another layer may have enlarged the frame since the request.
     frame: known?.frame ?? pendingLayer.frame,
     engine: pendingLayer.engine,
     sizeChoice: pendingLayer.sizeChoice ?? null,
@@ -160,7 +163,10 @@ async function newLayerOf(
   return { layer, frame };
 }
 
-/** Creates the stack if the store doesn't have it: for a first layer, or for a picture that came from another board. */
+/**
+ * Creates the stack if the store doesn't contain it. This happens for the first layer, and for a picture that was
+ * copied from another board.
+ */
 async function storeLayer(
   session: BoardSession,
   { target, nodeId }: LayerRun,
@@ -185,7 +191,7 @@ async function storeLayer(
     return await addAll(stack.stackId);
   } catch (error) {
     if (codeOf(error) !== STACK_FULL || (known?.layers.length ?? 0) >= MAX_LAYERS) throw error;
-    // Other boards have filled the default stack of this picture.
+    // The default stack of this picture is already full because of other boards.
     const stackId = `stack_${crypto.randomUUID()}`;
     await requestLayerStack(boardId, { operation: 'newStack', stackId, ...place });
     return addAll(stackId);
@@ -194,11 +200,11 @@ async function storeLayer(
 
 interface Shown {
   content: BoardContent;
-  /** The layer is the only unsynced edit. */
+  /** True if there are no other unsynced edits. */
   isOnlyEdit: boolean;
 }
 
-/** Null if the picture has all of its layers already. */
+/** Returns null if the picture already shows all of its layers. */
 async function showMissing(
   session: BoardSession,
   nodeId: string,
@@ -215,7 +221,7 @@ async function showMissing(
     const engine = createLayerEngine(boardId);
     const next = addLayers(known, { pending, stack, ownerUserId, layers });
     const picture = await composeView(session, engine, nodeId, next);
-    // The user may have changed the layers while the composite was made.
+    // The user may have changed the layers while the picture was being created.
     if (nodeOf(session, nodeId)?.data.layerStack !== node.data.layerStack) continue;
     const isOnlyEdit = session.saving.getState().status === 'saved';
     const receipt = showLayers(session, nodeId, next, picture);
@@ -230,8 +236,8 @@ async function showMissing(
 }
 
 /**
- * Two computers that show a new layer at the same moment save two versions of a private board. If the layer is all that this
- * window has changed, it takes the other version without asking the user, and shows the layer again on top of it.
+ * If two computers show a new layer at the same time, a private board gets two versions. If the layer is the only
+ * change of this window, it loads the other version without asking the user, and adds the layer to it again.
  */
 function savedAfter(session: BoardSession, { content, isOnlyEdit }: Shown): Promise<boolean> {
   const takeNewer = () => {
@@ -245,7 +251,7 @@ function savedAfter(session: BoardSession, { content, isOnlyEdit }: Shown): Prom
   return savedOf(session).finally(release);
 }
 
-/** Waits until the board is open. Null if it was deleted. */
+/** Waits until the board is open. Returns null if it was deleted. */
 function openedSession(boardId: string, canvasId: string): Promise<BoardSession | null> {
   const { promise, resolve } = Promise.withResolvers<BoardSession | null>();
   const look = () => {

@@ -18,12 +18,12 @@ import { Thumbnail } from '../kit/source/PictureGrid.tsx';
 import { MODEL_VIEWS, type ModelSettings, readModelSettings } from '../tools/model.ts';
 import styles from './ModelPanel.module.css';
 
-/** What the model is made from, and how. */
+/** The settings for a new 3D model, and the pictures that it is made from. */
 export function ModelPanel({ item, close }: ActionSettingsProps) {
   const { t } = useTranslation(['tools', 'aiTools']);
   const canvas = useCanvas();
   const { assets } = canvas;
-  /** The front. */
+  /** The picture of the front side. */
   const assetId = String(pictureOf(item.node).assetId);
   const [settings, setSettings] = useState<ModelSettings>(() => readModelSettings({}));
   const [saving, setSaving] = useState<ThreeDView | null>(null);
@@ -34,7 +34,7 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
       return { ...before, views: id ? { ...others, [side]: id } : others };
     });
 
-  /** Stored first, so that the request can be made again without this panel. */
+  /** The picture is stored at once, so that the request can be repeated later without this panel. */
   async function choose(side: ThreeDView, file: File | undefined): Promise<void> {
     const expectedUserId = currentExpectedUserId();
     if (!file || !expectedUserId) return;

@@ -19,7 +19,7 @@ interface ModelStageProps {
 
 const STILL_SIDE = 2048;
 
-/** A model of the board, whose views can be added to the board as pictures. */
+/** Shows a 3D model of the board. Views of it can be added to the board as pictures. */
 export function ModelStage({ nodeId, assetId, jobId, name }: ModelStageProps) {
   const { t } = useTranslation('tools');
   const canvas = useCanvas();

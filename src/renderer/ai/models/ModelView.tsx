@@ -13,7 +13,7 @@ import { sendToSketchUp } from './sketchUp.ts';
 
 interface ModelViewProps {
   model: SavedModel;
-  /** Beside the buttons of the view. */
+  /** Shown beside the other buttons. */
   tools?: (scene: ModelScene) => ReactNode;
 }
 
@@ -26,7 +26,10 @@ const BACKGROUNDS = [
 ] as const;
 const TURNS: Readonly<Record<string, number>> = { ArrowLeft: 1, ArrowRight: -1 };
 
-/** A model to walk around, to save in several formats and to send to SketchUp. Fills its parent. */
+/**
+ * Shows a 3D model that the user can rotate, export in several formats and send to SketchUp. It fills its parent
+ * element.
+ */
 export function ModelView({ model, tools }: ModelViewProps) {
   const { t } = useTranslation(['tools', 'common', 'aiTools']);
   const { assetId, boardId } = model;

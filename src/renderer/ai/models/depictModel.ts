@@ -1,4 +1,4 @@
-/** Makes the picture that stands on a board for a 3D model: a still of it from its first side. */
+/** Creates the preview picture of a 3D model for the board: a still from its default angle. */
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
@@ -9,7 +9,7 @@ import { readModelObject } from './readModelObject.ts';
 
 const SIDE = 1024;
 
-/** Where the window can draw no models, the picture that it was made from has to do. */
+/** If the window can't render the model, the source picture is used instead. */
 export async function depictModel(job: RendererJob): Promise<string | null> {
   const { resultAssetId, assetId, boardId, ownerUserId, sourceAssetId } = job;
   const modelId = resultAssetId ?? assetId;
@@ -24,13 +24,13 @@ export async function depictModel(job: RendererJob): Promise<string | null> {
   }
 }
 
-/** Returns the id of the stored picture. `boardId` names the board that will show the model. */
+/** Returns the id of the stored picture. `boardId` is the board that will show the model. */
 export async function storeModelPicture(modelId: string, boardId: string | null): Promise<string> {
   const { bytes } = await readModel(modelId, boardId ?? '');
   return storePicture(await drawStill(bytes), { boardId, feature: 'threed' });
 }
 
-/** The server draws no models, so the team's history waits for this picture. */
+/** The server can't render models, so the team's history needs this picture. */
 async function showInTeamHistory(job: RendererJob, thumbnailAssetId: string): Promise<void> {
   const { organizationId, historyId, ownerUserId } = job;
   if (!organizationId || !historyId || !ownerUserId) return;

@@ -1,4 +1,4 @@
-/** What a selected 3D model offers. */
+/** The actions for a selected 3D model. */
 import { Download, Rotate3d, SlidersHorizontal } from 'lucide-react';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { ActionContext, BoardAction } from '../../board/actions/boardAction.ts';

@@ -4,7 +4,7 @@ import { convertModel, exportFormats, formatOfFile } from './modelExport.ts';
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-it('names a converted model of a team by the file that was made', async () => {
+it('names a converted model of a team after the file that was created', async () => {
   const scope = { success: true, serverBacked: true, jobId: 'job' };
   const pending = { conversionId: 'c', format: 'obj', status: 'running', assetId: null, fileExt: null };
   const made = { ...pending, status: 'succeeded', assetId: 'archive', fileExt: 'zip' };
@@ -18,7 +18,7 @@ it('names a converted model of a team by the file that was made', async () => {
 
 it.each([
   ['/models/chair.GLB', 'job', ['glb', 'fbx', 'obj']],
-  // The server makes no GLB of an account's own FBX model.
+  // The server can't convert an FBX model of an account to GLB.
   ['/models/chair.fbx', 'job', ['fbx', 'obj']],
   ['/models/chair.fbx', null, ['fbx']],
 ])('offers formats for %s of the job %s', (path, jobId, formats) => {

@@ -1,4 +1,4 @@
-/** Saves a 3D model as a file, in the format that it has or in one that the server converts it to. */
+/** Saves a 3D model as a file, in its own format or in one to which the server converts it. */
 
 import { pause } from '../../../shared/async/pause.ts';
 import type { ModelConversionAnswer, ModelFormat, TeamConversion } from '../../../shared/channels/threed.ts';
@@ -12,10 +12,10 @@ import { modelPath } from './modelFiles.ts';
 
 export interface SavedModel {
   assetId: string;
-  /** The board that gives the right to read it; null for the account's own. */
+  /** The board that grants access to the model; null for the account's own models. */
   boardId: string | null;
   name: string;
-  /** The job that made it. Without one, it cannot be converted. */
+  /** The job that made the model. Without it, the model can't be converted. */
   jobId: string | null;
 }
 
@@ -25,7 +25,7 @@ export function formatOfFile(path: string): ModelFormat {
   return FORMATS.find((format) => path.toLowerCase().endsWith(`.${format}`)) ?? 'glb';
 }
 
-/** The formats that a model can be saved in. `current` is the one that it has. */
+/** Returns the formats in which a model can be saved. `current` is its own format. */
 export function exportFormats(current: ModelFormat, { jobId, boardId }: Pick<SavedModel, 'jobId' | 'boardId'>) {
   const isTeam = boardId !== null && teamScopeOf(boardId) !== null;
   const offered = new Set<ModelFormat>([
@@ -72,7 +72,7 @@ export async function convertModel(
 ) {
   const teamScope = boardId ? teamScopeOf(boardId) : null;
   const request = { expectedUserId: currentExpectedUserId() ?? '', serverJobId: jobId, format, teamScope };
-  // A repeated request with the same id starts no second conversion.
+  // The id stays the same for retries, so that they don't start a second conversion.
   const conversionId = crypto.randomUUID();
   const asked = addToast({ message: textOf('aiTools:model.converting'), duration: 0 });
   try {
@@ -87,7 +87,7 @@ export async function convertModel(
       if (found?.failureCode) throw codedError(found.failureCode);
       if (found?.assetId) {
         const source = { assetId: found.assetId, sharedBoardId: boardId };
-        // A model with its materials is an archive, which only shows once it is made.
+        // A model with separate materials is saved as an archive. This is only known after the conversion.
         return { source, ext: found.fileExt ? `.${found.fileExt}` : ext };
       }
       await pause(delay);

@@ -1,4 +1,4 @@
-/** The files of 3D models: read once from the account, then from this computer. */
+/** Provides the files of 3D models. They are downloaded once and then read from this computer. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
@@ -7,14 +7,14 @@ export interface ModelFile {
   path: string;
 }
 
-/** Where the file lies on this computer. Throws when it cannot be had now. */
+/** Returns the local path of the file. Rejects if it is not available at the moment. */
 export async function modelPath(
   assetId: string,
   boardId: string | null,
   invoke: InvokeMain = invokeMain,
 ): Promise<string> {
   const own = await invoke('threed:resolve-model-asset', { assetId });
-  // Somebody else's, on a board that they share.
+  // The model may belong to another user who shares it on a board.
   const found =
     own.ok || !boardId ? own : await invoke('threed:resolve-model-asset', { assetId, sharedBoardId: boardId });
   if (!found.localPath) throw codedError(found.error ?? found.status);

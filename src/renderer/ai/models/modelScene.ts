@@ -1,4 +1,4 @@
-/** A model in the light of a studio, on a canvas that a page gives. Draws only when something has changed. */
+/** Renders a model with studio lighting on the given canvas, but only after a change. */
 import {
   Box3,
   Color,
@@ -24,11 +24,11 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 export type ModelScene = ReturnType<typeof createModelScene>;
 
 const VIEW_ANGLE = 35;
-/** From where furniture is usually photographed. */
+/** A typical angle for product photos of furniture. */
 const FIRST_SIDE = new Vector3(0.45, 0.28, 1).normalize();
-/** Around the model. */
+/** The margin around the model. */
 const AIR = 1.12;
-/** White stays white, and colors are those of the picture that a model was made from. */
+/** Chosen so that white stays white and the colors match the source picture. */
 const BRIGHTNESS = 0.75;
 
 export function createModelScene(surface: HTMLCanvasElement, model: Object3D) {
@@ -64,7 +64,7 @@ export function createModelScene(surface: HTMLCanvasElement, model: Object3D) {
     renderer.setSize(width, height, false);
   }
 
-  /** As near as the whole model can be seen. */
+  /** Moves the camera as close as possible while the whole model is visible. */
   function lookFromFirstSide(): void {
     camera.position.copy(center).add(FIRST_SIDE);
     controls.update();
@@ -108,12 +108,12 @@ export function createModelScene(surface: HTMLCanvasElement, model: Object3D) {
     },
     lookFromFirstSide,
     showWires,
-    /** Null shows what lies behind the canvas. */
+    /** Null makes the background transparent. */
     setBackground(colour: string | null): void {
       scene.background = colour ? new Color(colour) : null;
       drawSoon();
     },
-    /** Turns the model by key, in quarters of a right angle. */
+    /** Rotates the model with the keyboard, in steps of 22.5 degrees. */
     turn(steps: number): void {
       camera.position
         .sub(center)
@@ -121,7 +121,7 @@ export function createModelScene(surface: HTMLCanvasElement, model: Object3D) {
         .add(center);
       controls.update();
     },
-    /** As it is seen now, with this many pixels on its longer side. */
+    /** Captures the current view, with this many pixels on its longer side. */
     async still(longSide: number): Promise<Blob> {
       const ratio = renderer.getPixelRatio();
       const scale = longSide / Math.max(size.width, size.height);
@@ -129,7 +129,7 @@ export function createModelScene(surface: HTMLCanvasElement, model: Object3D) {
       setSize({ width: Math.round(size.width * scale), height: Math.round(size.height * scale) });
       draw();
       const { promise, resolve } = Promise.withResolvers<Blob | null>();
-      // Takes what was just drawn; a moment later the canvas may be empty.
+      // The canvas must be captured at once, because the browser may clear it after this frame.
       surface.toBlob(resolve, 'image/png');
       renderer.setPixelRatio(ratio);
       setSize(size);
@@ -150,7 +150,7 @@ export function createModelScene(surface: HTMLCanvasElement, model: Object3D) {
       scene.environment?.dispose();
       light.dispose();
       renderer.dispose();
-      // Windows have few of these, and give them back late.
+      // Browsers limit the number of WebGL contexts and free them late, so the context is released explicitly.
       renderer.forceContextLoss();
     },
   };

@@ -4,7 +4,7 @@ import { textOf } from '../../../shared/records/looseValues.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { openStage } from '../board/stage.ts';
 
-/** A model on the board whose file the account has. */
+/** Returns true for a 3D model on the board whose file is stored. */
 export function isStoredModel({ data }: BoardNode): boolean {
   return isModel3dAsset(data) && data.isGhost !== true && textOf(data.assetId) !== '';
 }

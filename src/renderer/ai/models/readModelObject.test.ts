@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { readModelObject } from './readModelObject.ts';
 
-test('a model makes the window call no address', async () => {
+test('does not load any external address for a model', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('offline'));
   onTestFinished(() => fetched.mockRestore());
   const model = {

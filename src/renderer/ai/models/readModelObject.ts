@@ -1,7 +1,10 @@
-/** Makes something that can be seen of a model's file, whatever its name says of it. */
+/** Parses a model file. The format is detected from its content, not from its name. */
 import { LoadingManager, type Object3D } from 'three';
 
-/** A model may be somebody else's: it shows what it carries, and makes this window call no address. */
+/**
+ * Models can come from other users. They may only use embedded files, and must not make this window request any
+ * address.
+ */
 const ownPartsOnly = new LoadingManager().setURLModifier((url) => (/^(blob|data):/i.test(url) ? url : 'data:,'));
 
 export async function readModelObject(bytes: Uint8Array<ArrayBuffer>): Promise<Object3D> {

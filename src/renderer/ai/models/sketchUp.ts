@@ -1,4 +1,4 @@
-/** Sends models on to SketchUp, which takes them in by an extension of ours. */
+/** Sends models to SketchUp, where our extension imports them. */
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';

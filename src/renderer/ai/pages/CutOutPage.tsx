@@ -3,7 +3,7 @@ import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
 
-/** Takes away everything but the subject. */
+/** Removes the background around the subject. */
 export default function CutOutPage({ params }: PageProps) {
   const { t } = useTranslation('tools');
   const session = useTool('cutOut', params);

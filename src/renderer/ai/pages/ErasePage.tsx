@@ -9,14 +9,14 @@ import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
 import { prepareErase } from '../tools/prepareErase.ts';
 
-/** Removes what was brushed over. */
+/** Removes the objects that the user has painted over. */
 export default function ErasePage({ params }: PageProps) {
   const { t } = useTranslation('tools');
   const session = useTool('erase', params);
   const mask = useMask(session.source?.assetId);
   const { picture, source, assets } = session;
   const image = picture instanceof HTMLImageElement ? picture : null;
-  // Another picture needs a selection of its own.
+  // A saved selection only fits the picture on which it was drawn.
   const isOfSource = source !== null && session.settings.sourceAssetId === source.assetId;
   useStoredMask(mask, isOfSource ? textOf(session.settings.maskAssetId) : '', session.boardId);
   return (

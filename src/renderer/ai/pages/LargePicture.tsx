@@ -7,7 +7,7 @@ import styles from './LargePicture.module.css';
 interface LargePictureProps {
   assets: Pick<BoardAssets, 'loadAsset'>;
   assetId: string;
-  /** What can be done with it. */
+  /** The actions for the picture. */
   children?: ReactNode;
 }
 

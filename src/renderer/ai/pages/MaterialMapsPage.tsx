@@ -13,7 +13,7 @@ import { PBR_KINDS, PBR_LABELS } from '../textures/pbrMaps.ts';
 import { TextureModes } from '../textures/TextureModes.tsx';
 import styles from '../textures/Textures.module.css';
 
-/** The maps that renderers need beside the colors of a material. */
+/** Creates the maps that 3D renderers need in addition to the colors of a material. */
 export default function MaterialMapsPage({ params }: PageProps) {
   const { t } = useTranslation(['tools', 'activity']);
   const session = useTool('pbr', params);

@@ -9,7 +9,7 @@ import { storedViews, ViewFields } from './model/ViewFields.tsx';
 
 const AUTOMATIC = 'automatic';
 
-/** A 3D model of what a picture shows. */
+/** Creates a 3D model of the object in a picture. */
 export default function ModelPage({ params }: PageProps) {
   const { t } = useTranslation(['tools', 'aiTools']);
   const session = useTool('model', params);

@@ -14,7 +14,7 @@ import { isNeutral, type RetouchSettings, readRetouchSettings, savedSettings } f
 import { useRetouchSource } from '../retouch/useRetouchSource.ts';
 import { useSettingsHistory } from '../retouch/useSettingsHistory.ts';
 
-/** Light, color and sharpness of a picture, without the AI. */
+/** Adjusts the light, color and sharpness of a picture without AI. */
 export default function RetouchPage({ params }: PageProps) {
   const { t } = useTranslation(['tools', 'aiTools']);
   const session = useTool('retouch', params);

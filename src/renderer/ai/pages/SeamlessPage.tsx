@@ -5,7 +5,7 @@ import { useTool } from '../kit/page/useTool.ts';
 import { RoughTiling } from '../textures/RoughTiling.tsx';
 import { TextureModes } from '../textures/TextureModes.tsx';
 
-/** Makes a whole picture repeat without seams. */
+/** Makes a picture repeat without visible seams. */
 export default function SeamlessPage({ params }: PageProps) {
   const { t } = useTranslation('tools');
   const session = useTool('seamless', params);

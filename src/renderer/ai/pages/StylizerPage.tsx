@@ -8,7 +8,7 @@ import { completeStyle } from '../kit/presets/presetGroups.ts';
 import { StyleChoice } from '../kit/presets/StyleChoice.tsx';
 import { readStyliseSettings, type StyliseSettings } from '../tools/stylise.ts';
 
-/** Gives a picture the style of a preset. */
+/** Applies the style of a preset to a picture. */
 export default function StylizerPage({ params }: PageProps) {
   const { t } = useTranslation('img2style');
   const session = useTool('stylise', params);

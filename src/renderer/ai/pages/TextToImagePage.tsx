@@ -12,7 +12,7 @@ import { CreatePresets } from './create/CreatePresets.tsx';
 import { ReferenceFields } from './create/ReferenceFields.tsx';
 import styles from './create/TextToImagePage.module.css';
 
-/** Pictures from words. */
+/** Creates pictures from a prompt. */
 export default function TextToImagePage({ params }: PageProps) {
   const { t } = useTranslation('textToImage');
   const session = useTool('create', params);

@@ -8,7 +8,7 @@ import { RoughTiling } from '../textures/RoughTiling.tsx';
 import { TextureModes } from '../textures/TextureModes.tsx';
 import styles from '../textures/Textures.module.css';
 
-/** Makes a material of a part of a picture. */
+/** Creates a material from a part of a picture. */
 export default function TexturePage({ params }: PageProps) {
   const { t } = useTranslation('tools');
   const session = useTool('texture', params);
@@ -42,7 +42,7 @@ export default function TexturePage({ params }: PageProps) {
       action={{
         label: t('texture.make.extraction'),
         isPossible: region !== null,
-        // Textures are square, whatever the shape of their source.
+        // Textures are always square, whatever the shape of the source is.
         run: () => region && void session.run({ region }, { size: { width: 1, height: 1 } }),
       }}
     />

@@ -8,7 +8,7 @@ import { TextureModes } from '../textures/TextureModes.tsx';
 import { TileFields } from '../tiles/TileFields.tsx';
 import { TilePicture } from '../tiles/TilePicture.tsx';
 
-/** Lays a material out as tiles, planks or stones. */
+/** Arranges a material in a pattern of tiles, planks or stones. */
 export default function TilesPage({ params }: PageProps) {
   const { t } = useTranslation('tools');
   const session = useTool('tiles', params);
@@ -37,7 +37,7 @@ export default function TilesPage({ params }: PageProps) {
 
 const SQUARE = { width: 1, height: 1 };
 
-/** The history entry that made the material, if it is a result on the same board. */
+/** Returns the history id of the material, if it is a result on the same board. */
 function historyIdOf({ source, board }: ToolSession): string | null {
   const node = board.session?.board.store.getState().content.nodes.find(({ id }) => id === source?.nodeId);
   const { historyId, assetId } = recordOf(node?.data);

@@ -8,7 +8,7 @@ import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
 import { sizeText } from '../kit/sizeText.ts';
 
-/** Makes a picture larger or sharper. */
+/** Enlarges or sharpens a picture. */
 export default function UpscalerPage({ params }: PageProps) {
   const { t } = useTranslation('tools');
   const session = useTool('upscale', params);

@@ -22,7 +22,7 @@ import { ReferenceInputs } from './video/ReferenceInputs.tsx';
 import { VideoPresets } from './video/VideoPresets.tsx';
 import { VideoResult } from './video/VideoResult.tsx';
 
-/** A short video that starts from a picture. */
+/** Creates a short video that starts with a picture. */
 export default function VideoPage({ params }: PageProps) {
   const { t } = useTranslation('video');
   const session = useTool('video', params);
@@ -89,7 +89,7 @@ export default function VideoPage({ params }: PageProps) {
   );
 }
 
-/** After the window was reloaded, the page still has its picture. */
+/** Restores the source picture after the window was reloaded. */
 function useKeptSource({ source, picture, change }: ToolSession): void {
   const isMissing = picture === 'missing';
   const newestChange = useRef(change);
@@ -100,12 +100,12 @@ function useKeptSource({ source, picture, change }: ToolSession): void {
     if (source && !isMissing) queueVideoDirectorAsset(source);
     else if (!source && kept && !isOpened.current) {
       newestChange.current({ source: { ...kept, name: '', boardId: null, nodeId: null } });
-    } else if (kept) clearQueuedVideoDirectorAsset(); // The user has removed the picture, or it is gone.
+    } else if (kept) clearQueuedVideoDirectorAsset(); // The user has removed the picture, or it no longer exists.
     isOpened.current = true;
   }, [source, isMissing]);
 }
 
-/** Without a choice, the video gets the shape of the start frame. */
+/** Unless the user has chosen an aspect ratio, the video has the shape of its start frame. */
 function shapeOf({ aspect }: VideoSettings) {
   const [, width, height] = /^(\d+):(\d+)$/.exec(aspect) ?? [];
   return width && height ? { size: { width: Number(width), height: Number(height) } } : {};

@@ -1,4 +1,4 @@
-/** The areas with what is asked for each of them. */
+/** Lists the areas, each with its requested change. */
 import { ImagePlus, Plus, ScanSearch, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -59,7 +59,7 @@ export function AreaFields({ areasKey: key, areas, boardId, analysis }: AreaFiel
   );
 }
 
-/** What is there changes, and nobody new comes. */
+/** The option that changes the existing content instead of adding a new person or vehicle. */
 const CHANGE = 'change';
 
 interface AreaRowProps {
@@ -122,7 +122,7 @@ interface ReferenceFieldProps {
   onChange: (reference: AreaReference | null) => void;
 }
 
-/** A picture of the wanted material or object. */
+/** A reference picture of the wanted material or object. */
 export function ReferenceField({ boardId, reference, onChange }: ReferenceFieldProps) {
   const { t } = useTranslation('regions');
   const [isPicking, setPicking] = useState(false);

@@ -1,4 +1,7 @@
-/** Everything on the picture that can be clicked or read beside the active mask: the other areas, their numbers, and pins. */
+/**
+ * Shows the other areas, their numbers and the pins of detected items on the picture. The active mask is drawn
+ * separately.
+ */
 import { Check } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -22,7 +25,7 @@ export function OtherAreas({ areas, size }: OtherAreasProps) {
   const surface = useRef<HTMLCanvasElement>(null);
   const scale = Math.min(1, SHOWN_SIDE / Math.max(size.width, size.height));
   const [width, height] = [Math.round(size.width * scale), Math.round(size.height * scale)];
-  // A stroke in the active area leaves the others as they are, so nothing needs to be drawn.
+  // The canvas is only redrawn when one of the other areas changes, not for strokes in the active area.
   const key = areas.map(({ id, color, shapes }) => `${id} ${color} ${shapes.length}`).join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the areas
   useEffect(() => {
@@ -73,14 +76,14 @@ export function AreaNumbers({ areas, size, activeId, onChoose }: AreaNumbersProp
 interface AnalysisPinsProps {
   items: readonly AnalysisItem[];
   size: Size;
-  /** Items that have an area already. */
+  /** The ids of items that already have an area. */
   chosenIds: readonly string[];
   onChoose: (item: AnalysisItem) => void;
 }
 
 export function AnalysisPins({ items, size, chosenIds, onChoose }: AnalysisPinsProps) {
   const { t } = useTranslation('regions');
-  // Pins of small things lie over those of the surface behind them.
+  // Pins of small items are drawn on top of those of the surface behind them.
   const pins = useMemo(() => sortByAreaDesc(items), [items]);
   const places = pins.map((item) => (item.x || item.y ? item : analysisItemCenter(item)));
   const offsets = spreadOverlappingPins(places);
@@ -105,7 +108,7 @@ export function AnalysisPins({ items, size, chosenIds, onChoose }: AnalysisPinsP
   });
 }
 
-/** The offset is in pixels of the screen. */
+/** The offset is in screen pixels. */
 function placeStyle({ x, y }: Point, size: Size, offset: Point = { x: 0, y: 0 }) {
   return { left: x * size.width, top: y * size.height, '--across': `${offset.x}px`, '--down': `${offset.y}px` };
 }
@@ -113,7 +116,10 @@ function placeStyle({ x, y }: Point, size: Size, offset: Point = { x: 0, y: 0 })
 const middles = new WeakMap<readonly MaskShape[], Point | null>();
 const LOOKED_AT = 64;
 
-/** A place that surely lies in the selection: the selected one that is nearest to the middle of all. */
+/**
+ * Returns a point that is certainly inside the selection: the selected pixel that is nearest to the center of the
+ * selection.
+ */
 function middleOf(shapes: readonly MaskShape[]): Point | null {
   const known = middles.get(shapes);
   if (known !== undefined) return known;

@@ -1,4 +1,4 @@
-/** What an edit has become: the layers of its picture, before and after. */
+/** Shows the result of an edit: the layers of the picture, and a comparison with the source. */
 import { Check, Frame } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -27,7 +27,7 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   const { source, board } = session;
   const node = useNode(board.session, source?.nodeId ?? null);
   const layer = node && layersOf(node)?.layers.find(({ layerId }) => layerId === `layer_${result.jobId}`);
-  // The job is acknowledged when its layer is saved, or when there is nothing to make a layer of.
+  // A job is acknowledged once its layer is saved, or if no layer can be created.
   const isSettled = useStore(aiJobs.store, ({ jobs }) => !jobs.has(result.jobId ?? ''));
   const isLayer = Boolean(layer) && node !== null;
   const shownId = isLayer ? String(pictureOf(node).assetId) : isSettled ? result.assetId : null;
@@ -74,7 +74,7 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   );
 }
 
-/** The edits so far. Each can be hidden, changed and deleted. */
+/** Lists the previous edits. Each can be hidden, changed and deleted. */
 export function PictureLayers({ board, source }: { board: BoardSession; source: SourcePicture }) {
   const { t } = useTranslation('layers');
   const node = useNode(board, findSourceNode(board, source)?.id ?? null);

@@ -1,4 +1,4 @@
-/** Changes one recognized part of the selected picture without leaving the board. */
+/** Changes a detected item in the selected picture without leaving the board. */
 import { ScanSearch } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -50,7 +50,7 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
       const bitmap = await createImageBitmap(await readLargePicture(assets, source.assetId));
       const pictureSize = { width: bitmap.width, height: bitmap.height };
       bitmap.close();
-      // Without an outline, the request still names the place.
+      // If there is no outline, the request only contains the position.
       const outline = await outlineOf(chosen, { assets, assetId: source.assetId }).catch(() => null);
       const area = { id: newAreaId(), label: chosen.label, prompt, reference: null, item: chosen, figure: null };
       const started = await startRegionEdit(session, source, {

@@ -31,7 +31,7 @@ import { useAnalysis } from './useAnalysis.ts';
 import { areasKey, changeAreas, isDone, startNextEdit, useAreas } from './useAreas.ts';
 import { useCurrentSource } from './useCurrentSource.ts';
 
-/** Changes parts of a picture. Each edit becomes a layer of it. */
+/** Changes selected areas of a picture. Each edit becomes a layer. */
 export default function RegionEditPage({ params }: PageProps) {
   const { t } = useTranslation('regions');
   const session = useTool(REGION_TOOL, params);
@@ -51,7 +51,7 @@ export default function RegionEditPage({ params }: PageProps) {
   useEffect(() => {
     if (!shown && settings.areas.length === 0 && isDone(key)) startNextEdit(session);
   }, []);
-  // The list of layers must have those that others add meanwhile.
+  // Keeps the board up to date, so that the list also contains layers of other users.
   useEffect(() => board?.show(), [board]);
   useCurrentSource(session);
   useRestoredAreas(key, settings, session.boardId);
@@ -119,7 +119,7 @@ export default function RegionEditPage({ params }: PageProps) {
   );
 }
 
-/** Every area needs a place, and something to become. */
+/** Each area needs a selection and a requested change. */
 function isComplete(areas: readonly Area[], settings: RegionSettings): boolean {
   if (areas.length === 0) return wholePictureRequests(settings).length > 0 || settings.references.length > 0;
   return areas.every(
@@ -128,10 +128,10 @@ function isComplete(areas: readonly Area[], settings: RegionSettings): boolean {
   );
 }
 
-/** Restored only once: the user may have changed the areas since, and left the page in between. */
+/** The id of the last restored edit. It is only restored once, because the user may have changed its areas since. */
 let restoredIds = '';
 
-/** The areas of an earlier edit, when it is opened again. */
+/** Restores the areas of an earlier edit when it is reopened. */
 function useRestoredAreas(key: string, { areas: stored }: RegionSettings, boardId: string | null): void {
   const wanted = stored.map(({ id }) => id).join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the ids stand for the areas

@@ -17,7 +17,7 @@ interface RegionStageProps {
   analysis: Analysis;
 }
 
-/** The picture with its areas, and the tools that select them. */
+/** Shows the picture with its areas and the selection tools. */
 export function RegionStage({ session: { source, assets }, picture, areas, analysis }: RegionStageProps) {
   const { t } = useTranslation('regions');
   const key = areasKey(source);

@@ -6,7 +6,7 @@ import type { Area } from './areas.ts';
 const SURFACES = ['wall', 'floor', 'ceiling', 'window', 'rug', 'glass', 'object'] as const;
 const KOREAN = /[ㄱ-힝]/;
 
-/** The server names most things in Korean. */
+/** The server returns most names in Korean, so known items are translated. */
 export function itemName({ label, surface }: AnalysisItem, t: TFunction<'regions'>): string {
   const isReadable = i18n.language === 'ko' || !KOREAN.test(label);
   if (isReadable && label) return label;

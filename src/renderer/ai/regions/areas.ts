@@ -1,6 +1,6 @@
 /**
- * The areas of a picture that somebody wants changed. Which areas there are and what they select can be undone; what is
- * written about them stays, so that an area that comes back has its request.
+ * The areas of a picture that the user wants to change. Adding, removing and selecting areas can be undone. The
+ * requested changes are not part of the undo history, so a restored area still has its request.
  */
 import type { PersonMotionKey } from '../../../shared/ai/editVocabulary.ts';
 import type { MaskShape } from '../kit/mask/maskShapes.ts';
@@ -12,14 +12,14 @@ export interface AreaReference {
 }
 
 export interface AreaFacts {
-  /** Empty if the user has selected the area by hand and has not named it. */
+  /** Empty if the user has selected the area manually and not named it. */
   label: string;
   prompt: string;
-  /** A picture that shows the wanted material or object. */
+  /** A reference picture of the wanted material or object. */
   reference: AreaReference | null;
-  /** What the scene analysis knows about it. */
+  /** The detected item that the area was created from. */
   item: AnalysisItem | null;
-  /** Somebody or something new that is to stand there. Null to change what is there. */
+  /** A person or vehicle that will be added there. Null if the existing content is changed. */
   figure: PersonMotionKey | null;
 }
 
@@ -37,7 +37,7 @@ export interface Areas {
 }
 
 export interface Area extends Selection, AreaFacts {
-  /** From 1. */
+  /** Starts at 1. */
   number: number;
   color: string;
 }
@@ -52,11 +52,11 @@ export const FIGURES: readonly PersonMotionKey[] = [
   'carMotion',
 ];
 
-/** Each area has a mask and may have a reference, and GPT takes at most 16 pictures with a request. */
+/** Each area has a mask and possibly a reference picture, and GPT accepts at most 16 pictures in a request. */
 export const MOST_AREAS = 6;
 const COLORS = ['#e5484d', '#3e63dd', '#30a46c', '#f76b15', '#8e4ec6', '#00a2c7'] as const;
 const NO_FACTS: AreaFacts = { label: '', prompt: '', reference: null, item: null, figure: null };
-/** Pictures of recognized objects are kept by the history, so it can't grow without end. */
+/** Limits the history, because it keeps the mask pictures of detected items in memory. */
 const MOST_STEPS = 200;
 
 export const NO_AREAS: Areas = { selections: [], facts: {}, activeId: null, past: [], future: [] };
@@ -93,7 +93,7 @@ export function describeArea(areas: Areas, id: string, facts: Partial<AreaFacts>
   return { ...areas, facts: { ...areas.facts, [id]: { ...NO_FACTS, ...areas.facts[id], ...facts } } };
 }
 
-/** The first stroke on a picture without areas starts one, with the id `newId`. */
+/** If there are no areas yet, the first stroke creates one with the id `newId`. */
 export function drawInArea(areas: Areas, shape: MaskShape, newId: string): Areas {
   const active = areas.selections.find(({ id }) => id === areas.activeId) ?? null;
   const id = active?.id ?? newId;
@@ -105,7 +105,7 @@ export function drawInArea(areas: Areas, shape: MaskShape, newId: string): Areas
   return { ...withStep(areas, selections), activeId: id };
 }
 
-/** Shows the areas of an earlier edit. Undo brings back the ones before. */
+/** Shows the areas of an earlier edit. Undo restores the previous ones. */
 export function replaceAreas(areas: Areas, selections: readonly Selection[], facts: Areas['facts']): Areas {
   const replaced = withStep(areas, selections);
   return { ...replaced, facts: { ...areas.facts, ...facts }, activeId: selections[0]?.id ?? null };
@@ -137,7 +137,7 @@ function withStep(areas: Areas, selections: readonly Selection[]): Areas {
   return { ...areas, selections, past: [...areas.past, areas.selections].slice(-MOST_STEPS), future: [] };
 }
 
-/** The area that was active may be gone after a step through the history. */
+/** After undo or redo, the active area may no longer exist. */
 function withActive(areas: Areas): Areas {
   const isThere = areas.selections.some(({ id }) => id === areas.activeId);
   return isThere ? areas : { ...areas, activeId: areas.selections.at(-1)?.id ?? null };

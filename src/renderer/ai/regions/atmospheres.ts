@@ -1,4 +1,4 @@
-/** Changes of the whole picture that can be chosen instead of written: its light, its season, the view from its windows. */
+/** Predefined changes for the whole picture: light, season, and the view from the windows. */
 import { INSTRUCTION_KEYS, type InstructionKey, presetInstructionItems } from '../../../shared/ai/editVocabulary.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { SceneDomain } from './analysis/analysisItems.ts';

@@ -1,4 +1,4 @@
-/** What is saved with every region edit, so that it can be repeated and reworked. */
+/** The settings that are saved with every region edit, so that it can be repeated and changed. */
 import type { PersonMotionKey } from '../../../shared/ai/editVocabulary.ts';
 import { IMAGE_MODEL_LABELS } from '../../../shared/ai/generationOptionLabelPolicy.ts';
 import { GPT_IMAGE_25_QUALITIES, gptImage25GridSize } from '../../../shared/ai/gptImage25Options.ts';
@@ -18,19 +18,19 @@ export type StoredArea = {
   reference: AreaReference | null;
   item: AnalysisItem | null;
   figure: PersonMotionKey | null;
-  /** White where the picture may change. */
+  /** The id of a mask that is white where the picture may change. */
   maskAssetId: string;
 };
 
 export type RegionSettings = Quality & {
   areas: readonly StoredArea[];
-  /** Holds for the whole picture. */
+  /** Requests for the whole picture. */
   wishes: string;
   atmosphere: ChosenAtmosphere;
-  /** Pictures whose look the whole edit follows. */
+  /** Pictures that serve as style references for the whole edit. */
   references: readonly AreaReference[];
   domain: SceneDomain | null;
-  /** Of the picture as the board shows it. */
+  /** The size of the picture as the board shows it. */
   width: number;
   height: number;
 };
@@ -38,7 +38,7 @@ export type RegionSettings = Quality & {
 export const MOST_REFERENCES = 2;
 const GPT = 'gpt-image-2.5-sunburst';
 
-/** It draws materials and small parts more exactly than the others, and takes longer. */
+/** GPT renders materials and small details more precisely than the other models, but takes longer. */
 export const REGION_ENGINES = [...IMAGE_ENGINES, { tier: GPT, label: IMAGE_MODEL_LABELS[GPT] ?? GPT }] as const;
 
 export function readRegionSettings(settings: LooseRecord): RegionSettings {
@@ -75,14 +75,14 @@ function readReference(value: unknown): AreaReference | null {
   return textOf(assetId) ? { assetId: textOf(assetId), label: textOf(label) } : null;
 }
 
-/** Everything that is asked for the whole picture. Empty if only areas change. */
+/** Returns all requests for the whole picture. Empty if only areas change. */
 export function wholePictureRequests({ wishes, atmosphere }: Pick<RegionSettings, 'wishes' | 'atmosphere'>): string[] {
   return [wishes.trim(), ...atmospherePrompts(atmosphere)].filter(Boolean);
 }
 
 export const isGpt = ({ tier }: Quality) => tier === GPT;
 
-/** Tells the server which model makes the result, and how large. */
+/** Returns the fields that tell the server which model to use and how large the result should be. */
 export function enginePolicy(quality: Quality, size: Size): LooseRecord {
   const sourceAspectRatio = size.height > 0 ? size.width / size.height : null;
   const output = { size: quality.size, sourceAspectRatio };

@@ -7,7 +7,7 @@ import { moveNormalizedCoordinate } from './request/providerCoordinates.ts';
 
 const stroke = { kind: 'stroke', mode: 'add', points: [{ x: 0.5, y: 0.5 }], width: 0.05 } as const;
 
-test('an area that comes back has its request', () => {
+test('restores an area together with its request', () => {
   const drawn = drawInArea(NO_AREAS, stroke, 'one');
   const written = describeArea(drawn, 'one', { prompt: 'oak floor' });
   const removed = removeArea(addArea(written, 'two'), 'one');
@@ -27,11 +27,11 @@ test.each([
   [PADDED, 0, 83],
   [PADDED, 1000, 917],
   [{}, 420, 420],
-])('places in the prompt are those of the picture that the model gets: %j', (transform, x, moved) => {
+])('converts positions in the prompt to the picture that the model gets: %j', (transform, x, moved) => {
   expect(moveNormalizedCoordinate(x, transform, 'x')).toBe(moved);
 });
 
-test('a prompt names the masks and keeps other surfaces of the same kind', () => {
+test('mentions the masks in the prompt, and protects other surfaces of the same kind', () => {
   const { items } = normalizeAnalysis([
     { id: 'left', label: 'Left wall', surface: 'wall', x: 100, y: 300, box_2d: [0, 0, 600, 200] },
     { id: 'right', label: 'Right wall', surface: 'wall', x: 800, y: 300, box_2d: [0, 700, 600, 1000] },
@@ -53,11 +53,11 @@ test.each([
   [[{ label: 'Wall' }, { label: 'facade' }], 'exterior'],
   [[{ name: 'Sofa' }], 'interior'],
   [[{ label: 'wallpaper' }], null],
-])('the scene of %j', (items, scene) => {
+])('detects the scene of %j', (items, scene) => {
   expect(classifySceneFromAnalysisItems(items)).toBe(scene);
 });
 
-test('an analysis is cut to what the picture can show, and its items have a place', () => {
+test('limits an analysis to the picture, and gives each item a position', () => {
   const surfaces = Array.from({ length: 20 }, (_, index) => ({ label: `Item ${index}`, x: index * 40, y: 10 }));
   expect(normalizeAnalysis({ surfaces: [...surfaces, { label: 'Nowhere' }] })).toMatchObject({
     originalCount: 21,
@@ -66,7 +66,7 @@ test('an analysis is cut to what the picture can show, and its items have a plac
   expect(analysisItemCenter({ box_2d: [100, 200, 300, 600] })).toEqual({ x: 400, y: 200 });
 });
 
-test('pins at one place are spread, others stay', () => {
+test('spreads pins at the same position, and leaves others in place', () => {
   const [first, alone, second] = spreadOverlappingPins([
     { x: 10.2, y: 5 },
     { x: 90, y: 5 },

@@ -1,4 +1,4 @@
-/** Makes an area of something that the analysis has found. */
+/** Creates an area from a detected item. */
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
@@ -22,7 +22,7 @@ export async function selectItem(
     const facts = { item, label: item.label };
     return isUnused ? describeArea(areas, active.id, facts) : addArea(areas, id, facts);
   });
-  // Without an outline, the request names the place of the pin, and the user can still draw one.
+  // Without an outline, the request only contains the position of the pin. The user can still draw a selection.
   const shape = await outlineOf(item, picture).catch((error) => {
     console.warn('[ai] there is no outline for:', item.label, messageOf(error));
     return null;
@@ -35,7 +35,7 @@ export async function selectItem(
   });
 }
 
-/** Returns null if the segmentation finds nothing there. */
+/** Returns null if the segmentation finds nothing at this position. */
 export async function outlineOf(
   item: AnalysisItem,
   { assets, assetId }: { assets: ReadableAssets; assetId: string },

@@ -1,4 +1,4 @@
-/** Starts a region edit whose result becomes a layer of its picture. */
+/** Starts a region edit. Its result becomes a layer of the picture. */
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -18,11 +18,11 @@ import { type Area, MOST_AREAS } from './areas.ts';
 import { isGpt, REGION_TOOL, type RegionSettings, wholePictureRequests } from './regionSettings.ts';
 
 export const PICTURE_LOCKED = 'region_edit_picture_locked';
-/** No model works with larger masks. */
+/** No model uses larger masks. */
 const MASK_SIDE = 2048;
-/** The layer engine reads gray as a place for somebody new, who may reach beyond it. */
+/** The layer engine interprets gray as the position of a new person or vehicle, which may extend beyond the area. */
 const NEW_FIGURE = '#808080';
-/** The layer engine reads blue as a point on a surface whose outline nobody has drawn. */
+/** The layer engine interprets blue as a point on a surface without an outline. */
 const SURFACE_POINT = '#0000ff';
 
 export type EditedArea = Omit<Area, 'number' | 'color'>;
@@ -38,7 +38,7 @@ export interface StartedEdit {
   settings: RegionSettings;
 }
 
-/** Returns null if nobody is signed in any more. */
+/** Returns null if the user has signed out. */
 export async function startRegionEdit(
   session: BoardSession,
   source: SourcePicture,
@@ -60,7 +60,7 @@ export async function startRegionEdit(
     promptSummary: summaryOf(settings),
     intentMask: areas.length > 0 ? await intentMaskOf(edit.areas, maskSize) : null,
     engine: isGpt(settings) ? 'gpt' : 'gemini',
-    // A larger result would replace the whole photograph, not only the areas.
+    // With a larger result, the whole photo would be replaced instead of only the areas.
     sizeChoice: 'fit',
     ...(areas.length === 0 && { whole: true }),
     ...(areas.length > 0 && wholePictureRequests(settings).length > 0 && { open: true }),
@@ -80,7 +80,7 @@ function summaryOf({ areas, wishes }: RegionSettings): string {
   return [...requests, wishes.trim()].filter(Boolean).join(', ');
 }
 
-/** The node that shows the picture now, or has shown it before its layers. */
+/** Finds the node that shows the picture, or that showed it before layers were added. */
 export function findSourceNode({ board }: BoardSession, { nodeId, assetId }: SourcePicture): BoardNode | null {
   const { nodes } = board.store.getState().content;
   const shows = (node: BoardNode) =>
@@ -99,7 +99,7 @@ async function addSourceNode(session: BoardSession, source: SourcePicture, size:
   return node;
 }
 
-/** For the layer. Areas that only have a pin are marked as a point on a surface. */
+/** Returns the intent mask for the layer. Areas that only have a pin are marked as a point on a surface. */
 function intentMaskOf(areas: readonly EditedArea[], size: Size): Promise<Blob> {
   const selected = areas.filter(({ shapes, figure }) => !figure && !isMaskEmpty(shapes));
   return joinedMaskFile(

@@ -14,19 +14,19 @@ import { findSourceNode } from './startRegionEdit.ts';
 export interface Analysis {
   items: readonly AnalysisItem[];
   sceneType: string | null;
-  /** What is being looked for. Null while no analysis is running. */
+  /** The current step of the analysis. Null if none is running. */
   step: AnalysisStep | null;
   canStart: boolean;
   start: () => void;
 }
 
-/** The server counts the analyses of a day. */
+/** The server limits the number of analyses per day. */
 const DAILY_LIMIT = 'analysis_daily_limit_exceeded';
 const TOAST_MS = 5_000;
 
 const NOTHING: AnalysisSnapshot = { sceneType: null, originalCount: 0, items: [] };
 
-/** What is known of the source, and the way to find out. */
+/** Returns the analysis of the source, and a function that starts a new one. */
 export function useAnalysis(session: BoardSession | null, source: SourcePicture | null): Analysis {
   const [found, setFound] = useState<{ assetId: string; analysis: AnalysisSnapshot } | null>(null);
   const [step, setStep] = useState<AnalysisStep | null>(null);
@@ -77,6 +77,6 @@ function reportFailure(error: unknown, recorded: Parameters<typeof recordAnalysi
     return;
   }
   addToast({ type: 'error', title: textOf('regions:analysisFailed'), message: failureText(code), duration: TOAST_MS });
-  // Another account must not get the failure into its history.
+  // The account has changed, and the failure must not appear in the history of the new one.
   if (code !== 'paid_ai_account_changed') void recordAnalysis(recorded, { error: messageOf(error) });
 }

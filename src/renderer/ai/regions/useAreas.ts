@@ -1,4 +1,4 @@
-/** The areas that are being edited. They stay while the window is open, also if the user leaves the page. */
+/** The areas that the user is editing. They are kept while the window is open, even if the user leaves the page. */
 import { useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -12,13 +12,13 @@ import { type Areas, activeAreaOf, drawInArea, NO_AREAS, redoStep, undoStep } fr
 interface AreasEdit {
   key: string;
   areas: Areas;
-  /** They have become a layer, and nobody has changed them since. */
+  /** True if the areas have become a layer and were not changed since. */
   isDone: boolean;
 }
 
 const edits = createStore<AreasEdit>(() => ({ key: '', areas: NO_AREAS, isDone: false }));
 
-/** A picture with a new layer is still the same picture, and its areas fit it. */
+/** The key doesn't change when the picture gets a new layer, because its areas still fit. */
 export function areasKey(source: SourcePicture | null): string {
   if (!source) return '';
   return source.nodeId ? `${source.boardId}/${source.nodeId}` : source.assetId;
@@ -35,7 +35,7 @@ export function markDone(key: string): void {
 
 export const isDone = (key: string) => edits.getState().key === key && edits.getState().isDone;
 
-/** The quality and the references stay for the next edit. */
+/** Keeps the quality and the references for the next edit. */
 export function startNextEdit({ source, settings, change }: Pick<ToolSession, 'source' | 'settings' | 'change'>): void {
   changeAreas(areasKey(source), () => NO_AREAS);
   change({ shown: null, settings: { ...settings, areas: [], wishes: '', atmosphere: {} } });
@@ -47,7 +47,7 @@ export function useAreas(key: string): Areas {
   return useStore(edits, (state) => (state.key === key ? state.areas : NO_AREAS));
 }
 
-/** Lets the mask editor change the active area. */
+/** Connects the mask editor to the active area. */
 export function useAreaMask(key: string, areas: Areas): MaskEdit {
   const [tool, setTool] = useState<MaskTool>('brush');
   const [brush, setBrush] = useState(START_BRUSH);

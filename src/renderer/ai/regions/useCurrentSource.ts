@@ -5,7 +5,10 @@ import type { ToolSession } from '../kit/page/useTool.ts';
 import { sourceOfNode } from '../kit/source/sourcePicture.ts';
 import { useNode } from './useNode.ts';
 
-/** Follows the picture on its board: every layer changes it, and the next edit must start from what it shows. */
+/**
+ * Updates the source when the picture changes on its board. Every layer changes it, and the next edit must start from
+ * the current picture.
+ */
 export function useCurrentSource({ board: { session }, source, shown, change }: ToolSession): void {
   const isOnBoard = source?.boardId === session?.boardId;
   const node = useNode(session, isOnBoard ? (source?.nodeId ?? null) : null);

@@ -5,7 +5,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 
 const NO_BOARD = createStore(() => null);
 
-/** A node of an open board, as it is now. Null if it was deleted. */
+/** Returns the current version of a node on an open board, or null if it was deleted. */
 export function useNode(session: BoardSession | null, nodeId: string | null): BoardNode | null {
   const view = useStore(session?.board.store ?? NO_BOARD);
   return view?.content.nodes.find(({ id }) => id === nodeId) ?? null;

@@ -1,4 +1,4 @@
-/** A tone curve to drag. A click adds a point; a double-click or the Delete key removes it. */
+/** An editor for tone curves. A click adds a point; a double-click or the Delete key removes it. */
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SegmentedControl } from '../../ui/index.ts';
@@ -51,7 +51,7 @@ export function CurveEditor({ value, onChange }: CurveEditorProps) {
 
   function move(index: number, { x, y }: CurvePoint): void {
     const [before, after] = [points[index - 1], points[index + 1]];
-    // Points stay in their order.
+    // A point can't be dragged past its neighbors.
     const within = Math.min((after?.x ?? TOP + 1) - 1, Math.max((before?.x ?? -1) + 1, x));
     set(points.with(index, { x: within, y }));
   }
@@ -132,7 +132,7 @@ function level(value: number): number {
   return Math.min(TOP, Math.max(0, Math.round(value)));
 }
 
-/** A straight line changes nothing, so it is saved as no curve. */
+/** A straight curve has no effect, so it is saved as an empty one. */
 function withoutStraight(points: readonly CurvePoint[]): readonly CurvePoint[] {
   return points.every(({ x, y }) => x === y) && points.length <= 2 ? [] : points;
 }

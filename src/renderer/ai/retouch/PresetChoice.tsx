@@ -1,4 +1,7 @@
-/** Ready-made looks, the user's own, and the look of another picture. Each shows what it makes of the current picture. */
+/**
+ * Shows built-in presets, the user's own presets, and the look of another picture. Each card previews its effect on the
+ * current picture.
+ */
 import { ArrowDownWideNarrow, Ellipsis, Plus, Trash2 } from 'lucide-react';
 import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -26,7 +29,7 @@ interface PresetChoiceProps {
 }
 
 const FILMS = Object.keys(FILM_PRESETS) as FilmPreset[];
-/** The first own presets have the keys from 1 to 9. */
+/** The first nine custom presets can be applied with the keys 1 to 9. */
 const KEYS = 9;
 
 export function PresetChoice({ source, settings, onChange }: PresetChoiceProps) {
@@ -53,7 +56,7 @@ export function PresetChoice({ source, settings, onChange }: PresetChoiceProps) 
   useEffect(() => {
     latest.current = choose;
   });
-  /** The same for every render, so that a slider does not render all cards. */
+  /** The function stays the same between renders, so that a slider does not render all cards. */
   const onChoose = useCallback((key: string) => latest.current(key), []);
   usePresetKeys((index) => {
     const item = custom.items[index];
@@ -229,7 +232,7 @@ function usePresetKeys(choose: (index: number) => boolean): void {
       if (isTyping || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return;
       if (!/^[1-9]$/.test(event.key) || !latest.current(Number(event.key) - 1)) return;
       event.preventDefault();
-      // The viewer has keys for the zoom.
+      // The viewer uses the same keys for the zoom.
       event.stopPropagation();
     };
     addEventListener('keydown', press, { capture: true });
@@ -237,7 +240,7 @@ function usePresetKeys(choose: (index: number) => boolean): void {
   }, []);
 }
 
-/** What the current settings come from. */
+/** Returns the name of the preset or picture from which the current settings were taken. */
 export function retouchPresetStateLabel(
   { filmPreset, toneReference }: Pick<RetouchSettings, 'filmPreset' | 'toneReference'>,
   customPresets: readonly { id: string; name: string }[],

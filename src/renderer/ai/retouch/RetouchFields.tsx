@@ -36,7 +36,7 @@ export function RetouchFields(props: RetouchFieldsProps) {
   useEffect(() => {
     latest.current = props;
   });
-  /** The same for every render, so that one slider does not render all others. */
+  /** The function stays the same between renders, so that one slider does not render all others. */
   const set = useCallback((key: RetouchNumber, value: number, historyKey: string) => {
     const { settings: before, onChange: apply } = latest.current;
     apply({ ...before, [key]: value }, historyKey);
@@ -93,7 +93,7 @@ const NumberSlider = memo(function NumberSlider({ name, value, onSet }: NumberSl
   );
 });
 
-/** The two ways that need no sliders: by the picture itself, or by another one. */
+/** The automatic adjustment, and the adjustment to the look of another picture. */
 function Automatic({ opened, boardId, settings, onChange }: RetouchFieldsProps) {
   const { t } = useTranslation('tools');
   const [isPicking, setPicking] = useState(false);

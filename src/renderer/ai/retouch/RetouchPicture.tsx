@@ -1,4 +1,6 @@
-/** The adjusted picture. The slider's value is drawn at once, and with all pixels after a moment. */
+/**
+ * Shows the adjusted picture. Changes are shown at once in a small preview, and shortly afterwards in full resolution.
+ */
 import { CircleAlert, Eye, Redo2, RotateCcw, Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';

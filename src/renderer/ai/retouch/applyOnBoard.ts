@@ -1,4 +1,4 @@
-/** Adjusts pictures without leaving the board. Each result is placed beside its source. */
+/** Adjusts pictures directly on the board. Each result is placed beside its source. */
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -53,7 +53,7 @@ export function straightenOnBoard(canvas: BoardCanvasCore, item: SceneItem): Pro
   });
 }
 
-/** Shows an error if it fails. */
+/** Shows an error notification if the work fails. */
 export async function withFailureShown(work: Promise<void>): Promise<void> {
   try {
     await work;

@@ -1,7 +1,7 @@
 import { AUTO_PRESET, NO_CURVES, type RetouchSettings } from './settings.ts';
 import type { AutoAdjustment } from './toneMatch.ts';
 
-/** Switches the automatic adjustment on, or off again with what was set before. */
+/** Turns the automatic adjustment on, or turns it off and restores the previous settings. */
 export function toggleAutoAdjust(settings: RetouchSettings, auto: AutoAdjustment): RetouchSettings {
   const { beforeAuto, filmPreset, temperature, tint, curves } = settings;
   if (beforeAuto) {

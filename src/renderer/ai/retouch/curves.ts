@@ -1,4 +1,4 @@
-/** Tone curves: straight lines between points that say how bright each level becomes. */
+/** Tone curves. A curve consists of straight lines between points that map an input level to an output level. */
 import { recordOf } from '../../../shared/records/looseValues.ts';
 
 export interface CurvePoint {
@@ -8,7 +8,7 @@ export interface CurvePoint {
 }
 
 export interface Histogram {
-  /** How many pixels have each of the 256 levels. */
+  /** The number of pixels for each of the 256 levels. */
   hist: ArrayLike<number>;
   sampleCount: number;
 }
@@ -27,7 +27,7 @@ export function readCurve(saved: readonly unknown[]): CurvePoint[] {
   return points.toSorted((a, b) => a.x - b.x);
 }
 
-/** The new level of each of the 256 levels; null without points. */
+/** Returns the output level for each of the 256 input levels, or null if there are no points. */
 export function buildCurveTable(given: readonly CurvePoint[]): Uint8Array<ArrayBuffer> | null {
   if (!given.length) return null;
   const points = given.toSorted((a, b) => a.x - b.x);
@@ -47,7 +47,7 @@ export function buildCurveTable(given: readonly CurvePoint[]): Uint8Array<ArrayB
 
 const STEEPEST = 2.4;
 
-/** Steeper lines would show noise and steps, and would turn a dark room into a gray one. */
+/** A steeper curve would make noise and color steps visible, and would turn a dark room gray. */
 function isGentle(points: readonly CurvePoint[]): boolean {
   return points.every(({ x, y }, index) => {
     const next = points[index + 1];
@@ -61,7 +61,10 @@ const BRIGHTEST_BLACK = 64;
 const MIDDLE_LEVEL = 122;
 const MIDDLE_DISTANCE = 16;
 
-/** Stretches the levels of a flat picture over the full range. Empty for a picture that has it already. */
+/**
+ * Stretches the levels of a low-contrast picture to the full range. Returns an empty curve if the picture already uses
+ * the full range.
+ */
 export function autoLevelsCurve(histogram: Histogram): CurvePoint[] {
   if (!histogram.sampleCount) return [];
   const [low, median, high] = [0.01, 0.5, 0.99].map((share) => percentile(histogram, share)) as [
@@ -79,7 +82,7 @@ export function autoLevelsCurve(histogram: Histogram): CurvePoint[] {
   if (median - black <= MIDDLE_DISTANCE || white - median <= MIDDLE_DISTANCE) return [start, end];
   const curve = [start, { x: median, y: MIDDLE_LEVEL }, end];
   const stretched = ((median - black) / (white - black)) * TOP;
-  // Bright rooms stay bright.
+  // Bright rooms must not get darker.
   return stretched < MIDDLE_LEVEL && isGentle(curve) ? curve : [start, end];
 }
 

@@ -1,4 +1,4 @@
-/** The user's own presets, kept on this computer for each account. */
+/** The user's own presets. They are stored on this computer, separately for each account. */
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { finiteNumberOf, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
@@ -24,7 +24,7 @@ function store(state: PresetCollection): void {
   collection.setState({ key: keyOf(), state });
 }
 
-/** Returns null if there is no room for another one. */
+/** Returns null if the maximum number of presets is reached. */
 export function saveCustomPreset(preset: NewPreset): CustomPreset | null {
   const added = addCustomRetouchPreset(readStored(), preset);
   store(added.state);

@@ -1,4 +1,4 @@
-/** Looks like those of photographic films, white balances, and the presets of the user. */
+/** Presets: film looks, white balances, and the user's own. */
 import type { CurvePoint } from './curves.ts';
 import {
   CURVE_CHANNELS,
@@ -16,7 +16,7 @@ const master = (...points: [x: number, y: number][]): Curves => ({
   master: points.map(([x, y]) => ({ x, y })),
 });
 
-/** The lifted black of faded prints. */
+/** A curve with raised black levels, as in faded prints. */
 const FADED = master([0, 22], [64, 72], [192, 196], [255, 244]);
 
 export const FILM_PRESETS = {
@@ -44,7 +44,7 @@ export const WHITE_BALANCES = {
 
 export type WhiteBalance = keyof typeof WHITE_BALANCES;
 
-/** The settings of a preset, weaker with a lower intensity. Returns null for an unknown preset. */
+/** Returns the settings of a preset at a lower intensity, or null for an unknown preset. */
 export function presetSettingsAtIntensity(
   presets: Readonly<Record<string, PresetLook>>,
   key: string,
@@ -63,7 +63,7 @@ export function presetSettingsAtIntensity(
   }
   if (preset.curves) settings.curves = weakerCurves(preset.curves, share);
   settings.blackAndWhite = preset.blackAndWhite === true && share === 1;
-  // Half of black and white is a picture with pale colors.
+  // A black-and-white preset at half intensity makes the colors pale.
   if (preset.blackAndWhite && share < 1) {
     settings.saturation = Math.min(settings.saturation, 0 - Math.round(share * 100));
   }
@@ -89,7 +89,7 @@ export interface CustomPreset {
 
 export interface PresetCollection {
   items: readonly CustomPreset[];
-  /** The most used ones come first. */
+  /** If true, the most used presets come first. */
   autoSort: boolean;
 }
 
@@ -98,13 +98,13 @@ export const MOST_PRESETS = 50;
 export interface NewPreset {
   name: string;
   settings: RetouchSettings;
-  /** Before the others. */
+  /** If true, the preset is added in front of the others. */
   front?: boolean;
   id?: string;
   createdAt?: number;
 }
 
-/** `preset` is null if there is no room, or if there is one with the same id. */
+/** `preset` is null if the maximum number is reached, or if there is already one with the same id. */
 export function addCustomRetouchPreset(
   state: PresetCollection,
   { name, settings, front = true, createdAt = Date.now(), id = newPresetId(createdAt) }: NewPreset,

@@ -36,12 +36,12 @@ test.each([
     ],
     { 20: 0, 50: 0, 125: 128, 230: 255 },
   ],
-])('a curve through %s', (_, points, levels) => {
+])('calculates a curve through %s', (_, points, levels) => {
   const table = buildCurveTable(points);
   for (const [level, value] of Object.entries(levels)) expect(table?.[Number(level)]).toBe(value);
 });
 
-test('automatic levels stretch a flat picture, and leave full range and bright rooms alone', () => {
+test('stretches the levels of a low-contrast picture, but not those of a full range or a bright room', () => {
   const curveOf = (levels: number[]) => {
     const hist = new Array(256).fill(0);
     for (const level of levels) hist[level] += 1;
@@ -58,7 +58,7 @@ test('automatic levels stretch a flat picture, and leave full range and bright r
   expect(curveOf([])).toEqual([]);
 });
 
-test('a weaker preset is nearer to the original, and half of black and white has pale colors', () => {
+test('scales a preset with its intensity, and makes colors pale at half black and white', () => {
   const presets = { ...FILM_PRESETS, strong: { exposure: 40, blackAndWhite: true } };
   expect(presetSettingsAtIntensity(presets, 'strong')).toMatchObject({ exposure: 40, blackAndWhite: true });
   const half = { exposure: 20, blackAndWhite: false, saturation: -50, filmPreset: 'strong', presetAmount: 50 };
@@ -67,7 +67,7 @@ test('a weaker preset is nearer to the original, and half of black and white has
   expect(presetSettingsAtIntensity(presets, 'constructor')).toBeNull();
 });
 
-test('own presets come first, once each, until there is no room', () => {
+test('lists custom presets first, without duplicates and up to the limit', () => {
   const settings = RETOUCH_DEFAULTS;
   let state = addCustomRetouchPreset({ items: [], autoSort: true }, { name: 'a', settings, id: 'a' }).state;
   expect(state.autoSort).toBe(false);
@@ -79,7 +79,7 @@ test('own presets come first, once each, until there is no room', () => {
   expect(addCustomRetouchPreset(state, { name: 'c', settings }).preset).toBeNull();
 });
 
-test('a tone match stays within its limits', () => {
+test('keeps a tone match within its limits', () => {
   const stats = (lightness: number, saturation: number): ImageStats => ({
     count: 9,
     mean: [lightness, 0, 0],
@@ -91,7 +91,7 @@ test('a tone match stays within its limits', () => {
   expect(computeToneMatch({ ...stats(0, 0), count: 0 }, stats(40, 0))).toBeNull();
 });
 
-test('switching the automatic adjustment off restores what was set, and keeps another preset', () => {
+test('restores the previous settings when the automatic adjustment is turned off, and keeps another preset', () => {
   const auto = {
     temperature: -8,
     tint: 2,
@@ -103,18 +103,18 @@ test('switching the automatic adjustment off restores what was set, and keeps an
   const before = { ...RETOUCH_DEFAULTS, temperature: 30, exposure: 12 };
   const on = toggleAutoAdjust(before, auto);
   expect(on).toMatchObject({ temperature: -8, exposure: 12, filmPreset: AUTO_PRESET });
-  // A saved result is reopened with all of it.
+  // A reopened result contains the previous settings, too.
   expect(toggleAutoAdjust(readRetouchSettings({ ...on }), auto)).toEqual(before);
   expect(toggleAutoAdjust({ ...on, filmPreset: 'film' }, auto).filmPreset).toBe('film');
 });
 
-test('settings that were damaged or made by another release are brought into their limits', () => {
+test('limits damaged settings and those of other versions to the valid range', () => {
   const saved = { exposure: 900, blur: -5, tint: 'red', curves: { master: [{ x: 300, y: -4 }, null] }, later: 1 };
   const curves = { ...RETOUCH_DEFAULTS.curves, master: [{ x: 255, y: 0 }] };
   expect(readRetouchSettings(saved)).toEqual({ ...RETOUCH_DEFAULTS, exposure: 100, curves });
 });
 
-test('fringes shift red and blue apart, and blurring and sharpening follow the mean of the neighbors', () => {
+test('shifts red and blue for fringes, and blurs and sharpens with the average of the neighbors', () => {
   expect([9, 10, 100].map((amount) => fringeShift(amount))).toEqual([0, 1, 5]);
   const step = () => picture(6, 5, (x) => (x < 3 ? [40, 40, 40] : [160, 160, 160]));
   const row = ({ data, width }: Pixels, channel = 0) =>
@@ -141,7 +141,7 @@ test.each<Partial<PerspectiveSettings>>([
   { vertical: 100 },
   { vertical: -70, rotation: 9 },
   { horizontal: 80, vertical: 80, rotation: -15 },
-])('the kept part of a picture with %o has no empty corners', (given) => {
+])('crops away the empty corners of a picture with %o', (given) => {
   const settings = { vertical: 0, horizontal: 0, rotation: 0, ...given };
   const quad = destinationQuad(SIZE, settings);
   const { x, y, width, height } = cropWithin(quad, SIZE);
@@ -161,7 +161,7 @@ test.each<Partial<PerspectiveSettings>>([
   }
 });
 
-test('leaning walls are found and put upright', () => {
+test('detects and straightens leaning walls', () => {
   const walls = picture(600, 400, (x) => (Math.floor(x / 50) % 2 ? [220, 220, 220] : [60, 60, 60]));
   const tilted = warpPixels(walls, warpPlanOf(walls, { vertical: -40, horizontal: 0, rotation: 3 }));
   const found = autoPerspective(tilted);

@@ -1,4 +1,4 @@
-/** Takes the adjustments of one picture over to others on the board. */
+/** Copies the adjustments of one picture to others on the board. */
 import { ClipboardCopy, ClipboardPaste } from 'lucide-react';
 import { createStore } from 'zustand/vanilla';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -75,11 +75,11 @@ export interface PasteOutcome {
 interface PasteWork<Target> {
   targets: readonly Target[];
   run: (target: Target) => Promise<void>;
-  /** False after the account has changed. */
+  /** Returns false after the account has changed. */
   isCurrent: () => boolean;
 }
 
-/** One picture after the other: several large ones at once would take the memory of the computer. */
+/** The pictures are processed one after another, because several large ones at once would need too much memory. */
 export async function pasteRetouchSettings<Target>(work: PasteWork<Target>): Promise<PasteOutcome> {
   const { targets, run, isCurrent } = work;
   const outcome: PasteOutcome = { total: targets.length, saved: 0, failed: 0, stopped: false };

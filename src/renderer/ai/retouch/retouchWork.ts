@@ -1,4 +1,4 @@
-/** What the retouch pages ask of their workers. */
+/** The interface to the workers of the retouch pages. */
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
 import type { MadePicture } from '../kit/page/saveResult.ts';
 import type { PictureDrawing } from '../kit/viewer/LivePicture.tsx';
@@ -12,17 +12,17 @@ const openWorker = () =>
     () => new Worker(new URL('./retouchWorker.ts', import.meta.url), { type: 'module' }),
   );
 
-/** Two workers, because a slider must not wait until the last full-size picture is finished. */
+/** Previews have a worker of their own, so that a slider doesn't have to wait for a full-size picture. */
 const sketches = openWorker();
 const finished = openWorker();
 
-/** Small enough for processors without the help of a graphics card. */
+/** Small enough for computers without a graphics card. */
 const SKETCH_SIDE = 1440;
 const THUMBNAIL_SIDE = 160;
 
 export type RetouchRequest = Omit<RetouchDrawing, 'side'>;
 
-/** The finished preview is the file that is saved. */
+/** The final preview is also the file that is saved. */
 export const RETOUCH_DRAWING: PictureDrawing<RetouchRequest> = {
   sketch: (request) => sketches.run('draw', { ...request, side: SKETCH_SIDE }),
   finish: async (request) => (isNeutral(request.settings) ? request.source.file : (await encodeRetouch(request)).file),

@@ -1,4 +1,4 @@
-/** Adjusts pictures beside the window. A photograph of 24 megapixels would stop the window for a second. */
+/** Adjusts pictures in a worker. In the window, a photo of 24 megapixels would block the page for a second. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { serveTasks } from '../../platform/workers/serveTasks.ts';
 import { type AutoPerspective, autoPerspective } from './perspective/autoPerspective.ts';
@@ -30,15 +30,15 @@ export interface RetouchDrawing {
   source: RetouchSource;
   settings: RetouchSettings;
   side: number;
-  /** For benchmarks on computers without a graphics card. */
+  /** Allows software rendering, for benchmarks on computers without a graphics card. */
   acceptsSoftware?: boolean;
 }
 
 export type RetouchTasks = {
   measure: { argument: RetouchSource; answer: PictureFacts };
-  /** `side` is the longest side of the answer. */
+  /** `side` is the longer side of the result. */
   draw: { argument: RetouchDrawing; answer: ImageBitmap };
-  /** The whole picture as a file. */
+  /** Returns the whole picture as a file. */
   encode: { argument: { source: RetouchSource; settings: RetouchSettings }; answer: EncodedPicture };
   findPerspective: { argument: RetouchSource; answer: AutoPerspective };
   warp: { argument: { source: RetouchSource; plan: WarpPlan }; answer: EncodedPicture };
@@ -50,12 +50,12 @@ const QUALITY = 0.95;
 
 interface ScaledPicture {
   pixels: ImageData;
-  /** Of the whole picture. */
+  /** The width of the whole picture. */
   width: number;
   height: number;
 }
 
-/** Several sizes of one picture: thumbnails, previews and statistics are drawn from different ones. */
+/** The decoded sizes of one picture, because thumbnails, previews and statistics use different ones. */
 let held: { assetId: string; sizes: Map<number, Promise<ScaledPicture>> } | null = null;
 
 function openPicture({ assetId, file }: RetouchSource, side: number): Promise<ScaledPicture> {
@@ -69,7 +69,7 @@ function openPicture({ assetId, file }: RetouchSource, side: number): Promise<Sc
   return opening;
 }
 
-/** Upright: the browser follows the rotation that cameras write into their files. */
+/** The picture is upright, because the browser applies the rotation that cameras save in their files. */
 async function readScaled(file: Blob, side: number): Promise<ScaledPicture> {
   const picture = await createImageBitmap(file);
   const { width, height } = picture;
@@ -93,7 +93,7 @@ let filters: WebglFilters | null | undefined;
 function drawWithWebgl(pixels: ImageData, { source, side, settings, ...how }: RetouchDrawing): ImageBitmap | null {
   if (filters === undefined) filters = ensureWebglFilters(how);
   const drawn = filters?.draw({ key: `${source.assetId} ${side}`, pixels }, settings) ?? null;
-  // A lost graphics card does not come back for this canvas.
+  // A lost WebGL context can't be restored for this canvas, so the processor is used from now on.
   if (!drawn) filters = null;
   return drawn;
 }
@@ -101,7 +101,7 @@ function drawWithWebgl(pixels: ImageData, { source, side, settings, ...how }: Re
 async function encode(pixels: ImageData, { type }: Blob): Promise<EncodedPicture> {
   const surface = new OffscreenCanvas(pixels.width, pixels.height);
   penOf(surface).putImageData(pixels, 0, 0);
-  // Other formats may have transparent parts.
+  // Other formats can contain transparency, which JPEG would lose.
   const file = await surface.convertToBlob({ type: type === 'image/jpeg' ? type : 'image/png', quality: QUALITY });
   return { file, width: pixels.width, height: pixels.height };
 }

@@ -1,4 +1,4 @@
-/** Everything that can be adjusted in a picture. The numbers run from -100 to 100, or from 0 to 100 for effects. */
+/** All adjustments of a picture. The values range from -100 to 100, or from 0 to 100 for effects. */
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { isRecord, type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
@@ -18,18 +18,18 @@ export interface RetouchSettings {
   saturation: number;
   vibrance: number;
   blackAndWhite: boolean;
-  /** An empty list changes nothing. */
+  /** An empty list has no effect. */
   curves: Curves;
   sharpness: number;
   blur: number;
   vignette: number;
   colorFringe: number;
-  /** The preset that the settings were taken from, `AUTO_PRESET`, or the picture of a tone match. */
+  /** The source of the settings: the id of a preset, `AUTO_PRESET`, or the picture of a tone match. */
   filmPreset: string | null;
   presetAmount: number;
-  /** The picture whose tones were taken over. */
+  /** The picture from which the tones were taken. */
   toneReference: string | null;
-  /** What the automatic adjustment has replaced; null while it is off. */
+  /** The settings that the automatic adjustment has replaced; null while it is off. */
   beforeAuto: Pick<RetouchSettings, 'temperature' | 'tint' | 'curves'> | null;
 }
 
@@ -62,13 +62,13 @@ export const RETOUCH_DEFAULTS: RetouchSettings = {
   beforeAuto: null,
 };
 
-/** They tell where the other settings come from, and change no pixel themselves. */
+/** These fields only describe where the settings come from. They don't change the picture. */
 const ORIGINS: readonly (keyof RetouchSettings)[] = ['filmPreset', 'presetAmount', 'toneReference', 'beforeAuto'];
 
-/** Effects that cannot be reversed start at zero. */
+/** Effects without an opposite start at zero. */
 export const LEAST: Partial<Record<RetouchNumber, number>> = { sharpness: 0, blur: 0, colorFringe: 0, presetAmount: 0 };
 
-/** Settings come from boards, the history and older releases, so each value is checked. */
+/** Validates each value, because settings can come from boards, the history and other versions. */
 export function readRetouchSettings(saved: LooseRecord): RetouchSettings {
   const settings: RetouchSettings = {
     ...RETOUCH_DEFAULTS,
@@ -103,7 +103,7 @@ function readCurves(saved: unknown): Curves {
   return { master: read('master'), red: read('red'), green: read('green'), blue: read('blue') };
 }
 
-/** The picture would come out as it is. */
+/** Returns true if the settings don't change the picture. */
 export function isNeutral(settings: RetouchSettings): boolean {
   return (Object.keys(RETOUCH_DEFAULTS) as (keyof RetouchSettings)[]).every((key) => {
     if (ORIGINS.includes(key)) return true;
@@ -112,7 +112,7 @@ export function isNeutral(settings: RetouchSettings): boolean {
   });
 }
 
-/** As it is kept with a result. */
+/** Returns the settings in the form in which they are saved with a result. */
 export function savedSettings(settings: RetouchSettings): PlainRecord {
   return cloneBoardRecord({ ...settings });
 }

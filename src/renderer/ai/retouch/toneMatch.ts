@@ -1,4 +1,4 @@
-/** Measures a picture, to give it the look of another one and to adjust it automatically. */
+/** Measures a picture, in order to match the look of another picture and to adjust it automatically. */
 import type { CurvePoint, Histogram } from './curves.ts';
 import { autoLevelsCurve } from './curves.ts';
 import type { Pixels } from './pixels/filters.ts';
@@ -6,7 +6,7 @@ import type { RetouchSettings } from './settings.ts';
 
 type Three = [number, number, number];
 
-/** In the Lab color space: lightness (from 0 to 255), green to magenta, and blue to yellow. */
+/** Values in the Lab color space: lightness (from 0 to 255), green to magenta, and blue to yellow. */
 export interface ImageStats {
   count: number;
   mean: Three;
@@ -65,7 +65,7 @@ export function computeToneMatch(source: ImageStats, reference: ImageStats): Ton
   };
 }
 
-/** Full contrast, and gray where the picture is nearly gray. */
+/** Stretches the contrast, and makes colors gray that are nearly gray. */
 export function autoAdjustmentOf({ data }: Pick<Pixels, 'data'>): AutoAdjustment {
   const hist = new Uint32Array(256);
   const histogram: Histogram = { hist, sampleCount: data.length / 4 };
@@ -75,7 +75,8 @@ export function autoAdjustmentOf({ data }: Pick<Pixels, 'data'>): AutoAdjustment
     const level = Math.round(0.2126 * red + 0.7152 * green + 0.0722 * blue);
     hist[level] = (hist[level] ?? 0) + 1;
     const [lightness, a, b] = labOf(red, green, blue);
-    // Only walls and ceilings tell the color of the light: colorful things and black corners do not.
+    // Only bright, pale areas such as walls and ceilings show the color of the light. Colorful objects and dark corners
+    // don't.
     if (lightness < 100 || Math.hypot(a, b) > 22) continue;
     magenta += a;
     yellow += b;

@@ -9,7 +9,7 @@ export interface OpenedPicture {
   facts: PictureFacts;
 }
 
-/** The picture as a file with what was measured in it; null while it is loading. */
+/** Returns the picture file with its measurements, or null while it is loading. */
 export function useRetouchSource(assets: ReadableAssets, assetId: string | null): OpenedPicture | 'missing' | null {
   const [opened, setOpened] = useState<{ assetId: string; picture: OpenedPicture | 'missing' } | null>(null);
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 
 export interface SettingsHistory<Settings> {
-  /** Changes with the same key in a row are undone together, for example those of one slider. */
+  /** Successive changes with the same key are undone in one step, for example those of one slider. */
   change: (next: Settings, historyKey: string) => void;
   undo: () => void;
   redo: () => void;
@@ -17,7 +17,10 @@ interface Steps<Settings> {
 
 const MOST_STEPS = 100;
 
-/** Undo and redo for the settings of a page, with the usual keys. `apply` must be the same for every render. */
+/**
+ * Undo and redo for the settings of a page, including the keyboard shortcuts. `apply` must stay the same between
+ * renders.
+ */
 export function useSettingsHistory<Settings>(
   settings: Settings,
   apply: (settings: Settings) => void,
@@ -58,10 +61,10 @@ export function useSettingsHistory<Settings>(
   return history;
 }
 
-/** Not choices and sliders, which keep the focus after a click. */
+/** Text fields. Radio buttons, checkboxes and sliders are excluded, because they keep the focus after a click. */
 const WRITTEN_IN = 'input:not([type="radio"], [type="checkbox"], [type="range"]), textarea, [contenteditable]';
 
-/** The usual keys, also where the board behind has them. */
+/** The shortcuts for undo and redo. They take precedence over those of the board behind the page. */
 export function useUndoKeys({ undo, redo }: Pick<SettingsHistory<unknown>, 'undo' | 'redo'>): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
@@ -72,7 +75,7 @@ export function useUndoKeys({ undo, redo }: Pick<SettingsHistory<unknown>, 'undo
       else if (key === 'y') redo();
       else return;
       event.preventDefault();
-      // The board behind has the same keys.
+      // The board behind the page has the same shortcuts.
       event.stopPropagation();
     };
     addEventListener('keydown', press, { capture: true });

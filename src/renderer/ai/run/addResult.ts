@@ -1,4 +1,4 @@
-/** Adds a picture that a tool has made in the window to a board, with the settings that reopen the tool. */
+/** Adds a picture that a tool has created in the window to a board, including the settings for reopening the tool. */
 import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { SavedImage } from '../../board/assets/boardAssets.ts';
@@ -17,11 +17,11 @@ export interface WindowResult {
   natural: Size;
   fileName: string;
   historyId?: string;
-  /** For boards that are shown, whose view can follow. */
+  /** Returns the place of the result, for boards that are visible and can scroll to it. */
   place?: (() => Pick<NodeDestination, 'rect' | 'parentId'>) | undefined;
 }
 
-/** Beside its source, or in a new row below everything. Returns the id of the new node. */
+/** Places the result beside its source, or in a new row below everything else. Returns the id of the new node. */
 export function addResult(board: OpenBoard, result: WindowResult): string {
   const { tool, settings, source, saved, natural, fileName, historyId } = result;
   const size = sizeOfAspect(`${natural.width}:${natural.height}`);

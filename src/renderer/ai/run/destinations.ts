@@ -1,7 +1,7 @@
 /**
- * Where results go that are not new nodes on a board: into a layer, into a document, or nowhere but the page of their
- * tool. The run is saved on this computer before its job is submitted, so that its result still finds its place after a
- * crash. See `elsewhere.ts` for what happens to it.
+ * Destinations for results that are not new nodes on a board: a layer, a document, or only the page of the tool. The
+ * run is saved on this computer before its job is submitted, so that its result can still be placed after a crash.
+ * `elsewhere.ts` hands over the results.
  */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
@@ -9,28 +9,28 @@ import type { RendererJob } from '../../../shared/channels/job.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import type { Generation } from './waitingNode.ts';
 
-/** A new node on a board, with a placeholder until the result is there. `placeBeside` and `placeInView` make them. */
+/** A new node on a board, with a placeholder until the result is ready. `placeBeside` and `placeInView` create it. */
 export interface NodeDestination {
   kind: 'node';
   board: OpenBoard;
-  /** Relative to the frame, if the result will lie in one. */
+  /** Relative to the frame if the result is placed in one. */
   rect: Rect;
   parentId?: string;
 }
 
-/** Only the history and the page that started the run. */
+/** The result is only added to the history and shown on the page that started the run. */
 export interface WindowDestination {
   kind: 'window';
 }
 
-/** A place that a feature has registered with `registerDestination`. */
+/** A destination that a feature has registered with `registerDestination`. */
 export interface FeatureDestination {
   kind: 'feature';
   /** The name of the `ResultDestination`. */
   name: string;
-  /** Which layer or document. Saved with the run, so it must be plain data. */
+  /** Identifies the layer or document. It is saved with the run, so it must be plain data. */
   target: PlainRecord;
-  /** The board that it belongs to. */
+  /** The board that the target belongs to. */
   boardId: string | null;
 }
 
@@ -46,19 +46,19 @@ export interface ResultDestination {
   /** Saved with runs, so it must never change. */
   name: string;
   /**
-   * Puts the result in its place and resolves once it is saved there. Called again after a crash, so it must first look
-   * whether the result (`job.id`) is there already. Resolves with "gone" if the target was deleted; the result then stays
-   * in the history. If it rejects, it is called again later.
+   * Adds the result to its target and resolves once it is saved there. It is called again after a crash, so it must
+   * first check whether the result (`job.id`) was already added. Resolves with "gone" if the target was deleted; the
+   * result then stays in the history. If it rejects, it is called again later.
    */
   place(run: FinishedRun): Promise<'placed' | 'gone'>;
-  /** The job failed or was cancelled. */
+  /** Called if the job failed or was cancelled. */
   fail?(run: FinishedRun): Promise<void>;
 }
 
 const destinations = new Map<string, ResultDestination>();
 const listeners = new Set<() => void>();
 
-/** Call it when the program starts. The heavy parts of `place` can be loaded when they are needed. */
+/** Call this when the program starts. `place` can load its heavy dependencies when they are needed. */
 export function registerDestination(destination: ResultDestination): void {
   destinations.set(destination.name, destination);
   for (const listener of [...listeners]) listener();

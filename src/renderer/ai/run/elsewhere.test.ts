@@ -30,7 +30,7 @@ function openComputer() {
     removeAllOf: async () => saved.clear(),
   };
   const acknowledged = vi.fn(async () => ({ success: true, reason: '' }));
-  /** A window of this computer, also after a crash of the last one. */
+  /** Simulates a window on this computer, also after the previous one has crashed. */
   const openWindow = async (changes: Partial<RendererJob> = {}, now = Date.now()) => {
     const listed = [{ ...job, createdAt: new Date().toISOString(), ...changes }];
     const invoke = async (channel: string) => (channel === 'job:list' ? listed : acknowledged());
@@ -53,7 +53,7 @@ test('places a result once, although placing and acknowledging fail at first', a
   acknowledged.mockRejectedValue(new Error('offline'));
 
   const first = await openWindow();
-  // The feature registers after the jobs were listed.
+  // The feature registers its destination after the jobs were listed.
   registerDestination({ name: 'test-layer', place });
   first.jobs.noteAccepted('other');
   await vi.waitFor(() => expect(acknowledged).toHaveBeenCalled());

@@ -1,6 +1,7 @@
 /**
- * Runs whose results are not new nodes on a board. What such a run is for is saved on this computer before its job is
- * submitted. When the job ends, the result is handed to its destination, and the job is acknowledged once it is saved there.
+ * Handles runs whose results are not new nodes on a board. The destination of such a run is saved on this computer
+ * before its job is submitted. When the job has finished, the result is passed to its destination, and the job is
+ * acknowledged once the result is saved there.
  */
 import { pause } from '../../../shared/async/pause.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
@@ -21,12 +22,12 @@ import { type Generation, isForElsewhere, type JobIds } from './waitingNode.ts';
 export interface SavedRun extends JobIds {
   generation: Generation;
   destination: WindowDestination | FeatureDestination;
-  /** The result is in its place; only the acknowledgement is missing. */
+  /** True if the result was placed and only the acknowledgement is missing. */
   isPlaced?: boolean;
 }
 
 const RETRY_DELAYS_MS = [2_000, 10_000, 60_000, 600_000];
-/** After this time, a job that another computer started is acknowledged here. Its result stays in the history. */
+/** After this time, jobs that another computer has started are acknowledged here. Their results stay in the history. */
 const ABANDONED_AFTER_MS = 7 * 24 * 60 * 60 * 1_000;
 
 const WINDOW: ResultDestination = { name: 'window', place: async () => 'placed' };
@@ -63,7 +64,7 @@ export function createElsewhere(options: ElsewhereOptions) {
         return await finishOnce(job, scope.userId);
       } catch (error) {
         console.warn('[ai] a result could not be placed:', job.id, messageOf(error));
-        // The next change of the jobs, or the next start, tries again.
+        // Without a delay, the job is handled again after the next change of the jobs or the next start.
         if (delay === null) return;
         await wait(delay);
         if (!isAccountScopeCurrent(scope)) return;

@@ -1,4 +1,4 @@
-/** Error messages for AI jobs that were rejected or failed. They say what the user can do. */
+/** Error messages for AI jobs that were rejected or failed. They tell the user what to do. */
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 
 const TEXTS: readonly (readonly [codes: RegExp, text: TextKey])[] = [
@@ -15,7 +15,7 @@ const TEXTS: readonly (readonly [codes: RegExp, text: TextKey])[] = [
   [/account|not_authenticated|session/i, 'activity:failures.account'],
 ];
 
-/** The server sends some messages in Korean, which are only shown to Korean users. */
+/** The server sends some messages in Korean. They are only shown if the window is in Korean. */
 export function failureText(reason: string, otherwise: TextKey = 'activity:failures.unknown'): string {
   const isKorean = /[가-힣]/.test(reason);
   if (isKorean && i18n.language === 'ko') return reason;

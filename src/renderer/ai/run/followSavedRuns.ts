@@ -3,15 +3,15 @@ import { aiJobs } from './jobs.ts';
 import { isForElsewhere } from './waitingNode.ts';
 
 /**
- * Calls `onRun` once for each run whose result is no new node on a board, also for those of an earlier start. Returns the
- * function that stops it.
+ * Calls `onRun` once for each run whose result is not a new node on a board, including runs from before a restart.
+ * Returns the function that stops it.
  */
 export function followSavedRuns(onRun: (run: SavedRun) => void): () => void {
   const known = new Set<string>();
 
   async function read(jobId: string): Promise<void> {
     const run = readSavedRun(await savedRuns.of(jobId).read());
-    // It is saved a moment after its job appears; the next change of the job looks again.
+    // The run is saved shortly after its job appears. The next change of the job checks again.
     if (!run || known.has(jobId)) return;
     known.add(jobId);
     onRun(run);

@@ -1,4 +1,4 @@
-/** The progress of a job, as its placeholder and the tools show it. */
+/** Converts the state of a job to the progress that placeholders and tools show. */
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import type { TextKey } from '../../locales/index.ts';
 
@@ -20,7 +20,7 @@ const STAGE_TEXTS: Readonly<Record<GenerationStage, TextKey>> = {
   done: 'activity:job.saving',
 };
 
-/** Only until the result is handed over. */
+/** Returns true while the window downloads the AI model that this job needs. */
 export function isModelDownload(job: RendererJob | null): boolean {
   return generationStageOf(job) === 'preparing' && job?.meta.windowStage === 'modelDownload';
 }

@@ -27,7 +27,7 @@ test.each<[string, Event[], object]>([
     [running('running', 65, { ownerUserId: 'other' })],
     { percent: null },
   ],
-])('the placeholder shows that the job %s', (_case, events, shown) => {
+])('shows in the placeholder that the job %s', (_case, events, shown) => {
   const listeners = new Map<string, (event: object, payload: never) => void>();
   const onEvent = ((channel: string, listener: never) => {
     listeners.set(channel, listener);
@@ -44,7 +44,7 @@ test.each<[string, Event[], object]>([
   expect(waitingViewOf(waiting, jobs.get('job'), account)).toMatchObject({ kind: 'running', ...shown });
 });
 
-test('unconfirmed and unlisted jobs can be submitted again', async () => {
+test('can resubmit unconfirmed and unlisted jobs', async () => {
   const listed = [{ id: 'ended', status: 'success', ownerUserId: 'u', meta: { taskId: 'task' } }] as RendererJob[];
   const jobs = createJobs({ invoke: (async () => listed) as unknown as InvokeMain });
   jobs.registerPendingJob({ id: 'job', tempTaskId: 'task', boardId: 'b' });
@@ -62,7 +62,7 @@ test('unconfirmed and unlisted jobs can be submitted again', async () => {
   ]);
 });
 
-test('asks for the jobs again until the server has answered', async () => {
+test('repeats the request for the jobs until the server has answered', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const jobOf = (id: string, status: string) => ({ id, status, ownerUserId: 'u', meta: { taskId: 'task' } });

@@ -1,4 +1,4 @@
-/** The AI jobs of the account: running ones, and finished ones that are not acknowledged yet. */
+/** The AI jobs of the account: running jobs, and finished jobs that are not acknowledged yet. */
 import { createStore } from 'zustand/vanilla';
 import { createRetries } from '../../../shared/async/retries.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
@@ -14,14 +14,14 @@ import {
   onMainEvent,
 } from '../../bridge/index.ts';
 
-/** What a window does for a job without the server. */
+/** The steps of jobs that the window processes without the server. */
 export type WindowStage = 'modelDownload' | 'working';
 
 export interface JobsState {
   jobs: ReadonlyMap<string, RendererJob>;
-  /** Acknowledged jobs, for pages that still show their results. Only the latest of this window. */
+  /** The latest acknowledged jobs of this window, for pages that still show their results. */
   past: ReadonlyMap<string, RendererJob>;
-  /** The server's list has been loaded, so a job that is missing here does not exist. */
+  /** True once the server's list has been loaded. After that, a job that is missing here does not exist. */
   isListed: boolean;
 }
 
@@ -103,7 +103,7 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
   function addListed(listed: readonly RendererJob[]): void {
     const jobs = new Map(store.getState().jobs);
     for (const job of listed) {
-      // Data from events is newer than the list.
+      // Events are newer than the list.
       if (!jobs.has(job.id) || ENDS.includes(job.status)) {
         jobs.set(job.id, { ...job, meta: { ...job.meta, serverBacked: true } });
       }
@@ -120,16 +120,16 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
       change({ ...job, ownerUserId: currentAccount().userId, meta: { taskId: job.tempTaskId, isUnconfirmed: false } });
     },
     noteAccepted: (id: string) => applyEvent({ id, ownerUserId: currentAccount().userId, meta: ACCEPTED }),
-    /** The request failed in a way that leaves open whether the server has the job. */
+    /** The request failed, but the server may still have received the job. */
     noteUnconfirmed(id: string, reason: string): void {
       applyEvent({ id, ownerUserId: currentAccount().userId, error: reason, meta: { isUnconfirmed: true } });
-      // If the server has the job, the main process watches it again after this.
+      // If the server has the job, this makes the main process watch it again.
       void readList();
     },
-    /** The window does the work itself and tells how far it is. */
+    /** Reports the progress of a job that the window processes itself. */
     noteWindowWork: (id: string, windowStage: WindowStage, progress = 0) =>
       applyEvent({ id, ownerUserId: currentAccount().userId, progress, meta: { windowStage } }),
-    /** The server does not have the job. Pages that follow it show the reason. */
+    /** The server has refused the job. Pages that show the job display the reason. */
     noteRefused: (id: string, error: string) => moveToPast(id, { status: 'failed', error }),
     /** The job was acknowledged. */
     forget: (id: string) => moveToPast(id),

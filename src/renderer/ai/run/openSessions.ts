@@ -1,14 +1,14 @@
 import { openBoards } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 
-/** False once the board was closed or reopened. */
+/** Returns false once the board was closed or reopened. */
 export function isOpen(session: BoardSession): boolean {
   return openBoards.get(session.boardId) === session;
 }
 
 /**
- * Resolves with true when the server has the board. A closed session never saves again, so it resolves with false once the
- * board is reopened.
+ * Resolves with true when the server has saved the board. A closed session never saves again, so this resolves with
+ * false once the board is reopened.
  */
 export function savedOf(session: BoardSession): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<boolean>();

@@ -23,7 +23,10 @@ afterEach(() => setCurrentAccount({ userId: null, sessionIncarnation: 0 }));
 const boardWith = (body: Partial<BoardContent>) =>
   createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body }) });
 
-/** A window with the board open, and a main process that has these jobs. The board may be opened anew at one step. */
+/**
+ * Simulates a window with an open board, and a main process with these jobs. The board can be reopened at one of the
+ * steps.
+ */
 async function openWindow(
   body: Partial<BoardContent>,
   listed: Partial<RendererJob>[],
@@ -86,7 +89,7 @@ test('replaces the placeholder with the result once, as one undo step', async ()
     { expectedUserId: 'u', jobId: 'job', ack: true, materializationProofToken: 'proof' },
   ]);
 
-  // The window died before the main process had let go of the job.
+  // The window has crashed before the main process could remove the job.
   const second = await openWindow(first.content(), [success]);
   expect(second.content()).toEqual(first.content());
   expect(second.acknowledged).toHaveLength(1);
@@ -97,7 +100,7 @@ test('replaces the placeholder with the result once, as one undo step', async ()
   expect(completedJobOf(first.content().nodes[1] as BoardNode)).toBe('job');
 });
 
-test('keeps a result of another shape within its placeholder', async () => {
+test('fits a result with another aspect ratio into its placeholder', async () => {
   const flat = newWaitingNode({ ...IDS, ownerUserId: 'u', generation, rect: { ...rect, height: 120 } });
   const { content } = await openWindow({ nodes: [flat] }, [success]);
   expect(content().nodes).toMatchObject([{ style: { width: 180, height: 120 }, position: { x: 190, y: 100 } }]);
@@ -133,7 +136,7 @@ test('acknowledges a result whose placeholder was deleted', async () => {
   expect(content().nodes).toEqual([wall]);
 });
 
-test('a result with a completion that the main process refuses does not count as placed', () => {
+test('does not treat a result as placed if the main process refuses its completion', () => {
   const completion = { version: 1, jobId: 'job', tempTaskId: 'task', resultAssetId: 'asset' };
   const jobOf = (changes: object) =>
     completedJobOf({

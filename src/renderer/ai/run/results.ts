@@ -17,15 +17,15 @@ export interface WaitingBoard {
   board: OpenBoard;
   /** Returns false if the board was closed or reopened. */
   isOpen(): boolean;
-  /** Resolves with true when the server has the current content, with false if the board is closed before. */
+  /** Resolves with true when the server has saved the current content, or with false if the board is closed before. */
   saved(): Promise<boolean>;
-  /** The same board if it was reopened; null if it is closed. */
+  /** Returns the same board after it was reopened, or null if it is closed. */
   current(): WaitingBoard | null;
 }
 
 export interface ResultsOptions {
   jobs: Jobs;
-  /** Pictures of a team can only be read through the board. */
+  /** Returns the size of a picture. It is read through the board, because pictures of a team require this. */
   measure: (assetId: string, boardId: string) => Promise<Size | null>;
   /** Creates a thumbnail for results that are not pictures. */
   createThumbnail?: (job: RendererJob) => Promise<string | null>;
@@ -34,7 +34,7 @@ export interface ResultsOptions {
   wait?: (ms: number) => Promise<void>;
 }
 
-/** The main process may see the saved board a moment later than this window. */
+/** The main process may receive the saved board slightly later than this window, so the proof is sent several times. */
 const PROOF_DELAYS_MS = [0, 2_000, 10_000, 60_000];
 const RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000];
 
@@ -44,10 +44,10 @@ export function createResults(options: ResultsOptions) {
   /** Jobs that are being handled, or that wait for a retry. */
   const busy = new Set<string>();
   const failures = new Map<string, number>();
-  /** Jobs whose board is in the trash. If it is restored, it gets its results. */
+  /** Jobs whose board is in the trash. If the board is restored, it gets their results. */
   const expected = new Set<string>();
 
-  /** Call it whenever the board or the jobs have changed. */
+  /** Call this whenever the board or the jobs have changed. */
   function settle(target: WaitingBoard): void {
     const known = jobs.store.getState().jobs;
     const { content, editable } = target.board.store.getState();
@@ -86,7 +86,7 @@ export function createResults(options: ResultsOptions) {
     });
   }
 
-  /** The board has changed while the job was being handled, so handle it again. */
+  /** The board has changed while the job was being handled, so it is handled again. */
   function settleAgain(target: WaitingBoard, jobId: string): void {
     busy.delete(jobId);
     const current = target.current();
@@ -126,7 +126,7 @@ export function createResults(options: ResultsOptions) {
       busy.delete(job.id);
       return;
     }
-    // A separate undo step, so that undo removes the whole picture.
+    // A separate undo step: undoing it removes the whole picture.
     const end = (id: string) => (id === nodeId ? result.id : id);
     const tied = edges
       .filter(({ source, target }) => source === nodeId || target === nodeId)

@@ -1,6 +1,6 @@
 /**
- * Starts, retries and cancels AI runs, the same way for every tool: first a placeholder is saved on the board, then the job
- * is submitted. `results.ts` replaces the placeholder with the result.
+ * Starts, retries and cancels AI runs in the same way for all tools. First, a placeholder is saved on the board, then
+ * the job is submitted. `results.ts` replaces the placeholder with the result.
  */
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -21,17 +21,17 @@ import { type Generation, type JobIds, newJobIds, newWaitingNode, readWaiting } 
 export interface AiRun {
   /** The id of the tool. */
   tool: string;
-  /** Saved with the result, so that it can be made again. Plain data; pictures are named by their ids. */
+  /** Saved with the result, so that the run can be repeated. It must be plain data, with pictures as asset ids. */
   settings: PlainRecord;
   source?: Generation['source'];
   /** Reads the pictures that the run needs. */
   assets: ReadableAssets;
   destination: RunDestination;
-  /** The caller shows how the run is going, also that it was refused. */
+  /** True if the caller shows the progress and the errors itself. */
   isFollowed?: boolean;
 }
 
-/** Returns the id of the job, or null if it could not be started. `useRunState` tells how it is going. */
+/** Returns the job id, or null if the run could not be started. `useRunState` returns its progress. */
 export async function startRun(run: AiRun): Promise<string | null> {
   const { tool, settings, source = null, assets, destination } = run;
   const generation = { tool, settings, source };
@@ -40,7 +40,7 @@ export async function startRun(run: AiRun): Promise<string | null> {
   const ids = newJobIds('elsewhere');
   const saved: SavedRun = { ...ids, generation, destination };
   registerPending(saved);
-  // After a crash, a result whose run was not saved could not be placed.
+  // Saved first: without this record, the result could not be placed after a crash.
   await savedRuns.of(ids.jobId).write(saved);
   void submitElsewhere(saved, assets, { isRetry: false });
   return ids.jobId;
@@ -84,7 +84,7 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
     return null;
   }
   aiJobs.registerPendingJob({ id: ids.jobId, tempTaskId: ids.tempTaskId, boardId: board.boardId });
-  // Wait for the local save: after a crash, a result without a placeholder could not be placed.
+  // Wait until the placeholder is saved on this computer. Otherwise, the result could not be placed after a crash.
   await placed.receipt.savedLocally.catch((error) => console.warn('[ai] not kept here yet:', messageOf(error)));
   void submitFor(node.id, { ...ids, generation }, { ...run, board }, { isRetry: false });
   return ids.jobId;
@@ -109,7 +109,7 @@ async function submitFor(
   if (!isFollowed) showRefusal(reason, { ...generation, assets, destination: destinationOf(board, node) });
 }
 
-/** The server does not have the job, so it can be started again. */
+/** The server does not have the job, so the run can be started again. */
 function showRefusal(code: string, run: AiRun): void {
   addToast({
     type: 'error',
@@ -120,13 +120,13 @@ function showRefusal(code: string, run: AiRun): void {
   });
 }
 
-/** The board of a placeholder, and what loads its pictures. */
+/** The board of a placeholder, and the reader for its pictures. */
 export interface RunPlace {
   board: OpenBoard;
   assets: BoardAssets;
 }
 
-/** Submits the same job again if it is unknown whether the server has it. The job id prevents a second one. */
+/** Submits the same job again if it is unknown whether the server has received it. The job id prevents a duplicate. */
 export async function retrySubmit(place: RunPlace, nodeId: string): Promise<void> {
   const node = place.board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   const waiting = node && readWaiting(node);
@@ -136,7 +136,7 @@ export async function retrySubmit(place: RunPlace, nodeId: string): Promise<void
   await submitFor(nodeId, waiting, place, { isRetry: true });
 }
 
-/** The same for a run that a page shows. `board` is the open board that the result is for. */
+/** Does the same for a run that is shown on a page. `board` is the open board for the result. */
 export async function resubmit(jobId: string, board: RunPlace | null, assets: ReadableAssets): Promise<void> {
   const node = board?.board.store.getState().content.nodes.find((each) => readWaiting(each)?.jobId === jobId);
   if (board && node) return retrySubmit(board, node.id);
@@ -146,7 +146,7 @@ export async function resubmit(jobId: string, board: RunPlace | null, assets: Re
   await submitElsewhere(run, assets, { isRetry: true });
 }
 
-/** Starts a new job in the same place after a failure. */
+/** Starts a new job at the same position after a failure. */
 export async function runAgain({ board, assets }: RunPlace, nodeId: string): Promise<void> {
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   const waiting = node && readWaiting(node);
@@ -155,7 +155,7 @@ export async function runAgain({ board, assets }: RunPlace, nodeId: string): Pro
   await startRun({ ...waiting.generation, assets, destination: destinationOf(board, node) });
 }
 
-/** The server decides whether the job can still be cancelled. If it is, its placeholder disappears. */
+/** The server decides whether the job can still be cancelled. If so, its placeholder is removed. */
 export async function cancelJob(jobId: string): Promise<boolean> {
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) return false;
@@ -172,7 +172,7 @@ export async function cancelRun({ board }: RunPlace, nodeId: string): Promise<vo
   if (waiting && (await cancelJob(waiting.jobId))) board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
 }
 
-/** Where the placeholder is now. */
+/** Returns the current position of the placeholder. */
 function destinationOf(board: OpenBoard, { position, style, parentId }: BoardNode): NodeDestination {
   const rect = { ...position, width: Number(style?.width), height: Number(style?.height) };
   return { kind: 'node', board, rect, ...(parentId && { parentId }) };

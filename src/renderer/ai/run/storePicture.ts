@@ -5,11 +5,11 @@ import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { draftMarkerOf } from './teamScope.ts';
 
 export interface PictureUse {
-  /** The board that the run is for. A team's server only reads pictures in the team's store. */
+  /** The board that the run is for. The server of a team only reads pictures in the team's storage. */
   boardId: string | null;
-  /** The tool, for the record of what the picture is kept for. */
+  /** The tool that needs the picture, for the server's records. */
   feature: string;
-  /** Doesn't wait for the upload. Requests to the server that name the picture wait for it. */
+  /** If true, the function doesn't wait for the upload. Requests that refer to the picture will wait for it. */
   inBackground?: true;
 }
 
@@ -34,7 +34,7 @@ export async function savePicture(
   });
 }
 
-/** For a new picture that did not get its place on a board, so that the server need not keep it. */
+/** Call this if a new picture could not be added to a board, so that the server can delete it. */
 export async function discardPicture({ assetId, assetObjectId, createdRemoteAsset }: AssetSaveAnswer): Promise<void> {
   if (!assetObjectId || !createdRemoteAsset) return;
   try {

@@ -10,15 +10,15 @@ import type { Generation, JobIds } from './waitingNode.ts';
 export interface RunRequest extends JobIds {
   generation: Generation;
   assets: ReadableAssets;
-  /** The board that the result is for. Its team pays for the run. */
+  /** The board for the result. Its team pays for the run. */
   boardId: string | null;
 }
 
 const TOOL_UNKNOWN = 'ai_tool_unknown';
-/** After any other error, the server may have the job. */
+/** These errors occur before the request is sent. After any other error, the server may have received the job. */
 const NOT_SENT: readonly unknown[] = [SOURCE_MISSING, TOOL_UNKNOWN];
 
-/** Sends the request of the run's tool. Never throws. */
+/** Sends the request of the run's tool. Never rejects. */
 export async function submitRun(run: RunRequest): Promise<AiSubmitResult> {
   const { jobId, tempTaskId, generation, assets, boardId } = run;
   const { settings, source } = generation;

@@ -1,6 +1,6 @@
 /**
- * The team that an AI run belongs to. Results of a team board are the team's own, and the main process refuses requests on
- * a team board that don't name the team.
+ * Determines the team of an AI run. Results on a team board belong to the team, and the main process refuses requests
+ * for a team board without the team's id.
  */
 import type { AiSubmitRequest, TeamAiScope } from '../../../shared/channels/ai.ts';
 import type { AssetSaveRequest } from '../../../shared/channels/asset.ts';
@@ -9,7 +9,7 @@ import { currentExpectedUserId } from '../../bridge/index.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 
-/** Null on a personal board, and for people who edit a team's board from outside the team. */
+/** Returns null for personal boards, and for guests who edit a team's board. */
 export function teamScopeOf(boardId: string): TeamAiScope | null {
   const accountUserId = currentExpectedUserId();
   const folder = namesTeamBoard(boardId) ? findBoard(projects.store.getState().projects, boardId)?.project : null;
@@ -18,12 +18,12 @@ export function teamScopeOf(boardId: string): TeamAiScope | null {
   return { ownerScope: 'organization', organizationId, projectId, boardId, accountUserId };
 }
 
-/** People outside the team can't generate on its boards, because the team pays for the results. */
+/** Guests can't generate results on a team's boards, because the team pays for them. */
 export function canGenerateOn(boardId: string): boolean {
   return !namesTeamBoard(boardId) || teamScopeOf(boardId) !== null;
 }
 
-/** For "text-to-image:submit", which names the team in fields of its own. */
+/** For "text-to-image:submit", which expects the team in separate fields. */
 export function withTeamFields({ teamScope, ...request }: AiSubmitRequest) {
   if (!teamScope) return request;
   const { ownerScope, organizationId, projectId } = teamScope;
@@ -31,8 +31,8 @@ export function withTeamFields({ teamScope, ...request }: AiSubmitRequest) {
 }
 
 /**
- * For pictures that are saved before the run that needs them, such as a mask. On a team board they go to the team's store,
- * the only place where the server looks for them.
+ * For pictures that are stored before the run that needs them, such as a mask. On a team board, they are stored in the
+ * team's storage, because the server only reads them there.
  */
 export function draftMarkerOf(
   boardId: string | null | undefined,

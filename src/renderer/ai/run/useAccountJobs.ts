@@ -1,4 +1,4 @@
-/** Watches the account's AI jobs while this window is open, and puts their results on its boards. */
+/** Watches the account's AI jobs while this window is open, and adds their results to the boards. */
 import { useEffect } from 'react';
 import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
@@ -104,15 +104,15 @@ function waitingBoardOf(session: BoardSession): WaitingBoard {
   };
 }
 
-/** Notifies users who are on another page. */
+/** Notifies the user if another page is open. */
 async function notifyElsewhere(boardId: string, assetId?: string | null): Promise<void> {
   const { route, params } = placeOf(location.hash);
-  // The image editor shows its results among its layers.
+  // The image editor already shows its results as layers.
   if (route.startsWith('ai/') || route === 'imageEditor' || (route === 'board' && params.id === boardId)) return;
   await notify({ message: 'activity:arrived', label: 'activity:openBoard' }, () => showOnBoard(boardId, assetId));
 }
 
-/** The result is in the history, which the page of its tool shows. */
+/** The result is only in the history, which the page of the tool shows. */
 async function notifyAboutRun({ generation: { tool }, destination }: SavedRun): Promise<void> {
   if (destination.kind === 'feature' && destination.boardId) return notifyElsewhere(destination.boardId);
   const { route } = placeOf(location.hash);

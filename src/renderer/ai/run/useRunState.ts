@@ -6,7 +6,7 @@ import { type WaitingView, waitingViewOf } from './waitingView.ts';
 
 export type RunState = WaitingView | { kind: 'done'; job: RendererJob; assetId: string };
 
-/** How a run is going that this window started, wherever its result goes. Null without a run. */
+/** Returns the state of a run that this window has started, whatever its destination is. Returns null without a run. */
 export function useRunState(jobId: string | null): RunState | null {
   const isListed = useStore(aiJobs.store, (state) => state.isListed);
   const job = useStore(aiJobs.store, ({ jobs, past }) => (jobId && (jobs.get(jobId) ?? past.get(jobId))) || null);

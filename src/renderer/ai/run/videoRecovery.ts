@@ -7,7 +7,10 @@ type Recovery = Calls['video:recover-pending']['answer'];
 const THROTTLE_MS = 5_000;
 let lastStart = Number.NEGATIVE_INFINITY;
 
-/** Asks the main process to resume videos that were started in an earlier run. Returns null if it was asked just now. */
+/**
+ * Tells the main process to resume videos that were started before a restart. Returns null if this was already
+ * requested a short time ago.
+ */
 export async function recoverPendingVideoJobs(
   reason = 'unknown',
   { invoke = invokeMain, now = Date.now }: { invoke?: InvokeMain; now?: () => number } = {},

@@ -1,4 +1,4 @@
-/** The placeholder on the board while a job is running, and the node that replaces it. */
+/** The placeholder on the board for a running job, and the node that replaces it. */
 
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
@@ -7,7 +7,7 @@ import { fitAspectSize } from '../../../shared/board/nodes/placement.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 
-/** The request: enough to repeat it, also on another computer. */
+/** The saved request. It contains everything that is needed to repeat it, also on another computer. */
 export interface Generation {
   tool: string;
   settings: PlainRecord;
@@ -26,12 +26,12 @@ export function newJobIds(kind: 'node' | 'elsewhere' = 'node'): JobIds {
   return { jobId: crypto.randomUUID(), tempTaskId: `${kind === 'node' ? TASK : ELSEWHERE}${crypto.randomUUID()}` };
 }
 
-/** The job was started with a placeholder on a board. */
+/** Returns true if the job was started with a placeholder on a board. */
 export function hadPlaceholder({ tempTaskId }: Pick<RendererJob, 'tempTaskId'>): boolean {
   return tempTaskId?.startsWith(TASK) === true;
 }
 
-/** The result is no new node on a board. */
+/** Returns true if the result is not a new node on a board. */
 export function isForElsewhere({ tempTaskId }: Pick<RendererJob, 'tempTaskId'>): boolean {
   return tempTaskId?.startsWith(ELSEWHERE) === true;
 }
@@ -83,7 +83,7 @@ export function readWaiting({ type, data }: BoardNode): Waiting | null {
   };
 }
 
-/** Works for finished pictures, too. */
+/** Also works for finished pictures. */
 export function readGeneration(data: PlainRecord): Generation | null {
   const { tool, settings } = recordOf(data.generation);
   if (typeof tool !== 'string' || !isRecord(settings)) return null;
@@ -91,7 +91,7 @@ export function readGeneration(data: PlainRecord): Generation | null {
   return { tool, settings: settings as PlainRecord, source: assetId ? { nodeId, assetId } : null };
 }
 
-/** Creates the result at the current position of the placeholder, with the proportions of the picture. */
+/** Creates the node of the result at the current position of the placeholder, with the aspect ratio of the picture. */
 export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size | null): BoardNode | null {
   const asked = readWaiting(waiting);
   const assetId = job.resultAssetId ?? job.assetId;
@@ -101,8 +101,8 @@ export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size |
   const { jobId, tempTaskId } = asked;
   return {
     ...waiting,
-    // Not the placeholder's id, because shared boards reject ids that were removed. Derived from the job, so that two
-    // computers create the same node.
+    // The id of the placeholder can't be reused, because shared boards reject ids that were removed. The new id is
+    // derived from the job, so that two computers create the same node.
     id: `media_${jobId}`,
     ...(natural && placeFor(waiting, natural)),
     data: {
@@ -112,7 +112,7 @@ export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size |
       isGhost: false,
       assetId,
       mimeType: resultMime ?? mimeType ?? 'image/png',
-      // The main process looks for this before it lets the window acknowledge the job.
+      // The main process checks this before it allows the window to acknowledge the job.
       materializationCompletion: { version: 1, jobId, tempTaskId, resultAssetId: assetId },
     },
   };
@@ -122,7 +122,7 @@ function placeFor({ position, style }: BoardNode, natural: Size): Pick<BoardNode
   const [width, height] = [Number(style?.width), Number(style?.height)];
   const fitted = fitAspectSize({ width, height }, natural.width, natural.height);
   if (!fitted) return { position, ...(style && { style }) };
-  // Stay within the placeholder, to avoid overlapping the nodes beside it.
+  // The node must stay within the placeholder, so that it doesn't overlap other nodes.
   const scale = Math.min(1, width / fitted.width, height / fitted.height);
   const size = { width: Math.round(fitted.width * scale), height: Math.round(fitted.height * scale) };
   const { x, y } = position;
@@ -136,7 +136,7 @@ function placeFor({ position, style }: BoardNode, natural: Size): Pick<BoardNode
 export function completedJobOf({ type, data }: BoardNode): string | null {
   const { version, jobId, tempTaskId, resultAssetId, ...others } = recordOf(data.materializationCompletion);
   const isFilled = textOf(jobId) && textOf(tempTaskId) && resultAssetId === data.assetId;
-  // The main process accepts exactly these fields. With others, the job could never be acknowledged.
+  // The main process accepts exactly these fields. With any other field, the job could never be acknowledged.
   const isSound = version === 1 && isFilled && Object.keys(others).length === 0;
   return type === 'mediaNode' && data.isGhost === false && isSound ? textOf(jobId) : null;
 }

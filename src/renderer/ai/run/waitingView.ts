@@ -1,4 +1,4 @@
-/** What a placeholder shows. */
+/** The states of a placeholder. */
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import type { TextKey } from '../../locales/index.ts';
 import { generationStageOf, isModelDownload, jobActivityText } from './jobStage.ts';
@@ -6,10 +6,10 @@ import type { Waiting } from './waitingNode.ts';
 
 export type WaitingView =
   | { kind: 'running'; text: TextKey; percent: number | null; canCancel: boolean }
-  /** It is unknown whether the server has the job. It can be submitted again without starting a second one. */
+  /** It is unknown whether the server has received the job. Submitting it again doesn't create a duplicate. */
   | { kind: 'unconfirmed'; reason: string | null }
   | { kind: 'failed'; reason: string }
-  /** Somebody else started the job. Only their computer knows its progress. */
+  /** Another user has started the job. Only their computer knows its progress. */
   | { kind: 'others' };
 
 export function waitingViewOf(

@@ -6,7 +6,7 @@ import styles from './Textures.module.css';
 const ACROSS = 3;
 const SIDE = 540;
 
-/** What the material will look like when it is repeated, before it is made. */
+/** Previews the repeated material before it is created. */
 export function RoughTiling({ picture, region = WHOLE_PICTURE }: { picture: HTMLImageElement; region?: Region }) {
   const { t } = useTranslation('tools');
   const surface = useRef<HTMLCanvasElement>(null);
@@ -18,7 +18,7 @@ export function RoughTiling({ picture, region = WHOLE_PICTURE }: { picture: HTML
     const height = (width * part.height) / part.width;
     pen.clearRect(0, 0, SIDE, SIDE);
     pen.imageSmoothingQuality = 'high';
-    // Repeats meet on whole pixels, or hairlines would show between them.
+    // Rounds to whole pixels, because hairlines would be visible between the copies otherwise.
     for (let top = 0; top < SIDE; top += height) {
       const [y, bottom] = [Math.round(top), Math.round(top + height)];
       for (let x = 0; x < SIDE; x += width) {

@@ -6,7 +6,7 @@ import styles from './Textures.module.css';
 
 const MODES = ['texture', 'seamless', 'tiles', 'pbr'] as const;
 
-/** Leads from one texture tool to the next, with the same picture and board. */
+/** Links to the other texture tools, with the same picture and board. */
 export function TextureModes({ session: { tool, source, boardId } }: { session: ToolSession }) {
   const { t } = useTranslation('tools');
   return (

@@ -1,4 +1,4 @@
-/** Derives the maps of a material beside the window. */
+/** Calculates the maps of a material in a worker. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { serveTasks } from '../../platform/workers/serveTasks.ts';
 import { bumpPixelsOf, PBR_KINDS, type PbrMapKind, pbrPixelsOf } from './pbrMaps.ts';

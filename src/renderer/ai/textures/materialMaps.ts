@@ -1,4 +1,4 @@
-/** The maps of a material: made in a worker, saved as files, or added to a board. */
+/** The maps of a material. They are calculated in a worker, and can be saved as files or added to a board. */
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
@@ -35,7 +35,7 @@ export async function saveMap(map: Blob, name: string): Promise<void> {
   }
 }
 
-/** For programs that render surfaces with their height alone. */
+/** Saves a grayscale height map, for programs that only support bump maps. */
 export async function saveBumpMap(assets: ReadableAssets, assetId: string, name: string): Promise<void> {
   try {
     await saveMap(await worker.run('bump', await readPictureFile(assets, assetId)), `${name} Bump Map`);
@@ -47,11 +47,11 @@ export async function saveBumpMap(assets: ReadableAssets, assetId: string, name:
 
 interface MapSource {
   assetId: string;
-  /** On the same board; null if the picture is from elsewhere. */
+  /** The node of the source on the same board, or null if the picture comes from elsewhere. */
   nodeId: string | null;
 }
 
-/** Beside their source, or in a new row below everything. */
+/** Places the maps beside their source, or in a new row below everything else. */
 export async function addMapsToBoard(board: OpenBoard, maps: MaterialMaps, source: MapSource): Promise<void> {
   const stored = await Promise.all(
     PBR_KINDS.map(async (kind) => {

@@ -3,7 +3,7 @@ import { pbrPixelsOf } from './pbrMaps.ts';
 
 const SIDE = 64;
 
-/** Gray, with a bright bar down the middle. */
+/** Returns a gray picture with a bright vertical bar in the middle. */
 function bar(): Uint8ClampedArray {
   const data = new Uint8ClampedArray(SIDE * SIDE * 4).fill(255);
   for (let index = 0; index < SIDE * SIDE; index += 1) {
@@ -13,7 +13,7 @@ function bar(): Uint8ClampedArray {
   return data;
 }
 
-it('a raised bar leans to both sides, shades what lies beside it and is the metal', () => {
+it('gives a raised bar slopes, shadows beside it and a metallic surface', () => {
   const maps = pbrPixelsOf({ data: bar(), width: SIDE, height: SIDE }, { aoRadius: 12 });
   const at = (map: keyof typeof maps, x: number) => [
     ...maps[map].subarray((SIDE * 10 + x) * 4, (SIDE * 10 + x) * 4 + 3),
@@ -29,7 +29,7 @@ it('a raised bar leans to both sides, shades what lies beside it and is the meta
   expect(at('roughness', 2)[0]).toBeGreaterThan(at('roughness', 32)[0] ?? 255);
 });
 
-it('goes on at the other edge, so that the maps tile', () => {
+it('continues at the opposite edge, so that the maps can be tiled', () => {
   const data = bar();
   const moved = new Uint8ClampedArray(data.length);
   const shift = 20;

@@ -1,4 +1,7 @@
-/** Derives from a picture of a material what renderers need beside its colors. The maps tile wherever the picture does. */
+/**
+ * Calculates the maps that 3D renderers need in addition to the colors of a material. If the picture can be tiled, so
+ * can its maps.
+ */
 export type PbrMapKind = 'normal' | 'metallic' | 'roughness' | 'ao';
 
 interface PbrOptions {
@@ -6,7 +9,7 @@ interface PbrOptions {
   metallicIntensity?: number;
   roughnessIntensity?: number;
   aoIntensity?: number;
-  /** In pixels: how far a hollow may reach. */
+  /** The maximum reach of the ambient occlusion, in pixels. */
   aoRadius?: number;
 }
 
@@ -17,7 +20,7 @@ export const PBR_LABELS: Readonly<Record<PbrMapKind, string>> = {
   ao: 'Ambient Occlusion',
 };
 export const PBR_KINDS = Object.keys(PBR_LABELS) as PbrMapKind[];
-/** Of the grain that makes a surface rough. */
+/** The size of the grain that makes a surface rough, in pixels. */
 const GRAIN_RADIUS = 3;
 
 interface Pixels {
@@ -26,7 +29,7 @@ interface Pixels {
   height: number;
 }
 
-/** The height of a surface in gray. What is bright is taken for high. */
+/** Returns the height of the surface as gray levels. Bright areas are assumed to be high. */
 export function bumpPixelsOf({ data }: Pixels): Uint8ClampedArray<ArrayBuffer> {
   const heights = new Uint8ClampedArray(data.length);
   for (let index = 0; index < data.length; index += 4) {
@@ -37,7 +40,7 @@ export function bumpPixelsOf({ data }: Pixels): Uint8ClampedArray<ArrayBuffer> {
   return heights;
 }
 
-/** What is bright is taken for high. */
+/** Bright areas are assumed to be high. */
 export function pbrPixelsOf(
   { data, width, height }: Pixels,
   {
@@ -82,7 +85,7 @@ export function pbrPixelsOf(
         slope.map((part) => Math.round((part / length / 2 + 0.5) * 255)),
         index * 4,
       );
-      // Metals are bright and without a color of their own.
+      // Metals are assumed to be bright and nearly gray.
       setGrey(maps.metallic, index, ((greys[index] ?? 0) ** 4 * own - 0.5) * metallicIntensity);
       setGrey(maps.roughness, index, 0.75 - own * 0.35 + (grain[index] ?? 0) * roughnessIntensity);
       setGrey(maps.ao, index, 1 - Math.max(0, (around[index] ?? 0) - own) * aoIntensity * 0.5);
@@ -91,7 +94,7 @@ export function pbrPixelsOf(
   return maps;
 }
 
-/** Of the square around each place, which goes on at the other edge. */
+/** Returns the average of the square around each pixel. The square continues at the opposite edge. */
 function averages(values: Float32Array, { width, height }: Omit<Pixels, 'data'>, radius: number): Float32Array {
   const across = slide(values, radius, { lines: height, length: width, step: 1, next: width });
   return slide(across, radius, { lines: width, length: height, step: width, next: 1 });

@@ -5,7 +5,7 @@ import { TILE_PATTERN_PRESETS, type TilePatternPreset } from '../../../shared/ti
 import { drawPatternThumbnail } from './paintTiles.ts';
 import styles from './TileFields.module.css';
 
-/** Readable in both themes. */
+/** These colors are visible in both themes. */
 const LOOK = { side: 168, groutWidth: 4, tile: '#cbc4b8', grout: '#59534b' };
 
 interface PatternPickerProps {
@@ -13,12 +13,12 @@ interface PatternPickerProps {
   onChoose: (preset: TilePatternPreset) => void;
 }
 
-/** Drawn again only for another pattern, because it would hold up every slider beside it. */
+/** Memoized, because rendering all thumbnails would make the sliders lag. */
 export const PatternPicker = memo(function PatternPicker({ value, onChoose }: PatternPickerProps) {
   const { t } = useTranslation('tools');
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    // The pattern of a result that was opened again may be far down.
+    // Scrolls to the selected pattern, which may be far down after a result was reopened.
     list.current?.querySelector('input:checked')?.closest('label')?.scrollIntoView({ block: 'nearest' });
   }, []);
   return (

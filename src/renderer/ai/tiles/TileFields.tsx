@@ -1,4 +1,6 @@
-/** The settings of a tile pattern. Every control changes only its own, so trying another pattern loses nothing. */
+/**
+ * The settings of a tile pattern. Each control only changes its own value, so trying another pattern loses no settings.
+ */
 import { Dices, RotateCcw, RotateCw } from 'lucide-react';
 import { useCallback, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -37,7 +39,7 @@ const MOST_TILES = 24;
 const WIDEST_GROUT = 40;
 const MOST_BRIGHTNESS = 0.4;
 const SEEDS = 1_000_000;
-/** The slider moves in doublings, or nearly all of it would be for scales that hardly anybody needs. */
+/** The slider has a logarithmic scale. Otherwise, most of it would be for sizes that are rarely needed. */
 const SCALE = { min: -2, max: Math.log2(10), step: 0.05 };
 
 export function TileFields(props: TileFieldsProps) {
@@ -134,7 +136,7 @@ export function LayoutFields(props: TileFieldsProps) {
   );
 }
 
-/** What belongs to the pattern. The grout keeps its color if the user has chosen one. */
+/** Returns the default settings of a pattern. A grout color that the user has chosen is kept. */
 function settingsOfPreset(
   { pattern, cols, rows, groutColor, previewCols: _, previewRows: __, ...own }: TilePatternPreset,
   before: TileManagerSettings,

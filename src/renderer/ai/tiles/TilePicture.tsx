@@ -1,4 +1,4 @@
-/** The tiles as the result will show them. Arrow keys move the material, Home puts it back. */
+/** Shows the tiles as they will look in the result. The arrow keys move the material, and Home resets its position. */
 import { CircleAlert, Grid3x3 } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -80,7 +80,7 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
 
 type Offset = Pick<TileManagerSettings, 'offsetX' | 'offsetY'>;
 
-/** Returns null for keys that move nothing. */
+/** Returns null for keys that don't move the material. */
 function movedOffset(key: string, { offsetX, offsetY }: Offset): Offset | null {
   const moves: Readonly<Record<string, Offset>> = {
     Home: { offsetX: 0, offsetY: 0 },
@@ -92,7 +92,9 @@ function movedOffset(key: string, { offsetX, offsetY }: Offset): Offset | null {
   return moves[key] ?? null;
 }
 
-/** The material repeats, so 60 percent to one side is 40 percent to the other. */
+/**
+ * The material repeats, so moving it by 60 percent is the same as moving it by 40 percent in the opposite direction.
+ */
 function withinRepeat(percent: number): number {
   return ((((percent + 50) % 100) + 100) % 100) - 50;
 }

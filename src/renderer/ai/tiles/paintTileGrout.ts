@@ -1,4 +1,4 @@
-/** Draws the grout lines of a pattern over its tiles, flat or with a bevel. */
+/** Draws the grout lines of a pattern, either flat or with a bevel. */
 import { deriveGroutEdgesFromPieces } from '../../../shared/tiles/groutFromPieces.ts';
 import type { GroutEdge, TilePatternLayout } from '../../../shared/tiles/tileLayout.ts';
 import type { TilePainting, TilePen } from './paintTileTextures.ts';
@@ -23,7 +23,7 @@ export function drawGroutLines(pen: TilePen, lines: Path2D, width: number, color
   pen.stroke(lines);
 }
 
-/** Light falls on the upper left edge of the joints and leaves the lower right one in the shade. */
+/** The light comes from the upper left, so the lower right edge of the joints is darker. */
 function paintBevel(
   pen: TilePen,
   { lines, side, groutWidth, strength }: { lines: Path2D; side: number; groutWidth: number; strength: number },
@@ -43,7 +43,7 @@ function paintBevel(
   }
 }
 
-/** Lines that leave the picture come back on its other side, so that their ends meet when it is repeated. */
+/** Lines that leave the picture continue on the opposite side, so that the picture can be tiled. */
 export function groutPath({ groutEdges, pieces }: TilePatternLayout, side: number, width: number): Path2D {
   const edges = groutEdges.length ? groutEdges : deriveGroutEdgesFromPieces(pieces, side, side);
   const reach = width / 2 + MOST_BEVEL + 1;

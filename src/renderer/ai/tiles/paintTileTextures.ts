@@ -1,6 +1,6 @@
 /**
- * Fills the tiles of a pattern with a texture. Tiles that the edge of the picture cuts get the texture of the whole tile on
- * both sides, so that the picture can be laid next to itself without a seam.
+ * Fills the tiles of a pattern with a texture. If a tile is cut by the edge of the picture, both parts show the same
+ * texture, so that the picture can be tiled without a seam.
  */
 import type { Point } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -15,13 +15,13 @@ export type TilePen = OffscreenCanvasRenderingContext2D | CanvasRenderingContext
 export interface TilePainting {
   layout: TilePatternLayout;
   settings: TileManagerSettings;
-  /** Of the square picture, in pixels. */
+  /** The side length of the square picture, in pixels. */
   side: number;
   /** In pixels of this picture. */
   groutWidth: number;
 }
 
-/** Where one repeat of the texture lies. */
+/** The position of one repetition of the texture. */
 interface TexturePlace {
   center: Point;
   width: number;
@@ -32,7 +32,7 @@ interface TexturePlace {
 
 type TextureFill = (place: TexturePlace) => CanvasPattern;
 
-/** Tiles without grout overlap by this much, or the background would shine through between them. */
+/** Without grout, tiles overlap by this much. Otherwise, the background would be visible between them. */
 const OVERLAP = 0.5;
 
 export function paintTileTextures(pen: TilePen, texture: ImageBitmap, painting: TilePainting, hasGaps: boolean): void {
@@ -56,7 +56,7 @@ function paintEachTile(
     const { turn, brightness, shift } = tileVariationOf(piece, settings);
     const rotation = piece.rotation + turn + radiansOf(settings.textureRotation);
     const covered = boxAlong(whole, rotation);
-    // The texture covers the tile without being stretched, whichever way the tile lies.
+    // The texture covers the tile without being distorted, whatever the rotation of the tile is.
     const scale = Math.max(covered.width / texture.width, covered.height / texture.height) * settings.textureScale;
     pen.fillStyle = fillOf({
       center: covered.center,
@@ -76,7 +76,7 @@ function paintEachTile(
   }
 }
 
-/** A whole number of repeats, or the texture would break off at the edge of the picture. */
+/** The number of repetitions is rounded, because the texture would not match at the edges of the picture otherwise. */
 function paintContinuously(
   pen: TilePen,
   texture: ImageBitmap,
@@ -102,7 +102,9 @@ function paintContinuously(
 function textureFills(pen: TilePen, texture: ImageBitmap): TextureFill {
   const scaled = new Map<string, CanvasPattern>();
 
-  /** Scaled down once with all its pixels; a fill alone would skip some and glitter. */
+  /**
+   * The texture is scaled down once with smoothing. Filling with the original would skip pixels and cause flickering.
+   */
   function patternOf(width: number, height: number): CanvasPattern {
     const key = `${width}x${height}`;
     const known = scaled.get(key);
@@ -136,7 +138,7 @@ function pixels(length: number, most: number): number {
   return Math.min(most, Math.max(1, Math.round(length)));
 }
 
-/** The same as a brightness filter, which would need a layer of its own for each tile. */
+/** Has the same effect as a brightness filter, which would need an extra layer for each tile. */
 function changeBrightness(pen: TilePen, path: Path2D, brightness: number): void {
   if (Math.abs(brightness - 1) < 0.005) return;
   pen.save();
@@ -150,7 +152,7 @@ function changeBrightness(pen: TilePen, path: Path2D, brightness: number): void 
   pen.restore();
 }
 
-/** The box around the points whose sides run along the rotated texture. */
+/** Returns the bounding box of the points, aligned with the rotated texture. */
 function boxAlong(points: readonly Point[], rotation: number): { center: Point; width: number; height: number } {
   const [cos, sin] = [Math.cos(rotation), Math.sin(rotation)];
   const along = points.map(({ x, y }) => x * cos + y * sin);

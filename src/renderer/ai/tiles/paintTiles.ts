@@ -1,10 +1,13 @@
-/** Draws a texture as tiles in a pattern. The preview and the full-size picture come from here, so they look the same. */
+/**
+ * Draws a texture as a tile pattern. The preview and the full-size picture both use this function, so they look the
+ * same.
+ */
 import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import { buildTilePatternLayout } from '../../../shared/tiles/tilePatternLayout.ts';
 import { drawGroutLines, groutPath, paintTileGrout } from './paintTileGrout.ts';
 import { paintTileTextures, type TilePainting, type TilePen } from './paintTileTextures.ts';
 
-/** Grout widths are pixels of a picture of this size, whatever size is drawn. */
+/** Grout widths are defined for a picture of this size, and scale with the output. */
 export const GROUT_REFERENCE_SIDE = 2048;
 
 export function paintTiles(pen: TilePen, texture: ImageBitmap, settings: TileManagerSettings, side: number): void {
@@ -15,7 +18,7 @@ export function paintTiles(pen: TilePen, texture: ImageBitmap, settings: TileMan
     side,
     groutWidth: groutEnabled ? (groutSize * side) / GROUT_REFERENCE_SIDE : 0,
   };
-  // Without a bevel, the grout is what shows between the tiles.
+  // Without a separate grout layer, the grout is the background that is visible between the tiles.
   const hasGaps = mappingMode === 'fit-each-tile' && !groutOverlayEnabled && painting.groutWidth > 0;
   pen.fillStyle = groutColor;
   pen.fillRect(0, 0, side, side);
@@ -32,7 +35,7 @@ export interface ThumbnailLook {
 
 const DARK_TILE_SHARE = 0.45;
 
-/** The lines of a pattern and its dark tiles, for its card. */
+/** Draws the lines and the dark tiles of a pattern, for its thumbnail. */
 export function drawPatternThumbnail(pen: TilePen, settings: unknown, look: ThumbnailLook): void {
   const { side, groutWidth, tile, grout } = look;
   const layout = buildTilePatternLayout(side, side, settings);

@@ -7,7 +7,7 @@ import type { TileDrawing, TileTasks } from './tileWorker.ts';
 const openWorker = () =>
   createWorkerClient<TileTasks>(() => new Worker(new URL('./tileWorker.ts', import.meta.url), { type: 'module' }));
 
-/** Two workers, because a change must not wait until the last full-size picture is finished. */
+/** Previews have a worker of their own, so that a change doesn't have to wait for a full-size picture. */
 const sketches = openWorker();
 const finished = openWorker();
 
@@ -20,7 +20,7 @@ export const TILE_DRAWING: PictureDrawing<TileRequest & { repeats: number }> = {
   finish: (request) => finished.run('finish', { ...request, side: request.settings.outputSize }),
 };
 
-/** The result as a PNG, the same pixels as the preview after a moment. */
+/** Returns the result as a PNG, with the same pixels as the final preview. */
 export function encodeTiles(request: TileRequest): Promise<string> {
   return finished.run('encode', { ...request, side: request.settings.outputSize });
 }

@@ -1,11 +1,13 @@
-/** Random choices for single tiles. The same seed always gives the same picture, also on another computer. */
+/**
+ * Pseudorandom variations for single tiles. The same seed always creates the same picture, also on another computer.
+ */
 import type { TilePiece } from '../../../shared/tiles/tileLayout.ts';
 import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 
 const QUARTER = Math.PI / 2;
 const [DARKEST, BRIGHTEST] = [0.2, 2];
 
-/** From 0 to 1. */
+/** Returns a number from 0 to 1. */
 export function tileVariationHash(key: string, seed: number): number {
   const text = `${seed}:${key}`;
   let hash = 0;
@@ -14,11 +16,11 @@ export function tileVariationHash(key: string, seed: number): number {
 }
 
 export interface TileVariation {
-  /** Of the texture against the direction of the tile, in radians. */
+  /** The rotation of the texture relative to the tile, in radians. */
   turn: number;
-  /** A factor. */
+  /** The brightness factor. */
   brightness: number;
-  /** In repeats of the texture. */
+  /** The offset, in repetitions of the texture. */
   shift: { x: number; y: number };
 }
 

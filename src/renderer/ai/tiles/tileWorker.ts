@@ -1,4 +1,4 @@
-/** Draws tile patterns beside the window, which would not follow a slider while it does this itself. */
+/** Draws tile patterns in a worker, because drawing them in the window would make the sliders lag. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import { serveTasks } from '../../platform/workers/serveTasks.ts';
@@ -7,21 +7,21 @@ import { paintTiles } from './paintTiles.ts';
 export interface TileDrawing {
   texture: { assetId: string; file: Blob };
   settings: TileManagerSettings;
-  /** Of the square picture, in pixels. */
+  /** The side length of the square picture, in pixels. */
   side: number;
 }
 
 export type RepeatedTiles = TileDrawing & { repeats: number };
 
 export type TileTasks = {
-  /** Both show the picture `repeats` times in each direction. */
+  /** Shows the picture `repeats` times in each direction. */
   draw: { argument: RepeatedTiles; answer: ImageBitmap };
   finish: { argument: RepeatedTiles; answer: Blob };
-  /** As a data URL. */
+  /** Returns a data URL. */
   encode: { argument: TileDrawing; answer: string };
 };
 
-/** Larger textures gain nothing in a picture of this size. */
+/** Larger textures would not improve a picture of this size. */
 const TEXTURE_SIDE = 2048;
 
 let held: { assetId: string; texture: Promise<ImageBitmap> } | null = null;
@@ -54,7 +54,7 @@ async function decode(file: Blob): Promise<ImageBitmap> {
 
 async function paint({ texture, settings, side }: TileDrawing): Promise<OffscreenCanvas> {
   const surface = new OffscreenCanvas(side, side);
-  // Without transparency, the file is a quarter smaller.
+  // Without an alpha channel, the file is a quarter smaller.
   const pen = surface.getContext('2d', { alpha: false });
   if (!pen) throw codedError('texture_surface_unavailable');
   paintTiles(pen, await openTexture(texture), settings, side);
@@ -69,7 +69,7 @@ async function paintRepeated({ repeats, ...drawing }: RepeatedTiles): Promise<Of
   const pen = surface.getContext('2d', { alpha: false });
   if (!pen) throw codedError('texture_surface_unavailable');
   pen.imageSmoothingQuality = 'high';
-  // On whole pixels, or hairlines would show between the copies.
+  // Rounds to whole pixels, because hairlines would be visible between the copies otherwise.
   const line = (index: number) => Math.round((index * side) / repeats);
   for (let row = 0; row < repeats; row += 1) {
     for (let column = 0; column < repeats; column += 1) {

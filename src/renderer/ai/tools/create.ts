@@ -1,4 +1,4 @@
-/** A picture from words, guided by others where the model takes them. */
+/** Creates a picture from a prompt, with reference pictures if the model supports them. */
 
 import { IMAGE_MODEL_LABELS, normalizeGenerationSize } from '../../../shared/ai/generationOptionLabelPolicy.ts';
 import {
@@ -15,7 +15,7 @@ import { pictureData, type Restore, type SubmitTool } from './tool.ts';
 
 export const NANO_BANANA = 'nano-banana-2';
 
-/** More the server refuses. */
+/** The server refuses more references. */
 export const MOST_REFERENCES = 2;
 const LONGEST_REFERENCE_PROMPT = 1_000;
 
@@ -24,7 +24,7 @@ const WIDE_ASPECTS = ['1:1', '4:3', '3:2', '16:9', '3:4', '2:3', '9:16'] as cons
 export interface CreateModel {
   id: string;
   label: string;
-  /** None: the model decides. */
+  /** If empty, the model chooses the aspect ratio. */
   aspects: readonly string[];
   takesReferences: boolean;
 }
@@ -47,22 +47,22 @@ export type CreateSettings = {
   model: string;
   aspectRatio: string;
   references: CreateReference[];
-  /** The rest counts for GPT models only. */
+  /** The following fields are only used by GPT models. */
   size: string;
   quality: string;
   isTransparent: boolean;
 };
 
-/** On team boards, the server has no model that takes references. */
+/** On team boards, the server offers no model with reference pictures. */
 export function createModelsOn(boardId: string | null | undefined): readonly CreateModel[] {
   return namesTeamBoard(boardId) ? CREATE_MODELS.filter(({ takesReferences }) => !takesReferences) : CREATE_MODELS;
 }
 
-/** Settings that another release left on a board are read as far as they go. */
+/** Reads saved settings. Values that this version doesn't know are replaced by the defaults. */
 export function readCreateSettings(settings: PlainRecord, models = CREATE_MODELS): CreateSettings {
   const model = models.find(({ id }) => id === settings.model) ?? models[0];
   return {
-    // As it is being written, with its spaces.
+    // The text is not trimmed, because the user may still be typing.
     prompt: typeof settings.prompt === 'string' ? settings.prompt : '',
     model: model?.id ?? NANO_BANANA,
     aspectRatio: model?.aspects.find((aspect) => aspect === settings.aspectRatio) ?? model?.aspects[0] ?? '1:1',
@@ -106,7 +106,10 @@ export const submitCreate: SubmitTool = async ({ request, settings, assets, invo
   return invoke('text-to-image:submit', { ...asked, aspectRatio, providerPrompt, normalizedRefImages });
 };
 
-/** What the model reads: the prompt, then what each picture beside it is for. Null when no picture says anything. */
+/**
+ * Returns the prompt for the model, followed by the purpose of each reference picture. Returns null if no reference has
+ * a purpose.
+ */
 export function buildReferencePromptText({
   prompt,
   referenceImages,
@@ -134,7 +137,7 @@ export const restoreCreate: Restore = ({ options, prompt }) => {
   };
 };
 
-/** Pictures are rarely exact to the pixel. */
+/** Returns the closest supported aspect ratio, because pictures rarely match one exactly. */
 export function nearestAspect(ratio: number): string {
   const distance = (aspect: string) => {
     const [width = 1, height = 1] = aspect.split(':').map(Number);

@@ -1,4 +1,7 @@
-/** Takes away everything but the subject. The window does it, so it costs nothing; the server is for teams and failures. */
+/**
+ * Removes the background around the subject. This runs in the window, so it costs nothing. The server is only used for
+ * teams and after a failure.
+ */
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { textOf } from '../../locales/index.ts';
@@ -11,7 +14,7 @@ import { requireSource, type SubmitTool } from './tool.ts';
 export const submitCutOut: SubmitTool = async ({ request, source, assets, invoke }) => {
   const { nodeId, assetId } = requireSource({ source });
   const sent = { ...request, sourceAssetId: assetId, sourceNodeId: nodeId };
-  // The server writes the history of a team, and only for jobs that it has run.
+  // For teams, the server must run the job, because it only adds its own jobs to the team's history.
   if (request.teamScope) return invoke('bg-remove:submit', sent);
   const { jobId } = request;
   let result: Blob;

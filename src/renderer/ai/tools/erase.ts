@@ -1,15 +1,17 @@
-/** Removes what was brushed over and closes the gap. */
+/** Removes the objects that the user has painted over, and fills the gap. */
 
 import type { Size } from '../../../shared/board/model.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import { type Restore, requireSource, type SubmitTool } from './tool.ts';
 
 export type EraseSettings = {
-  /** The picture that the mask was drawn on. */
+  /** The picture on which the mask was drawn. */
   sourceAssetId: string;
-  /** White where something goes; as large as the prepared picture. */
+  /** The id of a mask that is white where objects are removed. It has the size of the prepared picture. */
   maskAssetId: string;
-  /** The picture as the provider gets it: a smaller copy where it is larger than the provider works. */
+  /**
+   * The picture that the provider receives. It is a smaller copy if the source is larger than the provider supports.
+   */
   preparedSourceAssetId: string;
   width: number;
   height: number;
@@ -17,7 +19,7 @@ export type EraseSettings = {
   originalHeight: number;
 };
 
-/** The longer side at which the provider works. */
+/** The maximum longer side of the pictures that the provider works with. */
 const WORKING_SIDE = 1440;
 
 export interface WorkingSize extends Size {
@@ -25,7 +27,7 @@ export interface WorkingSize extends Size {
   wasDownscaled: boolean;
 }
 
-/** Null for a picture without a size. */
+/** Returns null for a picture without a size. */
 export function magicEraseWorkingSize({ width, height }: Size, longestSide = WORKING_SIDE): WorkingSize | null {
   const [wide, high] = [width, height].map((side) => Math.max(0, Math.round(side) || 0)) as [number, number];
   if (!wide || !high) return null;
@@ -54,7 +56,7 @@ export const submitErase: SubmitTool = async ({ request, settings, source, invok
   });
 };
 
-/** The page makes the rest anew from the selection. */
+/** The page creates the other settings again from the selection. */
 export const restoreErase: Restore = ({ options }) => ({
   sourceAssetId: textOf(options.sourceAssetId),
   maskAssetId: textOf(options.maskAssetId),

@@ -1,4 +1,4 @@
-/** Makes a 3D model of what a picture shows; pictures of its other sides make it truer. */
+/** Creates a 3D model of the object in a picture. Pictures of its other sides make the model more accurate. */
 
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { ThreeDView } from '../../../shared/channels/ai.ts';
@@ -8,15 +8,15 @@ import { type Restore, refusalOf, requireSource, type SubmitTool } from './tool.
 export const MODEL_VIEWS: readonly ThreeDView[] = ['left', 'back', 'right'];
 
 export type ModelSettings = {
-  /** Stored pictures, by the side that they show. */
+  /** The stored pictures, keyed by the side that they show. */
   views: { [Side in ThreeDView]?: string };
-  /** Whole faces of four corners, which modelling programs like better. */
+  /** If true, the model consists of quads, which are easier to edit in 3D programs. */
   quadMesh: boolean;
-  /** In the size that the thing has in reality. */
+  /** If true, the model has the estimated real size of the object. */
   autoScale: boolean;
-  /** Without it, the model is plain gray. */
+  /** If false, the model is plain gray. */
   hasTexture: boolean;
-  /** The most faces; null leaves it to the model. */
+  /** The maximum number of faces; null lets the AI model decide. */
   faceLimit: number | null;
 };
 
@@ -54,7 +54,7 @@ export const submitModel: SubmitTool = ({ request, settings, source, invoke }) =
 };
 
 export const restoreModel: Restore = (entry) => {
-  // Teams keep them in a record of their own.
+  // Entries of a team store these options in a nested record.
   const options = { ...entry.options, ...recordOf(entry.options.options) };
   return readModelSettings({
     views: recordOf(options.viewAssetIds) as PlainRecord,

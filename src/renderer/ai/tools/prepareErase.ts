@@ -6,7 +6,7 @@ import { type EraseSettings, magicEraseWorkingSize } from './erase.ts';
 import { SOURCE_MISSING } from './tool.ts';
 
 interface EraseInput {
-  /** Large pictures are shown in a smaller size. */
+  /** The picture on the screen. It is smaller than the original if that is large. */
   picture: HTMLImageElement;
   /** The size of the stored picture. */
   original: Size;
@@ -15,7 +15,7 @@ interface EraseInput {
   boardId: string | null;
 }
 
-/** Stores the mask, and a smaller copy of a picture that is larger than the provider works. */
+/** Stores the mask, and a smaller copy of the picture if it is larger than the provider supports. */
 export async function prepareErase({ picture, original, assetId, mask, boardId }: EraseInput): Promise<EraseSettings> {
   const working = magicEraseWorkingSize(original);
   if (!working) throw codedError(SOURCE_MISSING);

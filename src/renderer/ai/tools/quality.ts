@@ -8,7 +8,7 @@ import type { PlainRecord } from '../../../shared/board/model.ts';
 
 export type Quality = { tier: string; size: string };
 
-/** The server knows the models by their tier. */
+/** The server identifies the models by their tier. */
 export const IMAGE_ENGINES = [
   { tier: 'balanced', label: IMAGE_MODEL_LABELS['gemini-3.1-flash-image'] ?? 'balanced' },
   { tier: 'performance', label: IMAGE_MODEL_LABELS['gemini-3-pro-image'] ?? 'performance' },
@@ -23,7 +23,7 @@ export function readQuality({ tier, size }: PlainRecord): Quality {
   return { tier: engine.tier, size: normalizeGenerationSize(size) ?? '1K' };
 }
 
-/** The fields of the request policy that say the same to the server. */
+/** Returns the fields of the request policy that correspond to the quality. */
 export function qualityPolicy({ tier, size }: Quality) {
   return {
     requestedTier: tier,

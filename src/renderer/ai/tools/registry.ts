@@ -1,7 +1,7 @@
 /**
- * The AI tools of the program. A tool is one `AiTool` in `../allTools.ts`; everything else finds it here by its id: the
- * run loop, the board's menus and prompt field, the tool pages, the history and the search. `app` fills the list at start,
- * so that pages can ask for tools without importing them.
+ * The registry of AI tools. A tool is one `AiTool` in `../allTools.ts`; all other code finds it here by its id: the run
+ * loop, the menus and the dock of the board, the tool pages, the history and the search. `app` fills the list at start,
+ * so that pages can use tools without importing them.
  */
 import type { LucideIcon } from 'lucide-react';
 import type { ComponentType, ReactNode } from 'react';
@@ -23,34 +23,37 @@ export interface AiTool {
   id: string;
   label: TextKey;
   icon: LucideIcon;
-  /** Sends the request. Tools that work in the window have none. */
+  /** Sends the request. Undefined for tools that run in the window. */
   submit?: SubmitTool;
-  /** The `type` of its history entries, with every name that they have had. */
+  /** The `type` of its history entries, including names that were used in the past. */
   historyTypes: readonly string[];
-  /** The features whose results it makes. Published results lead to the tool by them. */
+  /** The features whose results the tool creates. Published results link to the tool by these keys. */
   products?: readonly ProductKey[];
-  /** Needed if another tool's entries have the same type. */
+  /** Required if the entries of another tool have the same type. */
   historyFeatures?: readonly string[];
-  /** What its own list of entries asks for besides the type, if another tool's entries have the same type. */
+  /** Additional filters for its own history, if the entries of another tool have the same type. */
   historyFilters?: HistoryFilters;
   /**
-   * Reads the settings from a history entry with all its options. Results on a board have their settings saved with them;
-   * this is for results that were deleted from their board, or made by another release.
+   * Reads the settings from a history entry with all its options. Results on a board contain their settings, so this is
+   * only used for results that were deleted from their board or made by another version.
    */
   restore?: Restore;
-  /** It starts from words alone, so nobody can continue with a picture in it. */
+  /** The tool only uses a prompt, so it can't be opened with a picture. */
   takesNoPicture?: true;
-  /** Its results need a board, so they can't go into the history only. */
+  /** Results of this tool need a board, so they can't be added to the history only. */
   needsBoard?: true;
-  /** Its own page, at the address `toolRoute(id)`. */
+  /** The page of the tool, at the address `toolRoute(id)`. */
   page?: () => Promise<{ default: ComponentType<PageProps> }>;
-  /** Whether it may be used for a board. Without a rule, it may be used wherever the account can generate. */
+  /**
+   * Returns whether the tool can be used on a board. By default, it can be used wherever the account can generate
+   * results.
+   */
   isAllowedOn?: (boardId: string) => boolean;
-  /** What else its page can do with a result. */
+  /** Additional actions for results on its page. */
   resultActions?: readonly ResultAction[];
   /** Its entry in the AI menu of a selected picture. */
   toolbar?: ToolbarEntry;
-  /** Its panel in the dock that floats over the board. */
+  /** Its panel in the dock at the bottom of the board. */
   dock?: DockEntry;
 }
 
@@ -60,7 +63,10 @@ export interface ResultAction {
   run: (result: { assets: ReadableAssets; assetId: string; name: string }) => void;
 }
 
-/** A heading in the AI menu: what is in the picture, how it looks, something new, and what only results have. */
+/**
+ * The sections of the AI menu: the content of the picture, its look, new results based on it, and actions for AI
+ * results.
+ */
 export type ToolbarGroup = 'change' | 'adjust' | 'make' | 'result';
 
 export interface ToolbarEntry {
@@ -70,23 +76,23 @@ export interface ToolbarEntry {
   run: (picture: SelectedPicture) => void;
 }
 
-/** The picture on the board that a tool starts from. */
+/** The picture on the board from which a tool starts. */
 export interface SelectedPicture {
   canvas: BoardCanvasCore;
   item: SceneItem;
   assetId: string;
-  /** How it was made, if the AI made it. */
+  /** The request that created the picture, if the AI made it. */
   made: Generation | null;
 }
 
 export interface DockEntry {
-  /** The menu of the dock is sorted by it. */
+  /** The position in the menu of the dock. */
   order: number;
   Panel: ComponentType<DockPanelProps>;
 }
 
 export interface DockPanelProps {
-  /** Leads to the other tools of the dock. Belongs at the start of the panel's last row. */
+  /** The menu with the other tools of the dock. It must be at the start of the panel's last row. */
   menu: ReactNode;
   close: () => void;
 }
@@ -101,7 +107,7 @@ export function allAiTools(): readonly AiTool[] {
   return [...tools.values()];
 }
 
-/** Returns null for tools of a later release, whose results may be on boards already. */
+/** Returns null for unknown tools, because a board can contain results of a newer version. */
 export function aiToolOf(id: string): AiTool | null {
   return tools.get(id) ?? null;
 }
@@ -110,7 +116,7 @@ export function toolRoute(id: string): ToolRoute {
   return `ai/${id}`;
 }
 
-/** The pages of all tools that have one, for the page registry. */
+/** Returns the pages of all tools, for the page registry. */
 export function toolPages(list: readonly AiTool[]): Readonly<Record<ToolRoute, PageEntry>> {
   return Object.fromEntries(
     list.flatMap(({ id, label: title, icon, page }) => (page ? [[toolRoute(id), { title, icon, load: page }]] : [])),
@@ -120,7 +126,7 @@ export function toolPages(list: readonly AiTool[]): Readonly<Record<ToolRoute, P
 export function toolOfEntry(entry: HistoryEntry): AiTool | null {
   const candidates = allAiTools().filter(({ historyTypes }) => historyTypes.includes(entry.type));
   if (candidates.length < 2) return candidates[0] ?? null;
-  // Focus and extend is an image edit for the server, but a tool of its own here.
+  // The server treats "focus and extend" as an image edit, but here it is a separate tool.
   const feature = (entry.focusExtendMode ? 'focusExtend' : readImageFeature(recordOf(entry))) ?? '';
   return candidates.find(({ historyFeatures }) => historyFeatures?.includes(feature)) ?? candidates[0] ?? null;
 }

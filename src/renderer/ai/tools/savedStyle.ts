@@ -1,2 +1,2 @@
-/** The style as it was when it was chosen: the catalog may change later. */
+/** A copy of the selected style, because the catalog may change later. */
 export type SavedStyle = { id: string; label: string; category: string; promptText: string };

@@ -1,4 +1,4 @@
-/** A few styles that need no connection, and that older results name by their id. */
+/** Built-in styles that are available offline. Older results refer to them by id. */
 import type { SavedStyle } from './savedStyle.ts';
 
 type StyleCategory = 'Mood' | 'Material' | 'Drawing' | 'Camera' | 'Presentation';
@@ -8,7 +8,7 @@ interface StylePreset {
   category: StyleCategory;
   name: { ko: string; en: string };
   prompt: string;
-  /** In place of a picture: ground, body and accent. */
+  /** Shown instead of a picture: background, main color and accent. */
   colours: readonly [string, string, string];
 }
 

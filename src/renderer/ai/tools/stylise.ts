@@ -1,4 +1,4 @@
-/** Gives a picture another mood, material or hand, and leaves its room as it is. */
+/** Changes the mood, material or drawing style of a picture, and keeps its room unchanged. */
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type Quality, qualityPolicy, readQuality } from './quality.ts';
@@ -10,16 +10,16 @@ export type StyleDomain = 'interior' | 'architecture';
 
 export type StyliseSettings = Quality & { style: SavedStyle | null; domain: StyleDomain; wishes: string };
 
-/** Enough for results of 2K; larger sources only travel longer. */
+/** Enough for results of 2K. A larger source would only take longer to upload. */
 const SOURCE_SIDE = 2048;
 
-/** Settings that another release left on a board are read as far as they go. */
+/** Reads saved settings. Values that this version doesn't know are replaced by the defaults. */
 export function readStyliseSettings(settings: PlainRecord): StyliseSettings {
   return {
     ...readQuality(settings),
     style: readStyle(settings),
     domain: settings.domain === 'architecture' ? 'architecture' : 'interior',
-    // As it is being written, with its spaces.
+    // The text is not trimmed, because the user may still be typing.
     wishes: typeof settings.wishes === 'string' ? settings.wishes : '',
   };
 }

@@ -1,4 +1,4 @@
-/** Makes a material out of a part of a picture, or one without seams out of all of it. */
+/** Creates a material from a part of a picture, or makes a whole picture seamless. */
 import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import type { CropMetadata } from '../../../shared/channels/ai.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -9,9 +9,9 @@ import { loadImage } from '../board/pictureFacts.ts';
 import { draftMarkerOf } from '../run/teamScope.ts';
 import { type Restore, refusalOf, requireSource, SOURCE_MISSING, type SubmitTool } from './tool.ts';
 
-/** Of what the texture is made from; larger ones gain nothing. */
+/** The maximum size of the source. A larger one would not improve the result. */
 const TEXTURE_SIDE = 2048;
-/** Enough to tell oak from walnut. */
+/** This resolution is enough to distinguish oak from walnut. */
 const ANALYSIS_SIDE = 1024;
 const JPEG_QUALITY = 0.92;
 
@@ -63,7 +63,7 @@ export const submitSeamless: SubmitTool = async ({ request, source, assets, invo
   return invoke('seamless-texture:submit', asked).catch(refusalOf);
 };
 
-/** Entries of a team keep the same facts in other places. */
+/** Entries of a team store the same values in other fields. */
 export const restoreTexture: Restore = ({ options }) => {
   const { selection } = recordOf(options.textureRestore);
   const rect = recordOf(recordOf(selection).originalSelectionRect ?? recordOf(options.selectedCropMetadata).sourceRect);
@@ -100,7 +100,7 @@ function cut(picture: HTMLImageElement, region: Region, longestSide: number) {
   Object.assign(surface, { width, height });
   const pen = surface.getContext('2d');
   if (!pen) throw codedError(SOURCE_MISSING);
-  // The form that travels knows no transparency.
+  // The picture is sent as JPEG, which does not support transparency.
   pen.fillStyle = '#ffffff';
   pen.fillRect(0, 0, width, height);
   pen.drawImage(picture, from.x, from.y, from.width, from.height, 0, 0, width, height);

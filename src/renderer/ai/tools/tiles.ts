@@ -1,4 +1,4 @@
-/** Lays a texture out as tiles. The window draws the picture, so this works without the image server. */
+/** Arranges a texture as tiles. The window draws the picture, so this needs no server. */
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { normalizeTilePatternSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';

@@ -1,4 +1,4 @@
-/** What a tool of the AI brings: the request that it makes of its settings. */
+/** The interface of AI tools: a tool converts its settings to a request. */
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { AiSubmitRequest, AiSubmitResult, RefusedSubmit } from '../../../shared/channels/ai.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
@@ -9,9 +9,9 @@ import type { InvokeMain } from '../../bridge/index.ts';
 import type { Generation } from '../run/waitingNode.ts';
 
 export interface ToolRequest {
-  /** The ids that every request carries. */
+  /** The ids that every request contains. */
   request: AiSubmitRequest;
-  /** As they stand on the board, so that the request can be made again later. */
+  /** The settings as they are saved on the board, so that the request can be repeated later. */
   settings: PlainRecord;
   source: Generation['source'];
   assets: ReadableAssets;
@@ -23,11 +23,11 @@ export type Restore = (entry: HistoryEntry) => PlainRecord;
 
 export type SubmitTool = (request: ToolRequest) => Promise<AiSubmitResult>;
 
-/** The failure of a request that was never sent. */
+/** The error code of a request that was not sent because its source is missing. */
 export const SOURCE_MISSING = 'ai_source_missing';
 
 export interface PictureData {
-  /** Without the head of a data address. */
+  /** The base64 data, without the prefix of a data URL. */
   data: string;
   mime: string;
 }
@@ -41,14 +41,15 @@ export async function pictureData(assets: ReadableAssets, assetId: string, size:
 
 export function requireSource({ source }: Pick<ToolRequest, 'source'>): NonNullable<Generation['source']> {
   if (!source?.assetId) throw codedError(SOURCE_MISSING);
-  // The server wants a node for every source. Pictures that were chosen on a tool page have none.
+  // The server requires a node id for every source. Pictures that were chosen on a tool page have no node, so an id is
+  // derived from the asset.
   return { ...source, nodeId: source.nodeId || `asset_${source.assetId.slice(0, 24)}` };
 }
 
-/** The main process has crashed, possibly after the server accepted the job. */
+/** The main process has crashed, possibly after the server had accepted the job. */
 const CONNECTION_LOST = 'bridge_closed';
 
-/** For channels that reject a request: they do so only before the server is asked. */
+/** Converts the error of a rejected call. These channels only reject before the request is sent to the server. */
 export function refusalOf(error: unknown): RefusedSubmit {
   const reason = messageOf(error);
   return { success: false, error: reason, notAccepted: reason !== CONNECTION_LOST };

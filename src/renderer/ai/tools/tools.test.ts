@@ -46,7 +46,7 @@ test.each<[string, string, object, object]>([
     { maskAssetId: 'mask', preparedSourceAssetId: 'small', width: 1440, height: 810 },
     { preparedSourceAssetId: 'small', maskDimensions: { width: 1440, height: 810 }, outputWasDownscaled: true },
   ],
-])('%s asks through %s for what stands on the board', async (tool, channel, settings, asked) => {
+])('sends %s through %s with the settings from the board', async (tool, channel, settings, asked) => {
   const invoke = vi.fn(async () => ({ success: true }));
   const given = { request, settings: settings as never, source, assets, invoke: invoke as unknown as InvokeMain };
   await aiToolOf(tool)?.submit?.(given);
@@ -62,11 +62,11 @@ test.each([
     [{ refPrompt: 'round' }, lamp, lamp],
     'a chair\n\n[References]\n- Reference 1: round\n- Lamp: brass base',
   ],
-])('the words of %j with references', (prompt, referenceImages, text) => {
+])('writes the prompt for %j with references', (prompt, referenceImages, text) => {
   expect(buildReferencePromptText({ prompt, referenceImages })).toBe(text);
 });
 
-test('restores the references of a picture from words', () => {
+test('restores the reference pictures of a created picture', () => {
   const referenceImages = [{ ...lamp, role: 'reference', order: 0 }];
   const options = { textToImage: { prompt: 'a red chair' }, requestPolicy: { referenceImages } };
   expect(aiToolOf('create')?.restore?.({ options } as never)).toMatchObject({
@@ -85,6 +85,6 @@ test.each([
     { width: 1000, height: 800, scale: 1, wasDownscaled: false },
   ],
   [{ width: 0, height: 800 }, null],
-])('the eraser works on %o at the size of its provider', (size, working) => {
+])('scales %o to the working size of the eraser’s provider', (size, working) => {
   expect(magicEraseWorkingSize(size)).toEqual(working);
 });

@@ -1,4 +1,4 @@
-/** Makes a picture larger, or only clearer. */
+/** Enlarges a picture, or only sharpens it. */
 import { normalizeUpscaleOptionId } from '../../../shared/ai/upscalePolicy.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type Restore, requireSource, type SubmitTool } from './tool.ts';

@@ -35,7 +35,7 @@ describe('toggleVideoButton', () => {
   });
 });
 
-it('films scenes with the static camera unless another one is selected', () => {
+it('uses the static camera for scenes unless another one is selected', () => {
   const sceneIds = ['i-lamps'];
   expect(buildVideoButtonPrompt({ ...NO_BUTTONS, sceneIds }, 'interior')).toMatch(/^Locked-off static.*lamps/);
   expect(buildVideoButtonPrompt({ ...NO_BUTTONS, sceneIds, cameraId: 'i-orbit' }, 'interior')).toMatch(/^Slow orbit/);
@@ -47,7 +47,7 @@ it.each([
   [['4s', '8s'], 2, '4s'],
   [['4s', '8s'], 'abc', '4s'],
   [[], 7, '7'],
-])('snaps to a duration of %j: %s', (allowed, wanted, expected) => {
+])('chooses one of the durations %j for %s', (allowed, wanted, expected) => {
   expect(snapVideoDuration(allowed, wanted)).toBe(expected);
 });
 
@@ -59,7 +59,7 @@ it('offers only resolutions that the other settings allow', () => {
   expect(videoResolutionOptions(standard, { duration: '8', isTeam: true })).toEqual(['480p', '720p']);
 });
 
-it('sends requests that the model accepts, whatever was saved, and restores them from the history', async () => {
+it('always sends valid requests, whatever was saved, and restores them from the history', async () => {
   const saved = {
     duration: '15',
     resolution: '1080p',
@@ -91,7 +91,7 @@ it('sends requests that the model accepts, whatever was saved, and restores them
   }
 });
 
-it('restores the options of a video that a colleague made', () => {
+it('restores the options of a video that a colleague has made', () => {
   const options = { duration: '8', resolution: '1080p', aspect_ratio: '16:9', prompt: 'rain' };
   const entry = { engineId: 'vertex-veo-3.1', options: { prompt: 'rain', endAssetId: 'end', options } };
   const restored = { tier: 'cheap', duration: '8', resolution: '1080p', wishes: 'rain', endAssetId: 'end' };
@@ -101,7 +101,7 @@ it('restores the options of a video that a colleague made', () => {
 it.each([
   ['video_engine_unavailable', true],
   ['bridge_closed', false],
-])('knows after the error "%s" whether the server has no such job: %s', async (message, notAccepted) => {
+])('knows after the error "%s" whether the job does not exist on the server: %s', async (message, notAccepted) => {
   const request = { jobId: 'j', tempTaskId: 't', boardId: 'b', expectedUserId: 'u', teamScope: undefined };
   const source = { nodeId: 'n', assetId: 'a' };
   const invoke = () => Promise.reject(new Error(message));

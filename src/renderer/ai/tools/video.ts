@@ -1,4 +1,4 @@
-/** Makes a video out of a start frame and perhaps an end frame, or out of reference pictures. */
+/** Creates a video from a start frame and an optional end frame, or from reference pictures. */
 import { maxReferenceImages, supportsReferenceInputs } from '../../../shared/ai/videoReferenceInputs.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { finiteNumberOf, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
@@ -21,20 +21,20 @@ import {
 } from './videoOptions.ts';
 
 export type VideoSettings = {
-  /** The id of an engine tier. */
+  /** The tier of the video model. */
   tier: string;
   duration: string;
-  /** Empty for models without a choice; so is `aspect`. */
+  /** Empty for models without this option, like `aspect`. */
   resolution: string;
   aspect: string;
   hasSound: boolean;
   domain: VideoDomain;
   buttons: ButtonSelection;
-  /** What the user wants beside the buttons. */
+  /** The user's own text, in addition to the selected buttons. */
   wishes: string;
   mode: 'frames' | 'references';
   endAssetId: string | null;
-  /** Pictures beside the source, which is the first reference. */
+  /** Additional reference pictures. The source is the first reference. */
   references: string[];
   referenceVideo: { assetId: string; name: string; seconds: number } | null;
 };
@@ -42,7 +42,7 @@ export type VideoSettings = {
 const LONGEST_SUMMARY = 180;
 const FIRST_BUTTONS: ButtonSelection = { ...NO_BUTTONS, cameraId: 'i-pushIn' };
 
-/** Always a combination that the model accepts. */
+/** Returns a combination of options that the model accepts. */
 export function readVideoSettings(saved: PlainRecord, { isTeam = false } = {}): VideoSettings {
   const tier = videoTier(textOf(saved.tier));
   const domain = saved.domain === 'architecture' ? 'architecture' : 'interior';
@@ -117,14 +117,15 @@ export const submitVideo: SubmitTool = ({ request, settings: saved, source, invo
     },
     // The history restores the selected buttons from this field.
     directorBoard: { mode, duration, resolution, aspectRatio: aspect, domain, buttons, wishes },
-    // The history shows it. A repeated request must send the same, whatever the language of the screens is by then.
+    // Shown in the history. The text is saved, so that a repeated request is identical even if the language of the
+    // window has changed.
     promptSummary: (wishes.trim() || videoPrompt(settings)).slice(0, LONGEST_SUMMARY).trim(),
   };
   return invoke('video:submit', asked).catch(refusalOf);
 };
 
 export const restoreVideo: Restore = ({ engineId, options: saved }) => {
-  // Entries of teams have the options of the model in a record of their own.
+  // Entries of teams store the options of the model in a nested record.
   const options = { ...saved, ...recordOf(saved.options) };
   const board = recordOf(options.directorBoard);
   const isWhole = board.buttons !== undefined;

@@ -1,4 +1,7 @@
-/** The motions that people compose a video of: one camera and up to two scenes, or a transition to the end frame. */
+/**
+ * The motions from which users compose a video: one camera move and up to two scene motions, or a transition to the end
+ * frame.
+ */
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 
@@ -7,18 +10,18 @@ export type VideoDomain = 'interior' | 'architecture';
 type Kind = 'camera' | 'transition' | 'scene';
 
 export interface VideoButton {
-  /** Saved with results. */
+  /** Saved with results, so it must not change. */
   id: string;
   kind: Kind;
-  /** Of its text in "video:buttons". */
+  /** The key of its label in "video:buttons". */
   name: ButtonName;
-  /** What it adds to the prompt. */
+  /** The lines that it adds to the prompt. */
   lines: readonly string[];
 }
 
 export type ButtonSelection = {
   cameraId: string | null;
-  /** At most two, the oldest first. */
+  /** At most two, in the order in which they were selected. */
   sceneIds: string[];
   transitionId: string | null;
 };
@@ -75,7 +78,7 @@ export function videoButtons(domain: VideoDomain): readonly VideoButton[] {
   return [...of('camera', CAMERAS), ...of('scene', SCENES[domain]), ...of('transition', TRANSITIONS)];
 }
 
-/** A click on a button. Transitions need an end frame, and exclude everything else. */
+/** Handles a click on a button. Transitions need an end frame, and can't be combined with other motions. */
 export function toggleVideoButton(
   selection: ButtonSelection | null,
   button: Pick<VideoButton, 'id' | 'kind'> | null,
@@ -99,7 +102,7 @@ export function selectedButtons({ cameraId, sceneIds, transitionId }: ButtonSele
   return [transitionId, cameraId, ...sceneIds].flatMap((id) => all.filter((button) => button.id === id));
 }
 
-/** Scenes without a camera are filmed by the static one. Empty if nothing is selected. */
+/** If only scene motions are selected, the static camera is used. Returns an empty text if nothing is selected. */
 export function buildVideoButtonPrompt(selection: ButtonSelection | null, domain: VideoDomain): string {
   const selected = selection ? selectedButtons(selection, domain) : [];
   const hasCamera = selected.some(({ kind }) => kind !== 'scene');
@@ -108,7 +111,7 @@ export function buildVideoButtonPrompt(selection: ButtonSelection | null, domain
   return [...new Set(composed.flatMap(({ lines }) => lines))].join(' ');
 }
 
-/** The same motions in the other domain, where it has them. */
+/** Returns the corresponding motions of the other domain, where they exist. */
 export function withDomain(selection: ButtonSelection, domain: VideoDomain): ButtonSelection {
   const ids = new Set(videoButtons(domain).map(({ id }) => id));
   const moved = (id: string | null) => {

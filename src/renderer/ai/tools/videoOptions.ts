@@ -1,4 +1,4 @@
-/** What a video model offers. The rules themselves are in `shared/ai/videoPolicy`, which the server follows, too. */
+/** The options of each video model. The rules are in `shared/ai/videoPolicy`, because the server uses them as well. */
 import {
   ENGINE_TIERS,
   VIDEO_AUDIO_SUPPORT,
@@ -37,7 +37,7 @@ interface ResolutionContext {
   duration: string;
   isTeam?: boolean;
   aspect?: string;
-  /** Also those that other settings exclude. */
+  /** If true, options that conflict with other settings are included. */
   all?: boolean;
 }
 
@@ -54,7 +54,7 @@ export function videoResolutionOptions(
   return all || !isExcluded ? allowed : allowed.filter((each) => each !== '1080p');
 }
 
-/** The longest allowed duration that is not above the wanted one, or else the shortest. */
+/** Returns the longest allowed duration up to the wanted one, or else the shortest allowed duration. */
 export function snapVideoDuration(allowed: readonly string[], wanted: unknown): string {
   const sorted = allowed
     .map((text) => ({ text, seconds: Number(text.replace(/s$/i, '')) }))

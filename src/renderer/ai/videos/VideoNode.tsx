@@ -9,10 +9,10 @@ import styles from './VideoNode.module.css';
 import { VideoPlayer } from './VideoPlayer.tsx';
 import { togglePlaying, usePlaying } from './videoNodes.ts';
 
-/** Smaller ones are played with a double click. In pixels of the screen. */
+/** In screen pixels. On smaller nodes there is no room for a button, so the video is played with a double-click. */
 const SMALLEST = 72;
 
-/** A video on the board: its poster with a button, and the player once somebody has pressed it. */
+/** A video on the board. It shows the first frame with a play button, and loads the player when the user starts it. */
 function VideoNode(props: NodeViewProps) {
   const { node, size } = props;
   const { t } = useTranslation('video');

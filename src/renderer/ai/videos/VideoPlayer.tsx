@@ -10,17 +10,17 @@ interface VideoPlayerProps {
   assets: ReadableAssets;
   assetId: string;
   name: string;
-  /** Shown until the first frame is there. */
+  /** Shown until the first frame is ready. */
   poster?: ReactNode;
-  /** How much smaller the player is shown than it is. Its controls keep their size. */
+  /** The zoom of the board. The controls are scaled in the opposite direction, so that they keep their size. */
   zoom?: number;
-  /** Keeps the controls visible. Boards take the pointer for themselves, so a pointer over the video is not enough. */
+  /** Keeps the controls visible. On a board, hovering is not enough, because the board captures the pointer. */
   hasControls?: boolean;
-  /** Of the video in the player. Without it, the whole video is shown as large as possible. */
+  /** The position of the video in the player. Without it, the whole video is shown as large as possible. */
   box?: ReturnType<typeof turnedBox>;
 }
 
-/** Plays a stored video at once: without sound, over and over. */
+/** Plays a stored video automatically, muted and in a loop. */
 export function VideoPlayer({ assets, assetId, name, poster, zoom = 1, hasControls = false, box }: VideoPlayerProps) {
   const { t } = useTranslation('video');
   const [address] = useLoaded(() => addressOf(assets, assetId));
@@ -108,7 +108,7 @@ function Position({ video, label }: { video: React.RefObject<HTMLVideoElement | 
   const [time, setTime] = useState({ now: 0, whole: 0 });
   useEffect(() => {
     let request = 0;
-    // The events of the video come four times a second, which looks jerky.
+    // The browser only fires `timeupdate` four times per second, which would make the progress bar jerky.
     const follow = () => {
       const { currentTime = 0, duration = 0 } = video.current ?? {};
       setTime((before) =>

@@ -1,4 +1,4 @@
-/** Makes the poster of a video: its first frame, which boards show while it isn't playing. */
+/** Creates the poster of a video from its first frame. Boards show it while the video isn't playing. */
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
@@ -6,7 +6,7 @@ import { storePicture } from '../run/storePicture.ts';
 
 const PATIENCE_MS = 30_000;
 
-/** If the video can't be read now, the picture that it was made from has to do. */
+/** If the video can't be read, the source picture is used as the poster. */
 export async function depictVideo(job: RendererJob): Promise<string | null> {
   const { resultAssetId, assetId, boardId, sourceAssetId } = job;
   try {
@@ -17,7 +17,7 @@ export async function depictVideo(job: RendererJob): Promise<string | null> {
   }
 }
 
-/** Returns the id of the stored picture. `boardId` names the board that will show the video. */
+/** Returns the id of the stored picture. `boardId` is the board that will show the video. */
 export async function storePoster(videoId: string | null | undefined, boardId: string | null): Promise<string> {
   const address = videoId && (await assetsOfBoard(boardId).mediaAddress?.(videoId));
   if (!address) throw codedError('video_missing');
@@ -40,7 +40,7 @@ export async function firstFrame(address: string): Promise<Blob> {
     return await surface.convertToBlob({ type: 'image/jpeg', quality: 0.9 });
   } finally {
     clearTimeout(timer);
-    // Ends the download.
+    // Stops the download.
     video.removeAttribute('src');
     video.load();
   }

@@ -1,4 +1,7 @@
-/** Which picture the video page was opened with. It is kept with the address, so that reloading the window keeps it. */
+/**
+ * Saves the picture with which the video page was opened in the history state of the window, so that it survives a
+ * reload.
+ */
 import { isRecord, type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 
 const KEY = 'videoDirector';
@@ -10,7 +13,7 @@ export function queueVideoDirectorAsset(source: { assetId?: string | null } | nu
   return { assetId };
 }
 
-/** Older entries of the window's history have it in other places. */
+/** Older history states contain the id in other fields. */
 export function readQueuedVideoDirectorAsset(): { assetId: string } | null {
   const state = recordOf(history.state);
   const places = [recordOf(state[KEY]), state, recordOf(state.usr), recordOf(state.state)];
@@ -35,7 +38,7 @@ function replaceState(state: LooseRecord): void {
   try {
     history.replaceState(state, '');
   } catch (error) {
-    // Only a reload of the window needs it.
+    // No error is shown, because this is only needed after a reload.
     console.warn('[video] the picture of the page is not kept:', error);
   }
 }

@@ -6,12 +6,15 @@ import { addToast } from '../../ui/index.ts';
 
 interface SavedVideo {
   assetId: string;
-  /** The board that shows it. It gives the right to read the videos of others. */
+  /** The board that shows the video. It grants access to videos of other users. */
   boardId: string | null;
   name: string;
 }
 
-/** To the place that the user chooses. The file doesn't pass through the window. */
+/**
+ * Saves the video at a place that the user chooses. The main process copies the file, so that it needs no memory in the
+ * window.
+ */
 export async function saveVideo({ assetId, boardId, name }: SavedVideo): Promise<void> {
   try {
     const isOwn = !boardId || (await invokeMain('asset:exists', { assetId }));

@@ -1,4 +1,4 @@
-/** What a selected video offers. */
+/** The actions for a selected video. */
 import { Download, Pause, Play, SlidersHorizontal } from 'lucide-react';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { ActionContext, BoardAction } from '../../board/actions/boardAction.ts';

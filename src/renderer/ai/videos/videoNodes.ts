@@ -6,7 +6,7 @@ import { textOf } from '../../../shared/records/looseValues.ts';
 
 const playing = createStore<{ nodeIds: ReadonlySet<string> }>(() => ({ nodeIds: new Set() }));
 
-/** A video on the board whose file is stored. */
+/** Returns true for a video on the board whose file is stored. */
 export function isStoredVideo({ type, data }: BoardNode): boolean {
   const isVideo = textOf(data.mimeType).startsWith('video/') || data.assetType === 'video';
   return type === 'mediaNode' && isVideo && data.isGhost !== true && textOf(data.assetId) !== '';

@@ -7,7 +7,9 @@ import type { VisionOptions } from './visionOptions.ts';
 
 export interface DetectedLines {
   lines: readonly DetectedLine[];
-  /** Where the lines that run into the room meet, as shares of the picture's sides. It may lie outside the picture. */
+  /**
+   * The vanishing point of the lines along the room, as shares of the picture's sides. It can lie outside the picture.
+   */
   vanishingPoint: Point | null;
 }
 

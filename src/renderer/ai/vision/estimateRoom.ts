@@ -11,19 +11,20 @@ import type { MeasuredRoom } from './workers/moge2Worker.ts';
 
 export interface RoomEstimate {
   /**
-   * "geometry": measured by the geometry model. "vanishingPoint": estimated from the lines of the picture, so call it
-   * "estimated" and let the user drag it. "default": nothing was found, and the cage is only a start for the user.
+   * How the room was determined. "geometry": measured by the geometry model. "vanishingPoint": estimated from the lines
+   * in the picture, so the user should be able to correct it. "default": nothing was detected, and the cage is only a
+   * starting point for the user.
    */
   source: 'geometry' | 'vanishingPoint' | 'default';
   cage: RoomCage;
   vanishingPoint: Point;
-  /** The height of the horizon as a share of the picture's height. */
+  /** The height of the horizon, as a share of the picture's height. */
   horizonY: number;
 }
 
 const CENTER = { x: 0.5, y: 0.5 };
 
-/** Never rejects for a missing model: it then returns the next best estimate. */
+/** Never rejects because of a missing model. It returns the next best estimate instead. */
 export async function estimateRoom(picture: Blob, options: VisionOptions = {}): Promise<RoomEstimate> {
   const measured = await unlessUnavailable(measureRoom(picture, options));
   if (measured?.floor) {

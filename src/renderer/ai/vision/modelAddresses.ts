@@ -12,7 +12,10 @@ const CHANNELS = {
 
 interface PreparedModel {
   version: string;
-  /** Workers load the files from here. As messages, they would block the window. */
+  /**
+   * Returns the address of a model file. Workers load the file themselves, because sending it as a message would block
+   * the window.
+   */
   addressOf(key: string): string;
 }
 

@@ -2,10 +2,10 @@ import type { VisionModel } from '../../../shared/vision/modelFiles.ts';
 import { onMainEvent } from '../../bridge/index.ts';
 import type { VisionOptions } from './visionOptions.ts';
 
-/** The model can't be downloaded, or there is none. */
+/** The error code if a model does not exist or can't be downloaded. */
 export const VISION_MODEL_UNAVAILABLE = 'vision_model_unavailable';
 
-/** Reports the download of the model while the task runs. */
+/** Reports the download progress of the model while the task runs. */
 export async function withModelProgress<Result>(
   model: VisionModel,
   { onModelProgress }: VisionOptions,

@@ -1,6 +1,6 @@
 /**
- * The folder with the files of the inference runtime, for workers. Returns null without a page, since workers can't find
- * the folder themselves.
+ * Returns the folder that contains the files of the inference runtime. Workers need it from the page, because they
+ * can't determine it themselves. Returns null without a page.
  */
 export function resolveOrtWasmBaseUrl(page: string | undefined = globalThis.document?.baseURI): string | null {
   const address = page ? URL.parse(page) : null;

@@ -12,7 +12,7 @@ const worker = createWorkerClient<AutoSelectMaskTasks>(
   () => new Worker(new URL('./workers/autoSelectMaskWorker.ts', import.meta.url), { type: 'module' }),
 );
 
-/** Moves the edge of a rough selection to the edges in the photograph, and traces its outline. */
+/** Snaps the edge of a rough selection to the edges in the photo, and traces its outline. */
 export async function refineMask(
   mask: AlphaMask,
   picture: Blob | ImageBitmap,

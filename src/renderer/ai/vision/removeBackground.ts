@@ -6,13 +6,13 @@ import { runModel } from './runModel.ts';
 import type { VisionOptions } from './visionOptions.ts';
 
 export interface BackgroundRemovalOptions extends VisionOptions {
-  /** Called when the model is loaded and the removal itself begins. */
+  /** Called when the model is loaded and the actual work starts. */
   onModelReady?: () => void;
 }
 
 /**
- * Returns a PNG of the picture's size with a transparent background. Rejects with `VISION_MODEL_UNAVAILABLE` if the model
- * can't be downloaded; the server can do the work then.
+ * Returns a PNG in the size of the picture with a transparent background. Rejects with `VISION_MODEL_UNAVAILABLE` if
+ * the model can't be downloaded. In that case, the server can do the work.
  */
 export async function removeBackgroundLocally(picture: Blob, options: BackgroundRemovalOptions = {}): Promise<Blob> {
   const { signal, onModelReady } = options;
@@ -24,7 +24,7 @@ export async function removeBackgroundLocally(picture: Blob, options: Background
   return runModel<Blob>(start, { bitmap, model, signal });
 }
 
-/** Returns the address of the model, which the worker loads without the window. */
+/** Returns the address of the model. The worker downloads it directly. */
 async function prepareModel(options: VisionOptions): Promise<string> {
   const load = () => invokeMain('bg-remover:load-model', { asAddress: true });
   const answer = await withModelProgress('background', options, load);

@@ -1,13 +1,16 @@
-/** The box of a room, from its vanishing point or from its measured floor. */
+/** The box that represents a room, calculated from its vanishing point or from its measured floor. */
 import type { Point } from '../../../shared/board/model.ts';
 import type { PlaneId, RoomCage } from '../../../shared/vision/roomCage.ts';
 
-/** How far the back wall reaches from the vanishing point to the edges of the picture. */
+/** The position of the back wall between the vanishing point (0) and the edges of the picture (1). */
 const BACK_WALL_SHARE = 0.45;
-/** The vanishing point of a usable cage lies in the picture, with room for the side walls. */
+/** The minimum distance of the vanishing point from the edges of the picture. The side walls need this space. */
 const MARGIN = 0.08;
 
-/** Every edge that runs into the room leads to the vanishing point. Where the back wall is, only the user knows. */
+/**
+ * All edges along the depth lead to the vanishing point. The position of the back wall is unknown, so the user has to
+ * adjust it.
+ */
 export function cageFromVanishingPoint({ x, y }: Point): RoomCage {
   const center = { x: clamp(x, MARGIN, 1 - MARGIN), y: clamp(y, MARGIN, 1 - MARGIN) };
   const near = (cornerX: number, cornerY: number): Point => ({ x: cornerX, y: cornerY });
@@ -27,7 +30,7 @@ export function cageFromVanishingPoint({ x, y }: Point): RoomCage {
   };
 }
 
-/** The corners of the walls, the floor and the ceiling, each in the order in which a texture is laid on it. */
+/** Returns the corners of the walls, the floor and the ceiling, in the order in which a texture is applied. */
 export function cageFaces(cage: RoomCage): Readonly<Record<PlaneId, readonly [Point, Point, Point, Point]>> {
   const { leftTop, backTopLeft, backTopRight, rightTop, rightBottom, backBottomRight, backBottomLeft, leftBottom } =
     cage;

@@ -3,17 +3,17 @@ import { resolveOrtWasmBaseUrl } from './ortWasm.ts';
 
 export interface ModelRun {
   bitmap: ImageBitmap;
-  /** The address from which the worker loads it. */
+  /** The address from which the worker loads the model. */
   model: string;
   wasmBasePath: string;
 }
 
-/** What a worker with one model serves. */
+/** The interface of a worker that runs a single model. */
 export type ModelTasks<Answer> = { run: { argument: ModelRun; answer: Answer } };
 
 /**
- * Runs a model once in a worker of its own. A running model can't be interrupted, and its memory is only freed with the
- * worker. The picture is moved to the worker.
+ * Runs a model once, in its own worker. A running model can't be interrupted, and its memory is only freed when the
+ * worker ends. The picture is transferred to the worker.
  */
 export async function runModel<Answer>(
   start: () => Worker,

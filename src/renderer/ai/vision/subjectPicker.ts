@@ -1,4 +1,4 @@
-/** Selects an object in a photograph that the user points at. */
+/** Selects the object in a photo at which the user points. */
 import type { Size } from '../../../shared/board/model.ts';
 import type { AlphaMask, SubjectPrompt } from '../../../shared/vision/masks.ts';
 import { STAND_IN_VERSION_PREFIX } from '../../../shared/vision/modelFiles.ts';
@@ -10,11 +10,11 @@ import type { VisionOptions } from './visionOptions.ts';
 import type { SubjectTasks } from './workers/subjectWorker.ts';
 
 export interface SubjectPicker {
-  /** The size of the masks: that of the picture, or smaller for large pictures. */
+  /** The size of the masks. It is the size of the picture, or smaller for large pictures. */
   readonly size: Size;
-  /** True if no real segmentation model is available. Say so on the screen. */
+  /** True if no segmentation model is available and a simple replacement is used. The user must be informed of this. */
   readonly isStandIn: boolean;
-  /** Returns null if nothing was found. A newer call makes older ones obsolete: abort them. */
+  /** Returns null if no object was found. Abort an older call before starting a new one. */
   select(prompt: SubjectPrompt, options?: { signal?: AbortSignal }): Promise<AlphaMask | null>;
   /** Frees the memory of the model. */
   close(): void;
@@ -22,7 +22,9 @@ export interface SubjectPicker {
 
 const LONGEST_TIMEOUT_MS = 2 ** 31 - 1;
 
-/** Rejects with `VISION_MODEL_UNAVAILABLE` if there is no model. Brush and polygon still work then. */
+/**
+ * Rejects with `VISION_MODEL_UNAVAILABLE` if there is no model. The brush and the polygon tool still work in that case.
+ */
 export async function openSubjectPicker(picture: Blob, options: VisionOptions = {}): Promise<SubjectPicker> {
   const { signal } = options;
   const { version, addressOf } = await prepareModel('segmentation', options);
@@ -30,7 +32,7 @@ export async function openSubjectPicker(picture: Blob, options: VisionOptions = 
   const bitmap = await createImageBitmap(picture);
   const worker = createWorkerClient<SubjectTasks>(
     () => new Worker(new URL('./workers/subjectWorker.ts', import.meta.url), { type: 'module' }),
-    // The worker knows the picture until the picker is closed.
+    // The worker keeps the picture in memory until the picker is closed.
     { idleMs: LONGEST_TIMEOUT_MS },
   );
   try {

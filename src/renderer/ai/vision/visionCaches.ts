@@ -1,6 +1,7 @@
 /**
- * What this computer remembers of a picture. The key names the picture, for example "asset:" and its id, and has at most
- * 512 characters. Mask drafts are separate for every account. All caches may lose entries that were not used for long.
+ * Cached results for pictures on this computer. The key identifies the picture, for example "asset:" and its id, and
+ * has at most 512 characters. Mask drafts are stored separately for each account. All caches can delete entries that
+ * were not used for a long time.
  */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type {
@@ -14,7 +15,7 @@ import type {
 import type { VisionFailure } from '../../../shared/vision/modelFiles.ts';
 import { invokeMain } from '../../bridge/index.ts';
 
-/** Returns null if nothing usable is stored. */
+/** Returns null if there is no valid entry. */
 export async function loadMaskDraft(assetKey: string): Promise<MaskDraftHit | null> {
   const answer = accepted(
     await invokeMain('material-visualizer:analysis-cache-load', { cacheDomain: 'mask-draft', assetKey }),
@@ -32,13 +33,13 @@ export async function clearMaskDraft(assetKey: string): Promise<void> {
   accepted(await invokeMain('material-visualizer:analysis-cache-clear', { cacheDomain: 'mask-draft', assetKey }));
 }
 
-/** The surfaces of a scene analysis with their masks. Returns null if no complete result is stored. */
+/** Returns the surfaces of a scene analysis with their masks, or null if there is no complete result. */
 export async function loadAnalysis(assetKey: string): Promise<AnalysisHit | null> {
   const answer = accepted(await invokeMain('material-visualizer:analysis-cache-load', { assetKey }));
   return answer.cacheHit && 'elements' in answer ? answer : null;
 }
 
-/** Every element needs a mask or `maskUnavailable`. Otherwise the result counts as incomplete and is never loaded. */
+/** Every element needs a mask or `maskUnavailable`. Otherwise, the result is incomplete and will never be loaded. */
 export async function saveAnalysis(
   assetKey: string,
   elements: readonly AnalysisElement[],
@@ -51,7 +52,7 @@ export async function clearAnalysis(assetKey: string): Promise<void> {
   accepted(await invokeMain('material-visualizer:analysis-cache-clear', { assetKey }));
 }
 
-/** Returns null if nothing is stored, or only geometry of other pixels. */
+/** Returns null if there is no entry, or if it was calculated for a different version of the picture. */
 export async function loadGeometry(assetKey: string, sourceImageHash?: string): Promise<GeometryCacheRecord | null> {
   const answer = await invokeMain('material-visualizer:moge2-geometry-cache-load', {
     assetKey,

@@ -1,4 +1,4 @@
-/** The room as lines over the picture, with handles. Stands inside a `PictureViewer`. */
+/** Shows the room as lines on the picture, with handles. Must be rendered inside a `PictureViewer`. */
 import { type KeyboardEvent, type PointerEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point, Size } from '../../../shared/board/model.ts';
@@ -20,7 +20,7 @@ interface CageLayerProps {
 }
 
 const EDGES = ['top', 'right', 'bottom', 'left'] as const;
-/** A press of an arrow key moves a handle by this share of the picture. */
+/** The distance for one press of an arrow key, as a share of the picture. */
 const STEP = 0.005;
 const MOVES: Readonly<Record<string, Point>> = {
   ArrowLeft: { x: -STEP, y: 0 },

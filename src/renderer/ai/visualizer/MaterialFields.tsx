@@ -1,4 +1,4 @@
-/** The material of the current surface, and how it lies in the light of the photograph. */
+/** The material of the selected surface, with the settings for its position and lighting. */
 import { RotateCcw, RotateCcwSquare } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -81,7 +81,7 @@ function LayingFields({ laying, onChange }: LayingFieldsProps) {
       <SettingSlider
         label={t('material.scale')}
         shown={`${Math.round(scale * 100)}%`}
-        // Doublings, or nearly all of the slider would be for scales that hardly anybody needs.
+        // A logarithmic scale. Otherwise, most of the slider would be for sizes that are rarely needed.
         min={Math.log2(SCALE_LIMITS.min)}
         max={Math.log2(SCALE_LIMITS.max)}
         step={0.05}
@@ -134,7 +134,7 @@ function LayingFields({ laying, onChange }: LayingFieldsProps) {
   );
 }
 
-/** Stays within the slider. */
+/** Rotates by 90 degrees, within the range of the slider. */
 function turnedLeft(rotation: number): number {
   return rotation - 90 < -180 ? rotation + 270 : rotation - 90;
 }

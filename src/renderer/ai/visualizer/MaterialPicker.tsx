@@ -1,4 +1,4 @@
-/** Chooses a material: one of the online library, or any picture. */
+/** Lets the user choose a material from the online library, or any picture. */
 import { ImagePlus, SearchX } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';

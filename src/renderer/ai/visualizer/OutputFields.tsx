@@ -11,12 +11,12 @@ import type { OutputChoice } from './visualizerSettings.ts';
 interface OutputFieldsProps {
   value: OutputChoice;
   size: Size | null;
-  /** The picture is on the board that gets the results. */
+  /** True if the source picture is on the board that gets the result. */
   canBeLayer: boolean;
   onChange: (changes: Partial<OutputChoice>) => void;
 }
 
-/** What becomes of the preview. */
+/** Lets the user choose how the preview becomes a result. */
 export function OutputFields({ value, size, canBeLayer, onChange }: OutputFieldsProps) {
   const { t } = useTranslation('materialVisualizer');
   const { outputSize } = resolveMaterialVisualizerOutputPlan({ requestedSize: value.size, sourceSize: size });

@@ -1,4 +1,4 @@
-/** Helps to select a surface: finds it, or takes the furniture out of what was selected roughly. */
+/** Tools for selecting a surface: detects it automatically, or removes the furniture from a rough selection. */
 import { Armchair, WandSparkles } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -31,7 +31,7 @@ export function SelectionTools({ work, assets, source, surface: { id, type } }: 
   const [running, setRunning] = useState<Running>(null);
   const { assetId, nodeId } = source;
 
-  /** Takes the place of the whole selection. */
+  /** Replaces the whole selection. */
   async function replace(step: Running, select: () => Promise<AlphaMask | null>): Promise<void> {
     setRunning(step);
     try {

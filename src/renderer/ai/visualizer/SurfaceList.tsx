@@ -10,7 +10,7 @@ import { canAddSurface, type SurfaceMaterial } from './surfaces.ts';
 import styles from './Visualizer.module.css';
 import type { VisualizerWork } from './visualizerWork.ts';
 
-/** The surfaces that get another material. The current one is changed by everything below. */
+/** Lists the surfaces that get a new material. The settings below belong to the selected surface. */
 export function SurfaceList({ work }: { work: VisualizerWork }) {
   const { t } = useTranslation('materialVisualizer');
   const state = useStore(work.store);

@@ -1,4 +1,4 @@
-/** Lays other materials on the walls and the floor of a photographed room. */
+/** Applies new materials to the walls and the floor in a photo of a room. */
 import { CircleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -58,7 +58,7 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
   const size = image && { width: image.naturalWidth, height: image.naturalHeight };
   const surface = state.surfaces.find(({ id }) => id === state.selectedId);
   const canBeLayer = layerNodeOf(session) !== null;
-  // Whatever is changed before the last selections are there would be replaced by them.
+  // Wait until the saved selections are loaded, because they would overwrite any change that is made before.
   if (!state.isReady) return <NoPicture session={session} />;
   return (
     <ToolPage

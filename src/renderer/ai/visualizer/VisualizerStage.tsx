@@ -1,4 +1,4 @@
-/** The picture with its new materials, and what the user changes on it: the selection, the perspective, or nothing. */
+/** Shows the picture with its new materials, and the editor for the selection or the perspective. */
 import { CircleAlert, ScanLine } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -41,7 +41,7 @@ export function VisualizerStage({ work, view, image, name, assets, assetId }: Vi
   const laid = (
     <LaidMaterials
       {...{ work, assets, assetId, name }}
-      // The edges of a surface are found in the photograph itself.
+      // The selected surface is shown without its new material, so that its edges are visible.
       withoutId={view === 'area' ? selectedId : null}
       onFailure={() => setFailed(true)}
     />
@@ -73,7 +73,7 @@ interface LaidMaterialsProps extends Pick<VisualizerStageProps, 'work' | 'assets
   onFailure: () => void;
 }
 
-/** Nothing while no material is chosen, so that the photograph stays as sharp as it is. */
+/** Renders nothing if no material is selected, so that the photo keeps its full sharpness. */
 function LaidMaterials({ work, assets, assetId, name, withoutId, onFailure }: LaidMaterialsProps) {
   const { surfaces, masks, cage, photoId } = useStore(work.store);
   const drawing = useMemo(() => createPictureDrawing(assets, () => work.store.getState().masks), [assets, work]);

@@ -1,4 +1,4 @@
-/** Where materials come from, and what is known of them. */
+/** Creates materials from library items and pictures. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { FolderGroup } from '../../../shared/library/online/folderGroups.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
@@ -13,11 +13,11 @@ export function materialOfPicture({ assetId, boardId, name }: SourcePicture): Su
 interface Found {
   groups: readonly FolderGroup[];
   search: string;
-  /** The user has chosen the folder, and not only found the material in it. */
+  /** True if the user has selected the folder. False if the material was found in another way, such as a search. */
   isFolderChosen: boolean;
 }
 
-/** Copies the picture into the account's own assets, so that it is there without a connection, too. */
+/** Stores the picture as an asset of the account, so that it is also available offline. */
 export async function materialOfItem(item: OnlineLibraryListItem, found: Found): Promise<SurfaceMaterial> {
   const { id, name, updatedAt, folderId } = item;
   const answer = await invokeMain('online-library:materialize-reference', { itemId: id, updatedAt });
@@ -39,7 +39,10 @@ export async function materialOfItem(item: OnlineLibraryListItem, found: Found):
   };
 }
 
-/** A picture of planks or tiles shows several of them. Its own size is only known if it is that of what repeats. */
+/**
+ * The texture may show several planks or tiles. So the size in the catalog is only used if it refers to the whole
+ * repeating texture.
+ */
 function worldSizeOf({ sizeWidthMm, sizeHeightMm, sizeBasis }: OnlineLibraryListItem) {
   const isRepeat = sizeBasis === 'texture_repeat' && sizeWidthMm && sizeHeightMm;
   return isRepeat
@@ -47,7 +50,7 @@ function worldSizeOf({ sizeWidthMm, sizeHeightMm, sizeBasis }: OnlineLibraryList
     : { widthM: USUAL_MATERIAL_M, heightM: USUAL_MATERIAL_M };
 }
 
-/** Planks lie across in most pictures, but run into the room on a floor. */
+/** In most pictures, planks are horizontal. On a floor, they should run along the depth of the room. */
 export function layingFor({ type, laying }: VisualizerSurface, { online }: SurfaceMaterial): MaterialLaying {
   const isWood = online?.categoryId === 'wood';
   return { ...laying, offsetX: 0, offsetY: 0, rotation: type === 'floor' && isWood ? 90 : 0 };

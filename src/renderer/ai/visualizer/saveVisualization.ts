@@ -1,4 +1,7 @@
-/** Makes the result: the preview in full size, or a picture that the AI draws after it. Either is a new picture or a layer. */
+/**
+ * Creates the result: either the preview in full size, or a picture that the AI renders from it. Both can be added as a
+ * new picture or as a layer.
+ */
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
@@ -24,7 +27,10 @@ interface LayerPlace {
   node: BoardNode;
 }
 
-/** The picture on the board that a result can become a layer of. Null if there is none, or if it takes no layers. */
+/**
+ * Returns the node to which the result can be added as a layer. Returns null if there is none or if it accepts no
+ * layers.
+ */
 export function layerNodeOf({ source, board: { session } }: ToolSession): LayerPlace | null {
   if (!session || session.viewOnly || source?.boardId !== session.boardId) return null;
   const node = session.board.store.getState().content.nodes.find(({ id }) => id === source.nodeId);
@@ -76,7 +82,7 @@ function selectionsOf({ surfaces }: LaidPicture, { masks }: VisualizerState) {
   return surfaces.map(({ id }) => masks[id]?.shapes ?? []);
 }
 
-/** For the list of layers. */
+/** Returns the text for the list of layers. */
 function summaryOf({ surfaces }: LaidPicture): string {
   return surfaces
     .map(({ type, material }) => {
@@ -120,7 +126,7 @@ interface RegionRequest {
   boardId: string | null;
 }
 
-/** Stored pictures of the request, so that it can be sent again. */
+/** Stores the pictures of the request, so that it can be repeated. */
 async function storeRegion(
   { assets }: ToolSession,
   { request, state, output, boardId }: RegionRequest,

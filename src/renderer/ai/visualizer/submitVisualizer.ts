@@ -1,4 +1,4 @@
-/** Lets the AI render the laid materials: it gets the region around them, with the preview as its guide. */
+/** Lets the AI render the new materials. It receives the region around them, with the preview as a guide. */
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
@@ -7,7 +7,7 @@ import { pictureData, type Restore, requireSource, type SubmitTool, type ToolReq
 import { visualizerPrompt } from './request/materialPrompt.ts';
 import { readPlan } from './surfaces.ts';
 
-/** The pictures of a request, stored so that it can be repeated. */
+/** The stored pictures of a request, which are needed to repeat it. */
 export const REGION_IMAGES = [
   { key: 'preview', label: 'material_visualizer_preview_roi', role: 'material-preview' },
   { key: 'mask', label: 'material_visualizer_mask_roi', role: 'material-mask' },
@@ -50,7 +50,7 @@ async function readRegionImages(settings: PlainRecord, assets: ToolRequest['asse
   );
 }
 
-/** The history has the words and the size; surfaces and selections are saved with the results on boards. */
+/** The history only contains the text and the size. Surfaces and selections are saved with the results on boards. */
 export const restoreVisualizer: Restore = ({ options }) => {
   const settings = recordOf(options.settings);
   if (settings.surfaces) return settings as PlainRecord;

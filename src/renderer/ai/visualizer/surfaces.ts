@@ -1,4 +1,7 @@
-/** The surfaces of a picture that get another material, as they are saved. Positions and sizes don't depend on the picture's size. */
+/**
+ * The saved surfaces of a picture that get a new material. Positions and sizes are independent of the picture's
+ * resolution.
+ */
 import { isRecord, type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../../../shared/records/numbers.ts';
 import { normalizeTilePatternSettings, type TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
@@ -7,7 +10,7 @@ import type { RoomCage } from '../../../shared/vision/roomCage.ts';
 import { resolveShadingSettings, type ShadingSettings } from './painting/shadingMaps.ts';
 import { readCage } from './planes/cage.ts';
 
-/** What the online library knows of a material. The image model is told of it. */
+/** The description of a material in the online library, which is sent to the image model. */
 export type OnlineMaterialContext = {
   categoryId: string | null;
   folderId: string | null;
@@ -20,21 +23,21 @@ export type OnlineMaterialContext = {
 
 export interface SurfaceMaterial {
   assetId: string;
-  /** The board that the picture is read through. */
+  /** The board that grants access to the picture. */
   boardId: string | null;
   name: string;
-  /** What the picture shows of the material. */
+  /** The real size of the area that the picture shows. */
   widthM: number;
   heightM: number;
   online: OnlineMaterialContext | null;
 }
 
-/** How the material lies on its surface. */
+/** The position and the look of a material on its surface. */
 export interface MaterialLaying {
   scale: number;
   /** In degrees. */
   rotation: number;
-  /** Shares of the material's picture. */
+  /** As shares of the material's picture. */
   offsetX: number;
   offsetY: number;
 }
@@ -45,11 +48,11 @@ export interface VisualizerSurface {
   material: SurfaceMaterial | null;
   laying: MaterialLaying;
   shading: ShadingSettings;
-  /** Null if the material is laid as its picture shows it. */
+  /** The tile pattern. Null if the material is used as its picture shows it. */
   pattern: TileManagerSettings | null;
 }
 
-/** "user": dragged by the user. All others are estimates of `estimateRoom`. */
+/** "user" means that the user has adjusted the cage. All others are estimates of `estimateRoom`. */
 export type CageOrigin = 'user' | 'geometry' | 'vanishingPoint' | 'default';
 
 export interface VisualizerPlan {
@@ -60,7 +63,7 @@ export interface VisualizerPlan {
 
 export const LAYING_DEFAULTS: MaterialLaying = { scale: 1, rotation: 0, offsetX: 0, offsetY: 0 };
 export const SCALE_LIMITS = { min: 0.1, max: 10 };
-/** Pictures that nobody has measured. */
+/** The assumed size of pictures with an unknown scale. */
 export const USUAL_MATERIAL_M = 1.2;
 const MOST_SURFACES = 12;
 const ORIGINS: readonly CageOrigin[] = ['user', 'geometry', 'vanishingPoint', 'default'];
@@ -74,7 +77,7 @@ export function canAddSurface({ surfaces }: VisualizerPlan): boolean {
   return surfaces.length < MOST_SURFACES;
 }
 
-/** Drops what this release can't read. There is always at least one surface. */
+/** Reads saved surfaces. Invalid ones are left out, and there is always at least one surface. */
 export function readPlan(saved: unknown): VisualizerPlan {
   const { surfaces, cage, cageOrigin } = recordOf(saved);
   const read = listOf(surfaces).filter(isRecord).slice(0, MOST_SURFACES).map(readSurface);

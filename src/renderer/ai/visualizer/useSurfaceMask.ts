@@ -6,7 +6,7 @@ import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { limitBrush, type MaskEdit, START_BRUSH } from '../kit/mask/useMask.ts';
 import type { VisualizerWork } from './visualizerWork.ts';
 
-/** The selection of the current surface, for a `MaskEditor`. Every surface has its own undo. */
+/** Provides the selection of the current surface for a `MaskEditor`. Each surface has its own undo history. */
 export function useSurfaceMask({ store, changeMask }: VisualizerWork): MaskEdit {
   const surfaceId = useStore(store, ({ selectedId }) => selectedId);
   const { shapes, undone } = useStore(store, ({ masks }) => masks[surfaceId] ?? EMPTY_MASK);

@@ -9,10 +9,13 @@ import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { readSaved } from './visualizerSettings.ts';
 import { openWork, type VisualizerWork } from './visualizerWork.ts';
 
-/** Results whose surfaces were opened already; the user may have changed them since. */
+/**
+ * The results whose surfaces were already restored. They are only restored once, because the user may have changed them
+ * since.
+ */
 const opened = new Set<string>();
 
-/** Null until the picture and its board are there. */
+/** Returns null until the picture and its board are loaded. */
 export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
   const { source, picture, assets, board, boardId, settings } = session;
   const [work, setWork] = useState<{ assetId: string; work: VisualizerWork } | null>(null);
@@ -41,12 +44,15 @@ export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
   return work?.assetId === source?.assetId ? (work?.work ?? null) : null;
 }
 
-/** Results that this page has just saved need not be opened again. */
+/** Marks a result that this page has just saved, so that it is not restored again. */
 export function markAsOpened(savedId: unknown): void {
   opened.add(textOf(savedId));
 }
 
-/** The photograph below its layers. A picture that its board turns is stored as one of its own, with the layers in it. */
+/**
+ * Returns the photo without its layers. If the board shows it rotated, a rotated copy is used, which includes the
+ * layers.
+ */
 function photoOf({ assetId, nodeId, boardId }: SourcePicture, session: BoardSession | null) {
   const nodes = session?.boardId === boardId ? session.board.store.getState().content.nodes : [];
   const node = nodes.find(({ id }) => id === nodeId);

@@ -1,4 +1,4 @@
-/** Draws the picture with its new materials, in workers. */
+/** Draws the picture with its new materials in workers. */
 import type { Size } from '../../../shared/board/model.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
 import type { RoomCage } from '../../../shared/vision/roomCage.ts';
@@ -24,17 +24,20 @@ const openWorker = () =>
     () => new Worker(new URL('./visualizerWorker.ts', import.meta.url), { type: 'module' }),
   );
 
-/** Two workers, because a change must not wait until the last full-size picture is finished. */
+/** Previews have a worker of their own, so that a change doesn't have to wait for a full-size picture. */
 const sketches = openWorker();
 const finished = openWorker();
 
 const SKETCH_SIDE = 1024;
-/** Sharp on every screen. */
+/** Sharp enough for every screen. */
 const PREVIEW_SIDE = 2560;
 
 type Masks = Readonly<Record<string, MaskHistory>>;
 
-/** What is laid where. Plain data, so that equal requests are drawn once; `mask` is another number after every change. */
+/**
+ * The materials and their positions. This is plain data, so that equal requests are only drawn once. `mask` is a number
+ * that changes with the selection.
+ */
 export interface LaidPicture {
   assetId: string;
   photoId: string;
@@ -45,7 +48,7 @@ export interface LaidPicture {
 const numbers = new WeakMap<readonly MaskShape[], number>();
 let lastNumber = 0;
 
-/** The surfaces that can be drawn: those with a material and a selection. */
+/** Returns the surfaces that can be drawn: those with a material and a selection. */
 export function laidSurfaces(surfaces: readonly VisualizerSurface[], masks: Masks): LaidPicture['surfaces'] {
   return surfaces.flatMap((surface) => {
     const shapes = masks[surface.id]?.shapes ?? [];
@@ -60,7 +63,7 @@ function numberOf(shapes: readonly MaskShape[]): number {
   return number;
 }
 
-/** `readMasks` returns the latest selections. */
+/** `readMasks` must return the latest selections. */
 export function createPictureDrawing(assets: ReadableAssets, readMasks: () => Masks): PictureDrawing<LaidPicture> {
   const drawingFor = (request: LaidPicture) => drawingOf(assets, request, readMasks());
   return {
@@ -72,7 +75,7 @@ export function createPictureDrawing(assets: ReadableAssets, readMasks: () => Ma
   };
 }
 
-/** In the size of the picture. Everything outside of the selections keeps its exact pixels. */
+/** Returns the picture in full size. Pixels outside the selections stay exactly the same. */
 export async function encodeLaidPicture(
   assets: ReadableAssets,
   request: LaidPicture,
@@ -81,7 +84,7 @@ export async function encodeLaidPicture(
   return finished.run('encode', { ...(await drawingOf(assets, request, masks)), type: 'image/png' });
 }
 
-/** What the image model needs, in the size that was asked for. Null if nothing is selected. */
+/** Returns the pictures for the image model in the requested size, or null if nothing is selected. */
 export async function prepareRegion(
   assets: ReadableAssets,
   request: LaidPicture,
@@ -91,7 +94,7 @@ export async function prepareRegion(
   return finished.run('region', { ...(await drawingOf(assets, request, masks)), requestedSize });
 }
 
-/** Takes furniture out of the selection of a surface. */
+/** Removes furniture from the selection of a surface. */
 export async function withoutObjects(
   assets: ReadableAssets,
   assetId: string,
@@ -113,7 +116,7 @@ async function drawingOf(
     if (!material) return [];
     const { widthM, heightM, boardId, assetId: materialId } = material;
     const stored = await storedPicture(assetsOfBoard(boardId), materialId).catch(() => null);
-    // The material of a result that somebody else has made may be gone. The other surfaces can still be drawn.
+    // The material may belong to another user and be deleted. The other surfaces can still be drawn.
     if (!stored) return [];
     const shapes = masks[id]?.shapes ?? [];
     return [{ type, shapes, material: { ...stored, widthM, heightM }, laying, shading, pattern }];
@@ -126,7 +129,7 @@ async function drawingOf(
   };
 }
 
-/** Reads the last few pictures once. */
+/** Caches the last few pictures. */
 const files = new Map<string, Promise<Blob>>();
 const MOST_FILES = 12;
 

@@ -1,4 +1,4 @@
-/** What the page saves with its results, beside the surfaces. */
+/** The settings that the page saves with its results, in addition to the surfaces. */
 
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
@@ -16,9 +16,9 @@ import type { OpenWork, VisualizerState } from './visualizerWork.ts';
 export const VISUALIZER_TOOL = 'materialVisualizer';
 
 export interface OutputChoice extends Quality {
-  /** "shown": the preview is the result. "rendered": the AI draws it. */
+  /** "shown" means that the preview is the result. "rendered" means that the AI renders it. */
   mode: 'shown' | 'rendered';
-  /** In place of a new picture. */
+  /** If true, the result is added as a layer instead of a new picture. */
   isLayer: boolean;
 }
 
@@ -32,7 +32,7 @@ export function readOutput(settings: PlainRecord): OutputChoice {
 
 const MASK_SIDE = 2048;
 
-/** Stores the selections, so that the result can be reopened on another computer. */
+/** Stores the selections as pictures, so that the result can be reopened on another computer. */
 export async function settingsToSave(
   { surfaces, cage, cageOrigin, masks }: VisualizerState,
   output: OutputChoice,
@@ -49,7 +49,7 @@ export async function settingsToSave(
   });
   return cloneBoardRecord({
     ...output,
-    // Boards keep the assets of the fields "assetId" and "maskAssetId", and let their members read them.
+    // Boards only keep assets that are in the fields "assetId" and "maskAssetId", and share them with their members.
     surfaces: await Promise.all(stored),
     cage,
     cageOrigin,
@@ -57,13 +57,13 @@ export async function settingsToSave(
   });
 }
 
-/** Other people on the board, and other computers, reopen the result with its materials. */
+/** Copies the material, so that other users of the board and other computers can read it. */
 async function readableMaterial({ material }: VisualizerSurface, boardId: string | null) {
   if (!material) return null;
   return { ...material, assetId: await copyPictureFor(material, boardId, VISUALIZER_TOOL), boardId };
 }
 
-/** The surfaces of a result that is reopened. Null for the settings of a new picture. */
+/** Returns the surfaces of a reopened result, or null if the settings belong to a new picture. */
 export async function readSaved(
   settings: PlainRecord,
   assets: ReadableAssets,
@@ -76,7 +76,7 @@ export async function readSaved(
     try {
       masks[textOf(id)] = await restoreMask(assets, textOf(maskAssetId));
     } catch (error) {
-      // The other surfaces and all materials are still useful.
+      // The other surfaces and all materials can still be restored.
       console.warn('[MaterialVisualizer] the selection of a surface is missing:', messageOf(error));
     }
   }

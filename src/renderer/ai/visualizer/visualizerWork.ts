@@ -1,6 +1,6 @@
 /**
- * What the user is doing with one picture: its surfaces, their selections and the perspective. All of it is saved on this
- * computer a moment after each change, and returns when the picture is opened again, also after a restart.
+ * The state of one picture: its surfaces, their selections and the perspective. Everything is saved on this computer
+ * shortly after each change, and restored when the picture is opened again, also after a restart.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
@@ -22,13 +22,13 @@ import { newSurface, readPlan, type VisualizerPlan, type VisualizerSurface } fro
 import { readSelection } from './visualizerDrawing.ts';
 
 export interface VisualizerState extends VisualizerPlan {
-  /** Shows the light of the room, also where a layer has another material already. */
+  /** The original photo. The light of the room is taken from it, even if a layer has already changed a material. */
   photoId: string;
-  /** False while the last selections are being read. */
+  /** False while the saved selections are being loaded. */
   isReady: boolean;
   isEstimating: boolean;
   selectedId: string;
-  /** By surface. */
+  /** Keyed by surface id. */
   masks: Readonly<Record<string, MaskHistory>>;
 }
 
@@ -41,32 +41,38 @@ export interface VisualizerWork {
   changeSurface(surfaceId: string, changes: Partial<Omit<VisualizerSurface, 'id'>>): void;
   changeMask(surfaceId: string, change: (mask: MaskHistory) => MaskHistory): void;
   dragCage(cage: RoomCage): void;
-  /** Measures the room again, and forgets what the user has dragged. */
+  /** Measures the room again, and discards the user's changes to the cage. */
   estimate(): Promise<void>;
 }
 
 export interface OpenWork {
-  /** Names the photograph. Its selections are found again by it, also when the board shows it with new layers. */
+  /**
+   * Identifies the photo. It stays the same when the picture gets new layers, so that the selections can be found
+   * again.
+   */
   key: string;
-  /** The picture as it is now. */
+  /** The current picture, including its layers. */
   assetId: string;
   /** The picture without its layers. */
   photoId: string;
   assets: ReadableAssets;
-  /** Of the picture. */
+  /** The size of the picture. */
   size: Size;
-  /** A result that was opened again, in place of the last state of the picture. */
+  /** A reopened result, which replaces the saved state of the picture. */
   restored?: { plan: VisualizerPlan; masks: Readonly<Record<string, MaskShape>> } | null;
 }
 
 const plans = createDrafts('material-visualizer');
-/** A newer selection must not be overwritten by an older one. */
+/** Selections are saved one after another, so that an older one can't overwrite a newer one. */
 const saving = createKeyedQueue();
 const SAVE_DELAYS = { delayMs: 400, longestMs: 3_000 };
 const START_CAGE = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
-/** Of saved selections. The whole size of a large photograph would block the window after every stroke. */
+/**
+ * The maximum size of saved selections. Saving the full size of a large photo would block the window after every
+ * stroke.
+ */
 const SAVED_SIDE = 2048;
-/** Selections hold pictures, so only the last few stay in memory. */
+/** Selections contain pictures, so only the latest ones stay in memory. */
 const MOST_WORKS = 4;
 
 const works = new Map<string, VisualizerWork>();
@@ -130,7 +136,7 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
     }
   }
 
-  /** Reads the state anew: the user may have gone on while the last selection was being written. */
+  /** Reads the latest state, because the user may have continued while the previous selection was being saved. */
   async function saveSelection(id: string): Promise<void> {
     const { surfaces, masks, cage, cageOrigin } = store.getState();
     const type = surfaces.find((surface) => surface.id === id)?.type;
@@ -185,7 +191,7 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
   };
 }
 
-/** The first surface has the plain name of the picture. */
+/** The first surface uses the key of the picture itself. */
 function maskKey(key: string, surfaceId: string): string {
   return surfaceId === '1' ? `asset:${key}` : `asset:${key}:${surfaceId}`;
 }

@@ -1,4 +1,4 @@
-/** Lays materials beside the window, which would not follow a slider while it does this itself. */
+/** Applies materials in a worker, because drawing them in the window would make the sliders lag. */
 import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
@@ -33,11 +33,11 @@ export interface DrawnSurface {
 
 export interface VisualizerDrawing {
   picture: StoredPicture;
-  /** The picture without its layers. The light on the surfaces comes from it. */
+  /** The picture without its layers. The light on the surfaces is taken from it. */
   photo: StoredPicture;
   cage: RoomCage;
   surfaces: readonly DrawnSurface[];
-  /** Of the longer side. Without it, the picture keeps its size. */
+  /** The maximum longer side of the result. Without it, the picture keeps its size. */
   side?: number;
 }
 
@@ -46,7 +46,7 @@ export type VisualizerTasks = {
   encode: { argument: VisualizerDrawing & { type: 'image/png' | 'image/jpeg' }; answer: Size & { file: Blob } };
   mask: { argument: Size & { shapes: readonly MaskShape[] }; answer: AlphaMask };
   exclude: { argument: RoughSelection; answer: AlphaMask };
-  /** Null if nothing is selected. */
+  /** Returns null if nothing is selected. */
   region: { argument: VisualizerDrawing & { requestedSize: string }; answer: PreparedRegion | null };
 };
 
@@ -56,28 +56,28 @@ export interface RoughSelection {
   type: SurfaceType;
 }
 
-/** The region around the selected surfaces, as the image model gets it. */
+/** The region around the selected surfaces, as it is sent to the image model. */
 export interface PreparedRegion {
   plan: MaskRegionPlan;
   preview: Blob;
   original: Blob;
-  /** White where the picture changes. */
+  /** A mask that is white where the picture changes. */
   mask: Blob;
-  /** The same in the size of the result. */
+  /** The same mask in the size of the result. */
   compositeMask: Blob;
 }
 
-/** A pattern of tiles is drawn at this size. */
+/** The size at which tile patterns are drawn. */
 const PATTERN_SIDE = 2048;
-/** Four tiles of the usual 60 cm. */
+/** The real size of a tile pattern in meters: four tiles of the usual 60 cm. */
 const PATTERN_M = 2.4;
-/** Materials of one picture, which the user compares. */
+/** The number of cached materials, so that the user can quickly compare them. */
 const MOST_TEXTURES = 6;
 const QUALITY = 0.94;
-/** Fine enough for the legs of a chair. */
+/** This resolution is fine enough for the legs of a chair. */
 const SELECTION_SIDE = 2048;
 
-/** Two, because a picture with layers needs its photograph, too. */
+/** The number of cached pictures. A picture with layers also needs its original photo. */
 const MOST_SOURCES = 2;
 const sources = new Map<string, Promise<Pixels>>();
 const textures = new Map<string, Promise<TexturePyramid>>();
@@ -106,7 +106,7 @@ async function paint(drawing: VisualizerDrawing): Promise<OffscreenCanvas> {
   return surfaceOf(pixels);
 }
 
-/** What one repeat of the texture covers. */
+/** Returns the real size of one repetition of the texture. */
 function worldSizeOf({ material, laying: { scale }, pattern }: DrawnSurface): Size {
   const { widthM, heightM } = pattern ? { widthM: PATTERN_M, heightM: PATTERN_M } : material;
   return { width: widthM * scale, height: heightM * scale };
@@ -158,7 +158,7 @@ function readSource({ assetId, file }: StoredPicture, side?: number, size?: Size
   return keptIn(sources, MOST_SOURCES, key, () => decode(file, side, size));
 }
 
-/** The last ones used are kept. */
+/** Adds a value to a cache that only keeps the latest entries. */
 function keptIn<Value>(
   kept: Map<string, Promise<Value>>,
   most: number,

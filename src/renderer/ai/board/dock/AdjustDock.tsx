@@ -10,7 +10,7 @@ import { PictureDock } from './PictureDock.tsx';
 
 const SHOWN = ['bright', 'crisp', 'evening', 'mono'] as const;
 
-/** The usual adjustments with one click. Everything else is on the page of the tool. */
+/** Offers the most common adjustments. All others are on the page of the tool. */
 export function AdjustDock(props: DockPanelProps) {
   return (
     <PictureDock {...props} tool="retouch">

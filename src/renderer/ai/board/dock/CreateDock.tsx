@@ -15,7 +15,7 @@ import { placeInView } from '../places.ts';
 import { withShownPicture } from '../shownPicture.ts';
 import styles from './Dock.module.css';
 
-/** Makes new pictures on the board out of a prompt. */
+/** Creates new pictures on the board from a prompt. */
 export function CreateDock({ menu, close }: DockPanelProps) {
   const { t } = useTranslation(['textToImage', 'common']);
   const canvas = useCanvas();
@@ -32,7 +32,7 @@ export function CreateDock({ menu, close }: DockPanelProps) {
 
   useEffect(() => field.current?.focus({ preventScroll: true }), []);
 
-  /** As the board shows it, also if it is rotated there. */
+  /** Adds the picture as the board shows it, including its rotation. */
   function addPicture(node: BoardNode): void {
     const label = typeof node.data.label === 'string' ? node.data.label : '';
     void withShownPicture(canvas, node, (assetId) => addReference({ assetId, label, refPrompt: '' }));

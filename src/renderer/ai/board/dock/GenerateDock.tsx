@@ -1,4 +1,4 @@
-/** Floats at the foot of the board. Its menu has the tools that work without leaving the board. */
+/** The dock at the bottom of the board. Its menu contains the tools that can be used without leaving the board. */
 import { ChevronDown } from 'lucide-react';
 import { Suspense, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -46,7 +46,7 @@ function Dock({ boardId }: { boardId: string }) {
     <ActionMenu align="start" groups={() => [{ heading: t('allTools'), entries }]}>
       <button type="button" className={styles.menu} title={t('allTools')} aria-label={t('allTools')}>
         <Icon size={16} strokeWidth={1.6} aria-hidden />
-        {/* The settings of new pictures need the room. */}
+        {/* The label is hidden for new pictures, because their settings need the space. */}
         {tool.id !== 'create' && textOf(tool.label)}
         <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
       </button>

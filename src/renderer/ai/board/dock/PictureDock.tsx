@@ -14,7 +14,7 @@ import styles from './Dock.module.css';
 
 interface PictureDockProps extends DockPanelProps {
   tool: string;
-  /** What can be done with the selected picture. */
+  /** Renders the actions for the selected picture. */
   children: (item: SceneItem) => ReactNode;
 }
 

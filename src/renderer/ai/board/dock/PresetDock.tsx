@@ -16,7 +16,7 @@ import { PictureDock } from './PictureDock.tsx';
 
 const SHOWN = 4;
 
-/** The first styles with one click. The panel beside the board has all of them. */
+/** Offers the first few styles. The panel beside the board contains all of them. */
 export function PresetDock(props: DockPanelProps) {
   return (
     <PictureDock {...props} tool="stylise">

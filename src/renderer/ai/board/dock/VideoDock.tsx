@@ -9,7 +9,7 @@ import { PictureDock } from './PictureDock.tsx';
 
 const CAMERAS = ['pushIn', 'pullOut', 'panRight', 'orbit'] as const;
 
-/** The usual camera moves with one click. Everything else is on the page of the tool. */
+/** Offers the most common camera moves. All other settings are on the page of the tool. */
 export function VideoDock(props: DockPanelProps) {
   const { t } = useTranslation('video');
   const canvas = useCanvas();

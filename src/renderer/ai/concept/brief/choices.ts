@@ -1,4 +1,4 @@
-/** What the wizard offers to choose from. The English words go to the image model. */
+/** The choices in the wizard. Their English names are sent to the image model. */
 import type { Domain, RoomDimensions } from '../room/roomShape.ts';
 
 const ROOM_TYPES = {
@@ -59,7 +59,7 @@ export type DimensionPresetId =
 
 export interface DimensionPreset {
   id: DimensionPresetId;
-  /** Null opens the fields for other sizes. */
+  /** Null shows the fields for a custom size. */
   dimensions: RoomDimensions | null;
 }
 
@@ -90,7 +90,7 @@ export interface CustomDimensionField {
   max: number;
 }
 
-/** In millimeters. */
+/** Lengths in millimeters. */
 export const CUSTOM_FIELDS: Readonly<Record<Domain, readonly CustomDimensionField[]>> = {
   interior: [
     { id: 'widthM', min: 1500, max: 20000 },
@@ -104,7 +104,7 @@ export const CUSTOM_FIELDS: Readonly<Record<Domain, readonly CustomDimensionFiel
   ],
 };
 
-/** Paints that need no connection, from light to dark. */
+/** Paint colors that are available offline, from light to dark. */
 export const PAINTS = [
   { id: 'white', color: '#f4f2ec', english: 'warm white paint' },
   { id: 'ivory', color: '#e9e1d0', english: 'ivory paint' },

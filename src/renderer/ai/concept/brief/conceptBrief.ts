@@ -1,6 +1,6 @@
 /**
- * Everything that the wizard knows of a room. It is saved with the result and sent along with the request, so that both the
- * board and the history can open the room again as it was.
+ * All settings of the wizard. They are saved with the result and sent with the request, so that the room can be
+ * reopened from the board and from the history.
  */
 import { cloneBoardRecord } from '../../../../shared/board/content/plainValues.ts';
 import type { PlainRecord } from '../../../../shared/board/model.ts';
@@ -34,23 +34,23 @@ import {
 
 export type SurfaceEntry = {
   surfaceId: SurfaceId;
-  /** What the user says about it. */
+  /** The user's description of the surface. */
   description: string;
-  /** A paint; counts if there is no material. */
+  /** A paint color. It is ignored if there is a material. */
   color: string;
   materialSelection: SurfaceMaterial | null;
-  /** Of the material, in degrees, and its size compared to the real one. */
+  /** The rotation of the material in degrees, and its scale relative to the real size. */
   rotation: number;
   scale: number;
 };
 
 export type FurnitureItem = { itemId: string; name: string };
 
-/** A picture whose look is taken over: a photograph of a whole room for its surfaces, or one of furniture. */
+/** A reference picture: either a photo of a whole room for its surfaces, or a photo of furniture. */
 export type ReferencePicture = {
   assetId: string;
   name: string;
-  /** The board that the picture is read through. */
+  /** The board that grants access to the picture. */
   boardId: string | null;
 };
 
@@ -65,10 +65,10 @@ export type ConceptBrief = Quality & {
   openings: Opening[];
   surfaces: Record<SurfaceId, SurfaceEntry>;
   designReference: ReferencePicture | null;
-  /** The items of the library that the volumes show. */
+  /** The library items that are used for the furniture. */
   furniture: FurnitureItem[];
   furnitureMockups: Mockup[];
-  /** The user's own photo, for the volumes that are marked so. */
+  /** The user's own photo, for all pieces that are marked accordingly. */
   ownPhoto: ReferencePicture | null;
   notes: string;
   cameraControls: CameraControls;
@@ -83,7 +83,7 @@ const FIRST_COLORS: Readonly<Record<Domain, Readonly<Record<SurfaceId, string>>>
 };
 export const SCALE_LIMITS = { min: 0.25, max: 4 };
 
-/** Settings of another release, and of the history, are read as far as they go. */
+/** Reads saved settings, also from the history. Fields that this version doesn't know are ignored. */
 export function readConceptBrief(saved: PlainRecord): ConceptBrief {
   const camera = recordOf(saved.camera);
   const domain = DOMAINS.find((id) => id === firstPresent(saved.domain, saved.imageEditDomain)) ?? 'interior';
@@ -99,7 +99,7 @@ export function readConceptBrief(saved: PlainRecord): ConceptBrief {
     camera.cameraControls,
     camera.controls,
   );
-  // Recipes of other releases may only say where the camera stood.
+  // Other versions may only have saved the position of the camera.
   const isConfirmed = [recordOf(saved.briefingState).cameraViewConfirmed, saved.cameraViewConfirmed].find(
     (value) => typeof value === 'boolean',
   );
@@ -136,12 +136,12 @@ export function spaceOf({ domain, dimensions }: Pick<ConceptBrief, 'domain' | 'd
   return { ...dimensions, domain };
 }
 
-/** As it is saved. */
+/** Returns the brief in the form in which it is saved. */
 export function settingsOf(brief: ConceptBrief): PlainRecord {
   return cloneBoardRecord(brief);
 }
 
-/** As it is being written, with its spaces. */
+/** The text is not trimmed, because the user may still be typing. */
 function writtenText(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }
@@ -192,14 +192,14 @@ export function hasSurfaceInput(
   return materialSelection !== null || description.trim() !== '' || color !== FIRST_COLORS[domain][surfaceId];
 }
 
-/** Null if something else covers the surface: a material, or what was written about it. */
+/** Returns the paint of the surface, or null if it has a material, a description or a custom color instead. */
 export function paintOf(domain: Domain, { surfaceId, color, materialSelection, description }: SurfaceEntry) {
   const isDescribed = description.trim() !== '' && color === FIRST_COLORS[domain][surfaceId];
   if (materialSelection || isDescribed) return null;
   return PAINTS.find((paint) => paint.color === color) ?? null;
 }
 
-/** Whether there is anything that starting anew would throw away. */
+/** Returns true if there are settings that the user would lose by starting over. */
 export function recipeHasBriefContent(saved: PlainRecord): boolean {
   const brief = readConceptBrief(saved);
   const fresh = readConceptBrief({ domain: brief.domain });

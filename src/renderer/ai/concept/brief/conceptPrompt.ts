@@ -1,4 +1,4 @@
-/** Tells the image model about the room. The geometry is written out in numbers, so that the model keeps it. */
+/** Describes the room to the image model. The geometry is given in numbers, so that the model doesn't change it. */
 import type { Size } from '../../../../shared/board/model.ts';
 import { furnitureKind } from '../furniture/kinds.ts';
 import { mockupTags, OWN_PHOTO_TAG } from '../furniture/tags.ts';
@@ -33,7 +33,7 @@ export interface SurfaceLayout {
   screenRegion: string;
   sourceLayoutText: string;
   targetText: string;
-  /** In per cent of the picture. */
+  /** The outline of the surface, in percent of the picture. */
   outline: Polygon;
 }
 
@@ -41,11 +41,11 @@ export interface AssembledPrompt {
   brief: ConceptBrief;
   captureSize: Size;
   surfacePolygons: SurfacePolygons;
-  /** The numbers of the items on the picture of the furniture, if there is one. */
+  /** The numbers of the items in the reference picture of the furniture, if there is one. */
   furnitureNumbers?: ReadonlyMap<string, number>;
-  /** The surfaces on the picture of the materials. */
+  /** The surfaces in the reference picture of the materials. */
   boardSurfaces?: readonly SurfaceId[];
-  /** The depth and the edges of the view go along with it. */
+  /** True if the depth and the edges of the view are sent as well. */
   isLocked?: boolean;
 }
 
@@ -180,7 +180,7 @@ function edgeOf(outline: Polygon, furthest: (...values: number[]) => number): Ed
 
 function taperLine(label: string, left: Edge, right: Edge): string[] {
   const [leftHeight, rightHeight] = [left.bottom - left.top, right.bottom - right.top];
-  // Heights are given to a tenth, and so is their ratio.
+  // The tolerance absorbs rounding errors, so that a ratio of exactly 1.1 counts as angled.
   if (Math.max(leftHeight, rightHeight) < 1.1 * Math.min(leftHeight, rightHeight) - 1e-9) return [];
   const isRight = rightHeight > leftHeight;
   const [taller, shorter] = isRight ? [right, left] : [left, right];

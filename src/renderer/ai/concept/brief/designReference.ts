@@ -1,4 +1,4 @@
-/** Takes over what a photographed room of the online library says about its surfaces. */
+/** Applies the surfaces of a photographed room from the online library. */
 import type { OnlineLibraryItem, RECIPE_FACES } from '../../../../shared/library/online/onlineRecords.ts';
 import { SURFACE_IDS, type SurfaceId } from '../room/roomShape.ts';
 import type { ConceptBrief, ReferencePicture } from './conceptBrief.ts';
@@ -12,7 +12,7 @@ const FACES: Readonly<Record<SurfaceId, (typeof RECIPE_FACES)[number]>> = {
   floor: 'floor',
 };
 
-/** The materials that were chosen before would contradict it. */
+/** Removes the selected materials, because they would contradict the photo. */
 export function applyDesignReference(
   { domain, surfaces }: Pick<ConceptBrief, 'domain' | 'surfaces'>,
   { sourceMetadata }: Pick<OnlineLibraryItem, 'sourceMetadata'>,

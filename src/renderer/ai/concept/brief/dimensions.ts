@@ -1,4 +1,4 @@
-/** The size of the room or the building: one of a few, or typed in millimeters. */
+/** The size of the room or building: a preset, or custom values in millimeters. */
 import type { Domain, RoomDimensions } from '../room/roomShape.ts';
 import { CUSTOM_FIELDS, type CustomDimensionField, DIMENSION_PRESETS, type DimensionPresetId } from './choices.ts';
 

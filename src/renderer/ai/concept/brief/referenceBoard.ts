@@ -1,6 +1,6 @@
 /**
- * One picture that shows several references under their names. The image model sees each material without the light and the
- * perspective of the room, and gets one picture instead of many.
+ * Combines several reference pictures into one, with labels. The image model sees each material without the light and
+ * perspective of the room, and receives one picture instead of many.
  */
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
@@ -13,7 +13,7 @@ import { SURFACE_LABELS } from './conceptPrompt.ts';
 
 export type ReferenceBoard = {
   assetId: string;
-  /** The surfaces or the items that it shows, in order. */
+  /** The ids of the surfaces or items in the picture, in order. */
   ids: string[];
   labels: string[];
 };
@@ -28,7 +28,7 @@ const CELL = 480;
 const CAPTION = 44;
 const MOST_COLUMNS = 4;
 
-/** The materials of the surfaces. Null if none has a picture. */
+/** Combines the materials of the surfaces. Returns null if none of them has a picture. */
 export function storeFaceBoard({ domain, surfaces }: ConceptBrief, use: PictureUse): Promise<ReferenceBoard | null> {
   const references = SURFACE_IDS.flatMap((id): Reference[] => {
     const { materialSelection: material } = surfaces[id];
@@ -39,7 +39,10 @@ export function storeFaceBoard({ domain, surfaces }: ConceptBrief, use: PictureU
   return storeBoard(references, use);
 }
 
-/** The furniture, with numbers. Without a connection there is none, and the view of the room has to do. */
+/**
+ * Combines the furniture pictures, with numbers. Returns null offline; the model then only sees the furniture in the
+ * view of the room.
+ */
 export async function storeFurnitureBoard(
   { furniture }: ConceptBrief,
   use: PictureUse,

@@ -1,4 +1,4 @@
-/** Undo and redo. Edits of one gesture, such as a drag, are one step. */
+/** Undo and redo. All edits of one gesture, such as a drag, are one step. */
 
 export interface EditEntry<State> {
   from: State;
@@ -24,7 +24,7 @@ export function recordHistoryEdit<State>(
   const last = history.undo.at(-1);
   if (last && gesture !== null && last.gesture === gesture) {
     const rest = history.undo.slice(0, -1);
-    // The gesture went back to where it began.
+    // The gesture has returned to its start, so there is nothing to undo.
     return { undo: isSame(last.from, to) ? rest : [...rest, { ...last, to }], redo: [] };
   }
   if (isSame(from, to)) return history;
@@ -33,7 +33,7 @@ export function recordHistoryEdit<State>(
 
 export interface HistoryStep<State> {
   history: EditHistory<State>;
-  /** Null if there is nothing to go back to. */
+  /** Null if there is nothing to undo or redo. */
   state: State | null;
 }
 
@@ -44,7 +44,7 @@ export function stepHistory<State>(
 ): HistoryStep<State> {
   const entry = (direction === 'undo' ? undo : redo).at(-1);
   if (!entry) return { history: { undo, redo }, state: null };
-  // Something else has changed the state since, for example a result that was opened again.
+  // The state was replaced in the meantime, for example by a reopened result.
   if (!isSame(current, direction === 'undo' ? entry.to : entry.from)) return { history: EMPTY_HISTORY, state: null };
   return direction === 'undo'
     ? { history: { undo: undo.slice(0, -1), redo: [...redo, { ...entry, gesture: null }] }, state: entry.from }

@@ -8,11 +8,11 @@ type Furniture = Pick<ConceptBrief, 'furniture' | 'furnitureMockups'>;
 export interface NewFurniture {
   kind: FurnitureKindId;
   item?: FurnitureItem;
-  /** Width, depth and height. Without it, the usual size of the kind. */
+  /** Width, depth and height. Defaults to the usual size of the kind. */
   sizeMm?: readonly number[];
 }
 
-/** Null if the room is full. */
+/** Returns null if the room already contains the maximum number of pieces. */
 export function addFurniture(
   brief: ConceptBrief,
   { kind, item, sizeMm = furnitureKind(kind).size }: NewFurniture,
@@ -66,7 +66,9 @@ export function removeMockup({ furniture, furnitureMockups }: ConceptBrief, id: 
   );
 }
 
-/** What a volume looks like: an item of the library, the user's own photo, or nothing yet. It keeps its size. */
+/**
+ * Changes the look of a piece: an item of the library, the user's own photo, or nothing yet. Its size stays the same.
+ */
 export function dressMockup(
   { furniture, furnitureMockups }: ConceptBrief,
   id: string,
@@ -80,7 +82,7 @@ export function dressMockup(
   return withUsedItems(isKnown ? furniture : [...furniture, item], dressed);
 }
 
-/** Items that no volume shows any more are left out. */
+/** Removes items that no piece uses any more. */
 function withUsedItems(furniture: readonly FurnitureItem[], furnitureMockups: Mockup[]): Furniture {
   const used = new Set(furnitureMockups.map(({ itemId }) => itemId));
   return { furnitureMockups, furniture: furniture.filter(({ itemId }) => used.has(itemId)) };

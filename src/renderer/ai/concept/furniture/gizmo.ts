@@ -4,14 +4,14 @@ import { bottomOf, type Mockup } from './mockups.ts';
 
 const RING_MARGIN = 0.14;
 const RING_POINTS = 48;
-/** Above the label of the piece. */
+/** The distance between the handle and the label of the piece. */
 const HANDLE_OFFSET = 0.4;
 
 export interface MockupGizmo {
   ring: Point3[];
-  /** Turns it. It lies ahead of the front of the piece. */
+  /** The handle for rotation, in front of the piece. */
   knob: Point3;
-  /** Lifts it. */
+  /** The handle for lifting. */
   up: Point3;
   center: Point3;
   corners: Point3[];

@@ -1,20 +1,20 @@
-/** The kinds of furniture that can be blocked in. Sizes are in millimeters: width, depth and height. */
+/** The kinds of furniture that can be placed as plain volumes. Sizes are in millimeters: width, depth and height. */
 
 export interface FurnitureKind {
-  /** As image models know it. */
+  /** The English name for the image model. */
   english: string;
   size: readonly [width: number, depth: number, height: number];
-  /** Words in the names and tags of library items of this kind. */
+  /** Matches the names and tags of library items of this kind. */
   words: RegExp;
-  /** Several pieces that are placed together: shares of the set's size. */
+  /** For sets of several pieces: their positions and sizes, as shares of the set's size. */
   blocks?: readonly SetBlock[];
-  /** It hangs from the ceiling; its height is that of what hangs. */
+  /** The piece hangs from the ceiling. Its height does not include the cord. */
   hangs?: true;
-  /** Its light is seen in the room, from this share of its height. */
+  /** The piece is a lamp, and its light source is at this share of its height. */
   shines?: number;
-  /** Light passes below or through it. */
+  /** Light passes below or through the piece. */
   isOpen?: true;
-  /** Something can stand on it. */
+  /** The piece lies flat on the floor, such as a rug, so other pieces can stand on it. */
   isFlat?: true;
 }
 
@@ -83,7 +83,7 @@ export function furnitureKind(id: FurnitureKindId): FurnitureKind {
   return FURNITURE_KINDS[id];
 }
 
-/** Names like "coffee table" and "floor lamp" also hold the words of other kinds. */
+/** The more specific kinds come first, because names like "coffee table" and "floor lamp" also match other kinds. */
 const BY_PRECISION: readonly FurnitureKindId[] = [
   'pendant',
   'diningSet',
@@ -94,7 +94,7 @@ const BY_PRECISION: readonly FurnitureKindId[] = [
   ...KIND_IDS,
 ];
 
-/** Null for something that is no furniture known here; it is placed as a plain volume of its size. */
+/** Returns null if the kind is unknown. The item is then placed as a plain volume. */
 export function kindOfNames(names: readonly string[]): FurnitureKindId | null {
   return BY_PRECISION.find((id) => names.some((name) => FURNITURE_KINDS[id].words.test(name))) ?? null;
 }

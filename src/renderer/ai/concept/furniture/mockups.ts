@@ -1,4 +1,4 @@
-/** The volumes that stand for furniture in the room. */
+/** The volumes that represent the furniture in the room. */
 import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../../../../shared/records/numbers.ts';
 import { builtDepth, type RoomDimensions } from '../room/roomShape.ts';
@@ -7,20 +7,20 @@ import { type FurnitureKindId, furnitureKind, KIND_IDS } from './kinds.ts';
 export type Mockup = {
   id: string;
   kind: FurnitureKindId;
-  /** On the floor plan, in meters. */
+  /** The position on the floor plan, in meters. */
   x: number;
   z: number;
-  /** In degrees, from -180 to 180. At 0, its back is towards the front wall. */
+  /** The rotation in degrees, from -180 to 180. At 0, the back faces the front wall. */
   yaw: number;
   widthMm: number;
   depthMm: number;
   heightMm: number;
-  /** Above the floor; for hanging pieces, below the ceiling. */
+  /** The height above the floor, or the distance below the ceiling for hanging pieces. */
   liftMm: number;
   mirror: boolean;
-  /** The item of the online library that it shows. */
+  /** The library item that the volume represents. */
   itemId: string | null;
-  /** It looks like the user's own photo; only without an item. */
+  /** True if the volume uses the user's own photo. Only allowed without an item. */
   ownPhoto: boolean;
 };
 
@@ -28,7 +28,7 @@ export interface Footprint {
   x: number;
   z: number;
   yaw: number;
-  /** Of its lower side. */
+  /** The height of the lower side. */
   y: number;
   widthM: number;
   depthM: number;
@@ -87,14 +87,14 @@ export function normalizeYaw(degrees: number): number {
   return Math.round((turned === -180 ? 180 : turned) * 10) / 10 + 0;
 }
 
-/** Half of the room that it takes along the walls, in whatever way it is turned. */
+/** Returns half of the space that the piece occupies along the walls, depending on its rotation. */
 export function halfExtents({ widthMm, depthMm, yaw }: Mockup): readonly [number, number] {
   const turn = (yaw * Math.PI) / 180;
   const [cos, sin] = [Math.abs(Math.cos(turn)), Math.abs(Math.sin(turn))];
   return [(widthMm * cos + depthMm * sin) / 2000, (widthMm * sin + depthMm * cos) / 2000];
 }
 
-/** Between the walls, and in the middle if it is larger than the room. */
+/** Keeps the piece between the walls. If it is larger than the room, it is centered. */
 export function clampMockup(mockup: Mockup, room: RoomDimensions): Mockup {
   const [hx, hz] = halfExtents(mockup);
   const [half, deep] = [room.widthM / 2, builtDepth(room)];
@@ -107,12 +107,12 @@ export function clampMockup(mockup: Mockup, room: RoomDimensions): Mockup {
   };
 }
 
-/** The height of its lower side, in meters. */
+/** Returns the height of the lower side, in meters. */
 export function bottomOf({ kind, liftMm, heightMm }: Mockup, { heightM }: RoomDimensions): number {
   return furnitureKind(kind).hangs ? Math.max(0, heightM - (liftMm + heightMm) / 1000) : liftMm / 1000;
 }
 
-/** The boxes of a volume, relative to its place and turn. */
+/** Returns the boxes of a volume, relative to its position and rotation. */
 export function mockupFootprints(mockup: Mockup, room: RoomDimensions): Footprint[] {
   const { blocks, hangs } = furnitureKind(mockup.kind);
   const [widthM, depthM, heightM] = [mockup.widthMm, mockup.depthMm, mockup.heightMm].map((side) => side / 1000) as [
@@ -129,7 +129,7 @@ export function mockupFootprints(mockup: Mockup, room: RoomDimensions): Footprin
   }));
 }
 
-/** Hanging pieces only meet hanging ones, and rugs nothing at all. */
+/** Only pieces of the same layer can collide: hanging pieces, standing pieces, or rugs. */
 function layerOf({ kind, liftMm }: Mockup): string {
   const { hangs, isFlat } = furnitureKind(kind);
   if (hangs) return 'ceiling';
@@ -142,7 +142,10 @@ function overlaps(one: Mockup, other: Mockup): boolean {
   return Math.abs(one.x - other.x) < hx + otherX && Math.abs(one.z - other.z) < hz + otherZ;
 }
 
-/** Beside the original, where there is room. Null if there are too many already. */
+/**
+ * Places a copy beside the original if there is room, otherwise slightly shifted. Returns null if the room already
+ * contains the maximum number of pieces.
+ */
 export function duplicateMockup(mockups: readonly Mockup[], id: string, room: RoomDimensions): Mockup | null {
   const source = mockups.find((mockup) => mockup.id === id);
   if (!source || mockups.length >= MOST_MOCKUPS) return null;
@@ -161,7 +164,9 @@ export function duplicateMockup(mockups: readonly Mockup[], id: string, room: Ro
   return free ?? clampMockup({ ...copy, x: source.x + ASIDE, z: source.z + ASIDE }, room);
 }
 
-/** Near the middle of the room, where nothing stands yet; along the front wall for what belongs to a wall. */
+/**
+ * Finds a free place near the middle of the room, or along the front wall for furniture that usually stands at a wall.
+ */
 export function placeMockup(mockup: Mockup, mockups: readonly Mockup[], room: RoomDimensions): Mockup {
   const deep = builtDepth(room);
   const first = mockup.heightMm > 1600 || ['sofa', 'sideboard', 'bed'].includes(mockup.kind) ? 0 : deep * 0.45;

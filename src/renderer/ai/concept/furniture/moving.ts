@@ -1,4 +1,4 @@
-/** Moving and lifting furniture with the pointer: what it snaps to. */
+/** Calculates how furniture snaps while the user moves or lifts it. */
 import { builtDepth, type RoomDimensions } from '../room/roomShape.ts';
 import { furnitureKind } from './kinds.ts';
 import { clampMockup, halfExtents, type Mockup, normalizeYaw } from './mockups.ts';
@@ -8,13 +8,13 @@ const NEIGHBOR_SNAP = 0.08;
 const LIFT_SNAP = 0.06;
 const TURN_STEP = 15;
 
-/** A line that the moved piece is aligned with, for the screen. */
+/** A line on the screen that shows what the piece is aligned with. */
 export interface Guide {
   axis: 'x' | 'z';
   at: number;
 }
 
-/** To walls, and to the edges and the middle of other pieces. */
+/** Snaps to walls, and to the edges and centers of other pieces. */
 export function snapMove(
   moved: Mockup,
   others: readonly Mockup[],
@@ -32,7 +32,7 @@ export function snapMove(
       const [otherX, otherZ] = halfExtents(other);
       const reach = axis === 'x' ? otherX : otherZ;
       const center = other[axis];
-      // With its line, and where the moved piece then lies.
+      // Each entry contains the guide line and the position of the piece when it is aligned.
       return [
         { line: center, place: center },
         { line: center - reach, place: center - reach + extent },
@@ -59,7 +59,10 @@ export function snapTurn(degrees: number, isFree: boolean): number {
 
 type Pair = readonly [number, number];
 
-/** `drag` and `axis` are in pixels; the axis is one meter upwards as it is seen on the screen. Returns millimeters. */
+/**
+ * `drag` and `axis` are in pixels. `axis` is the direction and length of one meter upwards on the screen. Returns
+ * millimeters.
+ */
 export function snapLiftDrag(startM: number, drag: Pair, axis: Pair, snapHeights: readonly number[]): number | null {
   const length = axis[0] ** 2 + axis[1] ** 2;
   if (![startM, ...drag, ...axis].every(Number.isFinite) || length <= 0.000001) return null;
@@ -70,7 +73,7 @@ export function snapLiftDrag(startM: number, drag: Pair, axis: Pair, snapHeights
   return Math.round((Math.abs(near - lift) < LIFT_SNAP ? near : lift) * 1000);
 }
 
-/** The upper sides of what stands below, in meters. */
+/** Returns the heights of the surfaces below the piece, in meters. */
 export function heightsBelow(mockup: Mockup, others: readonly Mockup[]): number[] {
   return others.flatMap((other) => {
     const [hx, hz] = halfExtents(other);

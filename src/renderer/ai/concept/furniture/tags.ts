@@ -1,9 +1,14 @@
-/** The small labels on the furniture, which say where its look comes from. The image model reads them in the picture. */
+/**
+ * The small labels on the furniture, which refer to its reference picture. The image model reads them in the picture.
+ */
 import type { ConceptBrief } from '../brief/conceptBrief.ts';
 
 export const OWN_PHOTO_TAG = '★';
 
-/** By the id of the volume: the number of its item on the picture of the furniture, or the mark of the own photo. */
+/**
+ * Returns the labels by volume id: the number of the item in the reference picture, or the mark for the user's own
+ * photo.
+ */
 export function mockupTags({
   furniture,
   furnitureMockups,

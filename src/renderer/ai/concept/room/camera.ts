@@ -1,21 +1,22 @@
 /**
- * The camera in the room, or in front of the building. It always looks level, so that upright edges stay upright, as in photographs of
- * architecture. It sees a square, and the picture is cut out of that; so a picture of another format shows the same room.
+ * The camera in the room, or in front of the building. It is always level, so that vertical edges stay vertical, as in
+ * architectural photos. It captures a square from which the picture is cropped, so that every format shows the same
+ * room.
  */
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../../../../shared/records/numbers.ts';
 import { builtDepth, type Point3, type RoomDimensions, type Space } from './roomShape.ts';
 
-/** `yaw` is the angle in radians from the depth of the room, to the right. */
+/** `yaw` is the angle to the right of the room's depth axis, in radians. */
 export type CameraControls = { x: number; z: number; height: number; yaw: number };
 
 export interface CameraPose {
   position: Point3;
-  /** On the floor plan: dx and dz. */
+  /** The direction on the floor plan: dx and dz. */
   direction: readonly [number, number];
 }
 
-/** Of the square, in degrees: a 24 mm lens. */
+/** The angle of view of the square in degrees, which corresponds to a 24 mm lens. */
 export const GATE_ANGLE = 72;
 const HALF_ANGLE = (GATE_ANGLE * Math.PI) / 360;
 const REACH = Math.tan(HALF_ANGLE);
@@ -24,7 +25,7 @@ const FRONT_GAP = 0.6;
 const LEAST_HEIGHT = 0.3;
 const EYE_HEIGHT = 1.3;
 const STREET_EYE_HEIGHT = 1.6;
-/** Between the camera and the front of a building. */
+/** The minimum distance between the camera and the front of a building. */
 const STREET_GAP = 1.5;
 const CORNER_ANGLE = 0.6;
 const STILL = 1e-9;
@@ -35,7 +36,7 @@ export function firstCamera(space: Space): CameraControls {
     : cameraAtCorner(space);
 }
 
-/** From the street, so that two sides of the building are seen whole. */
+/** Places the camera on the street, so that two sides of the building are fully visible. */
 function cameraAtCorner(building: Space): CameraControls {
   const { widthM, depthM, heightM } = building;
   const radius = Math.hypot(widthM, depthM) / 2;
@@ -48,7 +49,7 @@ function cameraAtCorner(building: Space): CameraControls {
   });
 }
 
-/** After a change of the size. Until the user moves it, the camera stays where it shows the most. */
+/** Adapts the camera to a new room size. Until the user moves it, it stays at the position that shows the most. */
 export function resizeCamera(from: Space, to: Space, controls: CameraControls): CameraControls {
   const isFirst = JSON.stringify(clampCamera(from, controls)) === JSON.stringify(firstCamera(from));
   if (isFirst) return firstCamera(to);
@@ -72,7 +73,9 @@ export function cameraHeights({ domain, heightM }: Space): readonly [lowest: num
   return [LEAST_HEIGHT, domain === 'interior' ? heightM - LEAST_HEIGHT : Math.max(12, heightM * 1.5)];
 }
 
-/** Meters for one step of the camera: a building is further away and larger. */
+/**
+ * Returns the length of one camera step in meters. Steps are longer for buildings, which are larger and further away.
+ */
 export function paceOf({ domain, widthM, depthM, heightM }: Space): number {
   return domain === 'interior' ? 1 : Math.max(widthM, depthM, heightM) / 2;
 }
@@ -81,7 +84,7 @@ export function clampCamera(space: Space, wanted: CameraControls): CameraControl
   return space.domain === 'interior' ? clampInside(space, wanted) : clampOutside(space, wanted);
 }
 
-/** In front of the building, whose back is never seen, and with the building in view. */
+/** Keeps the camera in front of the building, with the building in view. Its back must never be visible. */
 function clampOutside(building: Space, wanted: CameraControls): CameraControls {
   const { widthM, depthM, heightM } = building;
   const furthest = 20 + 6 * Math.max(widthM, depthM, heightM);
@@ -94,12 +97,12 @@ function clampOutside(building: Space, wanted: CameraControls): CameraControls {
   };
 }
 
-/** In the room, and looking so that its open back is never seen. */
+/** Keeps the camera inside the room. The open back of the room must never be visible. */
 function clampInside(room: RoomDimensions, wanted: CameraControls): CameraControls {
   const half = room.widthM / 2;
   const x = clampNumber(wanted.x, WALL_GAP - half, half - WALL_GAP);
   const height = clampNumber(wanted.height, LEAST_HEIGHT, room.heightM - LEAST_HEIGHT);
-  // Floor and ceiling come into view this far ahead.
+  // The distance at which the floor and the ceiling become visible.
   const ahead = Math.min(height, room.heightM - height) / REACH;
   const built = builtDepth(room);
   const furthest = built + Math.min(ahead, (half - Math.abs(x)) / REACH) * 0.98;
@@ -120,7 +123,7 @@ export interface CameraMove {
   up?: number;
 }
 
-/** Returns the changed controls, or nothing if the camera can't move there. */
+/** Returns the changed controls, or an empty object if the camera can't move there. */
 export function moveCamera(
   room: Space,
   controls: CameraControls,
@@ -138,13 +141,15 @@ export function moveCamera(
   return distance < STILL ? {} : moved;
 }
 
-/** In shares of the square, from its upper left corner; null for a point behind the camera. */
+/**
+ * Returns the position as shares of the square, from its upper left corner. Returns null for a point behind the camera.
+ */
 export function gatePoint(controls: CameraControls, point: Point3): readonly [number, number] | null {
   const [across, up, ahead] = seenFrom(controls, point);
   return ahead <= 0 ? null : [0.5 + across / (2 * REACH * ahead), 0.5 - up / (2 * REACH * ahead)];
 }
 
-/** To the right of the camera, above it, and ahead of it. */
+/** Returns the position relative to the camera: to the right, above and ahead. */
 export function seenFrom(controls: CameraControls, [px, py, pz]: Point3): Point3 {
   const {
     position: [x, y, z],

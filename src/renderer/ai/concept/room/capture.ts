@@ -1,4 +1,4 @@
-/** The format of the captured view, and where the surfaces of the room lie in it. */
+/** Calculates the format of the captured view, and the position of the surfaces in it. */
 import type { Size } from '../../../../shared/board/model.ts';
 import { type CameraControls, gatePoint, poseOf, seenFrom } from './camera.ts';
 import {
@@ -18,7 +18,7 @@ export interface AspectPreset {
   captureSize: Size;
 }
 
-/** Both sides are multiples of 16, as image models want them. */
+/** Both sides are multiples of 16, which image models require. */
 export const ASPECT_PRESETS: readonly AspectPreset[] = [
   preset('3:2', 1536, 1024),
   preset('16:9', 1536, 864),
@@ -44,7 +44,7 @@ export function aspectPreset(id: unknown): AspectPreset {
   return ASPECT_PRESETS.find((each) => each.id === id) ?? (ASPECT_PRESETS[0] as AspectPreset);
 }
 
-/** Never smaller than the format's own size: details of the room would be lost. */
+/** The capture is never smaller than the preset, because details of the room would be lost. */
 export function captureSizeFor(aspectPresetId: string, outputSize: string): CaptureContract {
   const { id, label, captureSize: base } = aspectPreset(aspectPresetId);
   const scale = Math.max(1, (LONG_EDGES[outputSize] ?? 0) / Math.max(base.width, base.height));
@@ -55,14 +55,14 @@ export function captureSizeFor(aspectPresetId: string, outputSize: string): Capt
   };
 }
 
-/** The part of the camera's square that the picture shows, in pixels of the picture. */
+/** The part of the camera's square that becomes the picture, in pixels of the picture. */
 export interface CropGate {
   fullGateSize: number;
   offsetX: number;
   offsetY: number;
 }
 
-/** Of buildings it shows more of what is above the horizon, like a lens that is shifted up. */
+/** Pictures of buildings show more of the area above the horizon, like a lens that is shifted upwards. */
 export function cropGateOf({ width, height }: Size, domain: Domain): CropGate {
   const fullGateSize = Math.max(width, height);
   const [offsetX, offsetY] = [(fullGateSize - width) / 2, (fullGateSize - height) / 2];
@@ -72,7 +72,7 @@ export function cropGateOf({ width, height }: Size, domain: Domain): CropGate {
 export type Polygon = readonly (readonly [number, number])[];
 export type SurfacePolygons = Partial<Record<SurfaceId, Polygon>>;
 
-/** In pixels of the picture. Surfaces outside of it, or seen from behind, are left out. */
+/** Returns the outlines of the visible surfaces, in pixels of the picture. */
 export function surfacePolygonsOf(space: Space, controls: CameraControls, size: Size): SurfacePolygons {
   const [faces, frames] = [faceVertices3D(space), surfaceFrames(space)];
   const { fullGateSize, offsetX, offsetY } = cropGateOf(size, space.domain);
@@ -102,7 +102,7 @@ function isFacing({ origin, normal }: SurfaceFrame, controls: CameraControls): b
   return position.reduce((sum, value, axis) => sum + (value - (origin[axis] ?? 0)) * (normal[axis] ?? 0), 0) > 0;
 }
 
-/** Everything below the horizon but the building, whose lower edges cut into it. In shares of the camera's square. */
+/** Returns the area below the horizon without the building, as shares of the camera's square. */
 function groundOutline({ widthM, depthM }: Space, controls: CameraControls): (readonly [number, number])[] {
   const half = widthM / 2;
   const base: Point3[] = [
@@ -120,13 +120,13 @@ function groundOutline({ widthM, depthM }: Space, controls: CameraControls): (re
   return [[-FAR, horizon], [first, horizon], ...edge, [last, horizon], [FAR, horizon], [FAR, FAR], [-FAR, FAR]];
 }
 
-/** In shares of the camera's square: outside of every picture. */
+/** A coordinate outside of every picture, as a share of the camera's square. */
 const FAR = 9;
 const NEAR = 0.05;
-/** In pixels; a surface that is seen exactly from its edge covers nothing. */
+/** The minimum area in pixels. A surface that is seen exactly from the side covers nothing. */
 const LEAST_AREA = 4;
 
-/** Keeps the part of a polygon where `distance` is positive. */
+/** Clips a polygon to the side where `distance` is positive. */
 function clip(polygon: readonly Point3[], distance: (point: Point3) => number): Point3[] {
   return polygon.flatMap((point, index) => {
     const next = polygon[(index + 1) % polygon.length] ?? point;
@@ -147,7 +147,7 @@ function areaOf(polygon: Polygon): number {
   return Math.abs(doubled) / 2;
 }
 
-/** Where lines along the depth of the room meet; null for a camera that looks sideways. */
+/** Returns the vanishing point of lines along the depth of the room, or null if the camera looks sideways. */
 export function projectDepthVanishingPoint(
   controls: CameraControls,
   size: Size,

@@ -1,4 +1,4 @@
-/** Windows and doors. `centerM` is measured along the wall from its left end, as seen from inside. */
+/** Windows and doors. `centerM` is measured from the left end of the wall, as seen from inside. */
 import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../../../../shared/records/numbers.ts';
 import { type Domain, type Space, surfaceFrames, WALL_IDS, type WallId } from './roomShape.ts';
@@ -13,14 +13,14 @@ export type Opening = {
   centerM: number;
   widthM: number;
   heightM: number;
-  /** From the floor to its lower edge. */
+  /** The height of the lower edge above the floor. */
   sillM: number;
 };
 
-/** A facade has many of them. */
+/** Facades can have many more openings than walls of a room. */
 export const MOST_OPENINGS: Readonly<Record<Domain, number>> = { interior: 12, architecture: 120 };
 const LEAST_SIDE = 0.3;
-/** Between an opening and the end of its wall. */
+/** The minimum distance between an opening and the end of its wall. */
 const REST = 0.05;
 const USUAL = {
   window: { widthM: 1.8, heightM: 1.5, sillM: 0.8 },
@@ -28,7 +28,7 @@ const USUAL = {
   passage: { widthM: 1.4, heightM: 2.2, sillM: 0 },
 } as const;
 
-/** Within its wall. */
+/** Moves and resizes the opening so that it fits into its wall. */
 export function fitOpening(opening: Opening, room: Space): Opening {
   const { width, height } = surfaceFrames(room)[opening.wall];
   const widthM = clampNumber(opening.widthM, LEAST_SIDE, Math.max(LEAST_SIDE, width - 2 * REST));
@@ -43,7 +43,7 @@ export function fitOpening(opening: Opening, room: Space): Opening {
   };
 }
 
-/** Where the wall has the most room for it. */
+/** Places a new opening where the wall has the most free space. */
 export function newOpening(
   kind: OpeningKind,
   wall: WallId,
@@ -52,7 +52,7 @@ export function newOpening(
   const { width } = surfaceFrames(room)[wall];
   const usual = USUAL[kind];
   const taken = openings
-    // What lies on other floors of a building is not in the way.
+    // Openings on higher floors of a building can be ignored.
     .filter(({ wall: other, sillM }) => other === wall && sillM < usual.sillM + usual.heightM)
     .map(({ centerM, widthM }) => [centerM - widthM / 2, centerM + widthM / 2] as const)
     .toSorted(([one], [other]) => one - other);
@@ -86,7 +86,10 @@ export function readOpenings(value: unknown, room: Space): Opening[] {
     .slice(0, MOST_OPENINGS[room.domain]);
 }
 
-/** What a new room or building has: without any, neither its light nor its size would say anything. */
+/**
+ * The default openings. Without any, the light would be missing in a room, and the scale of a building would be
+ * unclear.
+ */
 export function firstOpenings(space: Space): Opening[] {
   if (space.domain === 'architecture') return firstFacades(space);
   const window = { id: 'window', kind: 'window', wall: 'leftWall', widthM: 2.1, heightM: 1.7, sillM: 0.5 };
@@ -95,10 +98,10 @@ export function firstOpenings(space: Space): Opening[] {
 }
 
 const FLOOR_M = 3.2;
-/** Higher buildings have one long window on each floor. */
+/** Taller buildings get one long window on each floor instead. */
 const MOST_FLOORS_OF_WINDOWS = 5;
 
-/** Windows on every floor, and the entrance in the middle of the front. */
+/** Adds windows on every floor, and an entrance in the middle of the front. */
 function firstFacades(building: Space): Opening[] {
   const floors = Math.max(1, Math.round(building.heightM / FLOOR_M));
   const floorM = building.heightM / floors;

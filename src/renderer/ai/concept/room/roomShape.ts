@@ -15,10 +15,10 @@ export type Point3 = readonly [x: number, y: number, z: number];
 
 export type RoomDimensions = { widthM: number; depthM: number; heightM: number };
 
-/** What is planned: a room or a building of this size. */
+/** The object that is being planned: a room or a building of this size. */
 export type Space = RoomDimensions & { domain: Domain };
 
-/** The side walls end here; the camera stands in what is left of the depth. */
+/** The share of the room's depth that has side walls. The camera stands in the remaining part. */
 const BUILT_SHARE = 0.85;
 
 export function builtDepth({ depthM }: RoomDimensions): number {
@@ -72,12 +72,12 @@ function roomVertices(room: RoomDimensions): Record<SurfaceId, readonly Point3[]
   };
 }
 
-/** A surface as the camera sees it: from its lower left corner, `right` and `up` lead along it. */
+/** The position of a surface in space, as the camera sees it. `right` and `up` start at its lower left corner. */
 export interface SurfaceFrame {
   origin: Point3;
   right: Point3;
   up: Point3;
-  /** Towards the camera. */
+  /** Points towards the camera. */
   normal: Point3;
   width: number;
   height: number;
@@ -87,7 +87,7 @@ export function surfaceFrames(space: Space): Record<SurfaceId, SurfaceFrame> {
   return space.domain === 'interior' ? roomFrames(space) : buildingFrames(space);
 }
 
-/** The ground that belongs to a building, on each side of it. */
+/** Returns the width of the ground around a building, on each side. */
 function groundAround({ widthM, depthM, heightM }: RoomDimensions): number {
   return 4 + Math.max(widthM, depthM, heightM);
 }

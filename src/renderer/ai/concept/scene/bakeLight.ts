@@ -1,7 +1,7 @@
 /**
- * Light on the surfaces of the room, as a small picture for each of them: from windows, the sun, lamps, and what the walls
- * throw back, with the shadows of the furniture. It is computed once for every change, so drawing the room stays quick on
- * computers without a graphics card.
+ * Calculates the light on each surface of the room and stores it in a small texture. It includes windows, the sun,
+ * lamps, light reflected by the walls, and the shadows of the furniture. It is only calculated after a change, so that
+ * the room can be drawn quickly on computers without a graphics card.
  */
 import type { Opening } from '../room/openings.ts';
 import {
@@ -15,7 +15,7 @@ import {
 } from '../room/roomShape.ts';
 import type { RoomLight } from './roomLights.ts';
 
-/** A box that throws a shadow. `y` is its lower side, `yaw` in degrees. */
+/** A box that casts a shadow. `y` is its lower side, and `yaw` is in degrees. */
 export interface Blocker {
   x: number;
   y: number;
@@ -28,7 +28,7 @@ export interface Blocker {
 
 export interface Lamp {
   at: Point3;
-  /** 1 is a usual lamp. */
+  /** 1 is the strength of a normal lamp. */
   strength: number;
 }
 
@@ -38,23 +38,23 @@ export interface LightRequest {
   blockers: readonly Blocker[];
   lamps: readonly Lamp[];
   light: RoomLight;
-  /** The side of a cell, in meters. */
+  /** The side length of a cell, in meters. */
   cell: number;
 }
 
-/** Red, green, blue and 1 for every cell, from the lower left corner. */
+/** Red, green, blue and 1 for each cell, starting at the lower left corner. */
 export interface LightMap {
   width: number;
   height: number;
   values: Float32Array<ArrayBuffer>;
 }
 
-/** A first look at the light, which is there at once, and what follows it. */
+/** The cell size of the fast first calculation, and of the precise one that follows. */
 export const ROUGH_CELL = 0.16;
 export const FINE_CELL = 0.05;
 const MOST_CELLS = 110;
 const WINDOW_SAMPLES = [4, 3] as const;
-/** The sun is no point, so its light has soft edges. */
+/** The sun is sampled at several angles, because it has soft shadows. */
 const SUN_SPREAD = [
   [-0.012, -0.006],
   [0.012, -0.006],
@@ -98,7 +98,7 @@ export function bakeLight({
     return { id, width, height, direct, shade };
   });
 
-  // What the surfaces get on average comes back from all sides.
+  // Indirect light: the surfaces reflect their average light in all directions.
   const bounce = [0, 1, 2].map((part) => {
     let [sum, count] = [0, 0];
     for (const { direct } of surfaces) {
@@ -133,12 +133,14 @@ function add(direct: Float32Array, cell: number, color: Point3, share: number): 
   }
 }
 
-/** Like a photographer, who exposes every room well, however small its windows are. */
+/**
+ * The exposure is adapted to the room, as a photographer would do, so that rooms with small windows are not too dark.
+ */
 function averageOf(surfaces: readonly { direct: Float32Array; shade: Float32Array }[], bounce: number[]): number {
   let [sum, count] = [0, 0];
   for (const { direct, shade } of surfaces) {
     for (let cell = 0; cell < shade.length; cell += 1) {
-      // Patches of sunlight would darken all the rest.
+      // Very bright values are limited. Otherwise, patches of sunlight would make the rest of the room too dark.
       for (let part = 0; part < 3; part += 1) {
         sum +=
           Math.min(direct[cell * 3 + part] ?? 0, 2 * (bounce[part] ?? 0)) + (bounce[part] ?? 0) * (shade[cell] ?? 0);
@@ -149,7 +151,7 @@ function averageOf(surfaces: readonly { direct: Float32Array; shade: Float32Arra
   return sum / count || 1;
 }
 
-/** Corners get less of the light that comes from all sides. */
+/** Corners receive less indirect light. */
 function openness({ width, height }: SurfaceFrame, across: number, high: number, id: SurfaceId): number {
   const dim = (distance: number, share = 0.24) => 1 - share * Math.exp(-distance / 0.3);
   const isOpen = { frontWall: [], leftWall: ['left'], rightWall: ['right'], ceiling: ['top'], floor: ['bottom'] }[id];
@@ -173,12 +175,12 @@ export function readyBlocker({ x, y, z, yaw, widthM, heightM, depthM }: Blocker)
   };
 }
 
-/** Into the box's own directions. */
+/** Converts a point to the box's own coordinates. */
 function turned([x, y, z]: Point3, { cos, sin }: ReadyBlocker): Point3 {
   return [x * cos - z * sin, y, x * sin + z * cos];
 }
 
-/** It is dark where something stands or hangs close by. */
+/** Darkens surfaces where furniture stands on them or is very close. */
 function contact(point: Point3, boxes: readonly ReadyBlocker[]): number {
   let open = 1;
   for (const box of boxes) {
@@ -216,7 +218,7 @@ function readyWindow(frames: Record<SurfaceId, SurfaceFrame>, opening: Opening) 
       samples.push(pointOn(frame, across, sillM + ((row + 0.5) / rows) * heightM));
     }
   }
-  // Another room lies behind a passage.
+  // A passage leads to another room, so it only lets in little light.
   return { frame, opening, samples, area: widthM * heightM, isDim: kind === 'passage' };
 }
 type ReadyWindow = ReturnType<typeof readyWindow>;
@@ -245,12 +247,12 @@ function leavesThrough(point: Point3, ray: Point3, { frame, opening }: ReadyWind
   const far = dot(minus(point, frame.origin), frame.normal) / out;
   const hit = minus([point[0] + ray[0] * far, point[1] + ray[1] * far, point[2] + ray[2] * far], frame.origin);
   const [across, high] = [dot(hit, frame.right) - opening.centerM, dot(hit, frame.up) - opening.sillM];
-  // The frame and the bars of the window.
+  // The frame and the bars of the window block the light.
   const bar = Math.abs(Math.abs(across) % 0.9) < 0.03 && opening.widthM > 1.2;
   return !bar && Math.abs(across) < opening.widthM / 2 - 0.06 && high > 0.06 && high < opening.heightM - 0.06;
 }
 
-/** The sun always shines through the largest window, wherever that is. */
+/** The sun always shines through the largest window, whatever its direction is. */
 function sunRays({ sunHeight, sun }: RoomLight, windows: readonly ReadyWindow[]): Point3[] {
   const [first] = windows.filter(({ isDim }) => !isDim).toSorted((one, other) => other.area - one.area);
   if (!first || !sun.some((part) => part > 0)) return [];
@@ -268,7 +270,7 @@ function lampLight(point: Point3, normal: Point3, { at, strength }: Lamp, boxes:
   return (strength * facing) / (square + 0.35);
 }
 
-/** Evens out the steps between the samples. */
+/** Smooths the steps between the samples. */
 function softened({ width, height, values }: LightMap): Float32Array<ArrayBuffer> {
   const soft = new Float32Array(values.length);
   for (let row = 0; row < height; row += 1) {

@@ -1,4 +1,4 @@
-/** Keeps the objects of the scene in step with the furniture of the room. */
+/** Updates the 3D objects in the scene when the furniture of the room changes. */
 import {
   CylinderGeometry,
   type Group,
@@ -16,14 +16,14 @@ import { blockOf, type LoadedModel, readFurniture, tagMaterial } from './furnitu
 
 interface Shown {
   object: Object3D;
-  /** Everything but its place, which changes while it is dragged. */
+  /** Identifies everything except the position, which changes often during a drag. */
   shape: string;
 }
 
 interface ShownFurniture {
   mockups: readonly Mockup[];
   room: RoomDimensions;
-  /** By the id of the volume. */
+  /** The labels, by volume id. */
   tags: ReadonlyMap<string, string>;
 }
 
@@ -55,7 +55,7 @@ export function createFurnitureLayer(group: Group, onChange: () => void) {
     const model = mockup.itemId ? models.get(mockup.itemId) : undefined;
     if (mockup.itemId && !model && !loading.has(mockup.itemId)) loading.set(mockup.itemId, load(mockup.itemId));
     if (model && model !== 'missing') {
-      // The model of a set shows all of its pieces.
+      // The 3D model of a set contains all of its pieces.
       return [placeModelInstance(model, mockup, boxes[0]?.y ?? 0)];
     }
     return boxes.map(({ x, z, yaw, y, widthM, depthM, heightM, plan }) => {
@@ -66,7 +66,7 @@ export function createFurnitureLayer(group: Group, onChange: () => void) {
     });
   }
 
-  /** Above the piece, and seen through whatever stands before it. */
+  /** The label above the piece. It is also visible through objects in front of it. */
   function tagOf(text: string | undefined, box: Footprint | undefined): Object3D[] {
     if (!text || !box) return [];
     const material = tagMaterials.get(text) ?? tagMaterial(text);
@@ -108,14 +108,14 @@ export function createFurnitureLayer(group: Group, onChange: () => void) {
 
   return {
     update,
-    /** Resolves when every model is there, or known to be missing. */
+    /** Resolves when all models are loaded or known to be missing. */
     async settled(): Promise<void> {
       while (loading.size > 0) await Promise.all(loading.values());
     },
   };
 }
 
-/** Scaled to the size of the volume. All instances share one geometry and one texture. */
+/** Scales the model to the size of the volume. All instances share one geometry and one texture. */
 function placeModelInstance({ object, size }: LoadedModel, mockup: Mockup, y: number): Object3D {
   const instance = object.clone(true);
   const [width, depth, height] = [mockup.widthMm, mockup.depthMm, mockup.heightMm].map(
@@ -126,7 +126,7 @@ function placeModelInstance({ object, size }: LoadedModel, mockup: Mockup, y: nu
   return instance;
 }
 
-/** From a lamp that hangs lower up to the ceiling. */
+/** The cord from a hanging lamp to the ceiling. */
 function cordOf(box: Footprint | undefined, { heightM }: RoomDimensions): Object3D[] {
   const top = box ? box.y + box.heightM : heightM;
   if (box?.plan !== 'round' || heightM - top < 0.01) return [];

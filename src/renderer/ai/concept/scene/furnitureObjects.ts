@@ -1,4 +1,4 @@
-/** Furniture in the scene: the model of its item, or a plain block where there is none. */
+/** The 3D objects for furniture: the model of the library item, or a plain block if there is none. */
 import {
   Box3,
   CanvasTexture,
@@ -26,7 +26,10 @@ export async function readFurniture(bytes: Uint8Array<ArrayBuffer>): Promise<Loa
   return normalizeLoadedModel(await readModelObject(bytes));
 }
 
-/** Centered on its footprint, and standing at 0. Its materials need no reflections, which are slow to draw. */
+/**
+ * Centers the model and puts it on the floor. Its materials are replaced by ones without reflections, which are slow to
+ * render.
+ */
 export function normalizeLoadedModel(model: Object3D): LoadedModel {
   const box = new Box3().setFromObject(model);
   const extent = box.getSize(new Vector3());
@@ -47,7 +50,7 @@ export function normalizeLoadedModel(model: Object3D): LoadedModel {
 const clay = new MeshLambertMaterial({ color: '#d9d2c6' });
 const edge = new LineBasicMaterial({ color: '#8d8476' });
 
-/** One meter on each side. */
+/** The block has a size of one meter, and is scaled afterwards. */
 export function blockOf([width, depth, height]: readonly [number, number, number], isRound: boolean): Object3D {
   const least = Math.min(width, depth, height);
   const geometry = new RoundedBoxGeometry(width, height, depth, 3, Math.min(isRound ? 0.08 : 0.025, least * 0.3));
@@ -59,7 +62,7 @@ export function blockOf([width, depth, height]: readonly [number, number, number
   return group;
 }
 
-/** A round label. */
+/** Creates a round label. */
 export function tagMaterial(text: string): SpriteMaterial {
   const canvas = new OffscreenCanvas(96, 96);
   const pen = canvas.getContext('2d');

@@ -1,4 +1,7 @@
-/** Light on a building and the ground around it: from the sky, and from the sun with the shadow that the building throws. */
+/**
+ * Calculates the light on a building and the ground around it: from the sky, and from the sun with the shadow of the
+ * building.
+ */
 import {
   type Point3,
   pointOn,
@@ -10,9 +13,9 @@ import {
 import { dot, isBlocked, type LightMap, type LightRequest, readyBlocker, unit } from './bakeLight.ts';
 
 const MOST_CELLS = 220;
-/** The sun stands to the left of the camera, so that the front and one side differ. */
+/** The sun is to the left of the camera, so that the front and the side have different brightness. */
 const SUN_SIDE = -0.62;
-/** The sun is no point, so its shadow has soft edges. */
+/** The sun is sampled at several angles, because it has soft shadows. */
 const SUN_SPREAD = [-0.02, 0, 0.02];
 const SKY_SHARE = 0.62;
 
@@ -25,11 +28,11 @@ export function lightBuilding({ room: building, light, cell }: LightRequest): Re
   const [sky, sun] = [tint(light.sky), tint(light.sun)];
 
   const mapOf = (frame: SurfaceFrame): LightMap => {
-    // Shadows on the ground are large, and the facades are plain.
+    // Few cells are enough, because the shadow on the ground is large and the facades are plain.
     const cellsOf = (length: number) => Math.max(8, Math.min(MOST_CELLS, Math.round(length / (cell * 3))));
     const [width, height] = [cellsOf(frame.width), cellsOf(frame.height)];
     const values = new Float32Array(width * height * 4);
-    // Upright surfaces see half of the sky.
+    // Vertical surfaces only see half of the sky.
     const open = SKY_SHARE * (0.72 + 0.28 * frame.normal[1]);
     for (let index = 0; index < width * height; index += 1) {
       const [column, row] = [index % width, Math.floor(index / width)];
@@ -48,14 +51,14 @@ export function lightBuilding({ room: building, light, cell }: LightRequest): Re
   return Object.fromEntries(SURFACE_IDS.map((id) => [id, mapOf(frames[id])])) as Record<SurfaceId, LightMap>;
 }
 
-/** It is darker where the ground and the building meet. */
+/** The area where the ground and the building meet is darker. */
 function distanceTo([x, y, z]: Point3, { normal }: SurfaceFrame, { widthM, depthM }: LightRequest['room']): number {
   if (normal[1] === 0) return y;
   if (y > 0.1) return Number.POSITIVE_INFINITY;
   return Math.hypot(Math.max(0, Math.abs(x) - widthM / 2), Math.max(0, z, -depthM - z));
 }
 
-/** Only its color: how much light there is follows from the surface. */
+/** Returns only the color of the light. Its strength is calculated separately. */
 function tint(color: Point3): Point3 {
   const most = Math.max(...color) || 1;
   return [color[0] / most, color[1] / most, color[2] / most];

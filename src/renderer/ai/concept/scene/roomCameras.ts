@@ -1,4 +1,4 @@
-/** The camera of the picture, and another one that looks at the room or the building from outside. */
+/** The camera that captures the picture, and a second one that shows the room or building from outside. */
 import { PerspectiveCamera } from 'three';
 import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
 import type { Size } from '../../../../shared/board/model.ts';
@@ -22,7 +22,7 @@ export function createRoomCameras(surface: HTMLCanvasElement, onChange: () => vo
   let size: Size = { width: 1, height: 1 };
   let space: Space | null = null;
 
-  /** So that the whole room is seen. */
+  /** Moves the second camera so that the whole room is visible. */
   function lookFromOutside(): void {
     if (!space) return;
     const { widthM, heightM, from, to } = shownPart(space, view);
@@ -34,7 +34,7 @@ export function createRoomCameras(surface: HTMLCanvasElement, onChange: () => vo
     const radius = Math.hypot(widthM, deep, heightM) / 2;
     if (view === 'plan') {
       const away = Math.max(deep / 2 / reach, widthM / 2 / (reach * outside.aspect)) * 1.16 + heightM;
-      // Not quite from above, where the controls could not tell which way is up.
+      // The camera is slightly tilted. Exactly from above, the controls could not determine which way is up.
       outside.position.set(0, away, middle + 0.001);
     } else {
       const away = (radius * (space.domain === 'interior' ? 0.94 : 1.1)) / (reach * Math.min(1, outside.aspect));
@@ -63,7 +63,7 @@ export function createRoomCameras(surface: HTMLCanvasElement, onChange: () => vo
       const isResized = JSON.stringify(space) !== JSON.stringify(next);
       space = next;
       if (!isResized) return;
-      // Depths are too coarse for a room if the camera can see as far as the horizon.
+      // With a range up to the horizon, the depth buffer would be too imprecise for a room.
       [inside.near, inside.far] = next.domain === 'interior' ? [0.05, 100] : [0.5, 5000];
       frame(size);
       lookFromOutside();
@@ -92,7 +92,7 @@ export function createRoomCameras(surface: HTMLCanvasElement, onChange: () => vo
       if (isFirst || view === 'plan') lookFromOutside();
     },
 
-    /** For a picture of another size; the view on the screen comes back afterwards. */
+    /** Temporarily changes the size for a capture, and restores the view on the screen afterwards. */
     withSize(captured: Size, capture: () => void): void {
       frame(captured);
       capture();
@@ -103,7 +103,7 @@ export function createRoomCameras(surface: HTMLCanvasElement, onChange: () => vo
   };
 }
 
-/** What is seen from outside. The plan also shows where the camera stands. */
+/** Returns the part of the scene that is visible from outside. The floor plan also shows the camera. */
 function shownPart(space: Space, view: RoomView) {
   const { widthM, depthM, heightM, domain } = space;
   if (domain === 'interior') return { widthM, heightM, from: 0, to: view === 'plan' ? depthM : builtDepth(space) };

@@ -1,4 +1,4 @@
-/** What throws shadows and light in a room. */
+/** Collects the objects that cast shadows, and the lamps in a room. */
 import { type ConceptBrief, spaceOf } from '../brief/conceptBrief.ts';
 import { furnitureKind } from '../furniture/kinds.ts';
 import { bottomOf, type Mockup } from '../furniture/mockups.ts';
@@ -15,7 +15,7 @@ export function lightRequestOf(
   const room = spaceOf(brief);
   const { openings, furnitureMockups, lightingPreset } = brief;
   const deep = builtDepth(room);
-  // Larger rooms have several lamps.
+  // Larger rooms get several ceiling lamps.
   const [rows, columns] = [Math.max(1, Math.round(deep / 3.5)), Math.max(1, Math.round(room.widthM / 4))];
   const ceiling = Array.from(
     { length: rows * columns },
@@ -42,7 +42,7 @@ function blockerOf(mockup: Mockup, room: RoomDimensions): Blocker[] {
   if (isFlat || hangs) return [];
   const { x, z, yaw, widthMm, depthMm, heightMm } = mockup;
   const y = bottomOf(mockup, room);
-  // Of open pieces, only what is close to the floor darkens it.
+  // Open pieces, such as tables, only cast a small shadow close to the floor.
   const share = isOpen ? 0.62 : 1;
   return [
     {

@@ -1,4 +1,7 @@
-/** The light of the preview for each lighting that can be wished for. Colors are shares of red, green and blue. */
+/**
+ * The light settings of the preview for each kind of lighting that the user can select. Colors are red, green and blue
+ * from 0 to 1.
+ */
 import type { Point3 } from '../room/roomShape.ts';
 
 export const LIGHTING_IDS = ['daylight', 'soft', 'golden', 'evening'] as const;
@@ -7,13 +10,13 @@ export type LightingId = (typeof LIGHTING_IDS)[number];
 export interface RoomLight {
   sky: Point3;
   sun: Point3;
-  /** How steeply the sun shines in. */
+  /** The steepness of the sunlight. */
   sunHeight: number;
   lamp: Point3;
   ambient: Point3;
-  /** Of the room on average. */
+  /** The average brightness of the room. */
   brightness: number;
-  /** What is seen through the windows, from above. */
+  /** The colors of the view through the windows, from top to bottom. */
   outside: readonly [string, string, string];
 }
 

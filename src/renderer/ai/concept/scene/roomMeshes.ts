@@ -1,4 +1,4 @@
-/** The surfaces of the room with their windows and doors, as meshes. */
+/** Creates the meshes of the surfaces, windows and doors. */
 import {
   BackSide,
   BoxGeometry,
@@ -27,14 +27,14 @@ import { type Domain, pointOn, type SurfaceFrame, type SurfaceId } from '../room
 import type { LightMap } from './bakeLight.ts';
 import type { RoomLight } from './roomLights.ts';
 
-/** The light of a basic material is divided by this. */
+/** Basic materials divide their light map by this value. */
 const FULL_LIGHT = Math.PI;
 const REVEAL = 0.16;
 const FRAME = 0.05;
 const PANE = 0.95;
 const SKIRTING = { height: 0.07, depth: 0.012 };
 
-/** Its first texture coordinates are meters, the second ones shares of the surface. */
+/** The first texture coordinates are in meters, the second ones are shares of the surface. */
 export function surfaceMesh(id: SurfaceId, frame: SurfaceFrame, openings: readonly Opening[]): Mesh {
   const { width, height } = frame;
   const shape = new Shape().moveTo(0, 0).lineTo(width, 0).lineTo(width, height).lineTo(0, height).closePath();
@@ -52,7 +52,7 @@ export function surfaceMesh(id: SurfaceId, frame: SurfaceFrame, openings: readon
   return flatMesh(id, frame, shape);
 }
 
-/** The ground goes on to the horizon. Its light is that of the edge of the ground around the building. */
+/** Extends the ground to the horizon. It has the same light as the edge of the ground around the building. */
 export function groundBeyond(frame: SurfaceFrame): Mesh {
   const { width, height } = frame;
   const far = 40 * Math.max(width, height);
@@ -97,7 +97,7 @@ export function lightTexture({ width, height, values }: LightMap): Texture {
   return texture;
 }
 
-/** What stands in the openings of a wall, and the skirting between its doors. */
+/** Adds the windows and doors of a wall, and the skirting board between the doors. */
 export function addJoinery(
   room: Group,
   frame: SurfaceFrame,
@@ -127,7 +127,7 @@ export function addJoinery(
     else back.color.set(shade(light, kind === 'passage' ? 0.62 : 0.8));
     const recess = new Mesh(new BoxGeometry(widthM, heightM, depth), [
       ...[reveal, reveal, reveal, reveal],
-      // The side towards the room is open.
+      // The side that faces the room is open.
       new MeshBasicMaterial({ visible: false }),
       back,
     ]);
@@ -185,7 +185,7 @@ function shade({ brightness, lamp, sky }: RoomLight, share: number): string {
   return `rgb(${hex.join()})`;
 }
 
-/** Windows from outside: they mirror the sky, or show that lamps are on. */
+/** Windows as seen from outside: they reflect the sky, or glow if the lamps are on. */
 function glass({ outside: [sky, haze], sun, sky: brightness }: RoomLight): Texture {
   const isDark = Math.max(...sun, ...brightness) < 1;
   return gradientTexture(
@@ -206,7 +206,7 @@ function mix(one: string, other: string): string {
   return `#${new Color(one).lerp(new Color(other), 0.55).getHexString()}`;
 }
 
-/** Behind a building. */
+/** The sky behind a building. */
 export function skyTexture({ outside: [sky, haze] }: RoomLight): Texture {
   return gradientTexture([
     [0, sky],
@@ -215,7 +215,7 @@ export function skyTexture({ outside: [sky, haze] }: RoomLight): Texture {
   ]);
 }
 
-/** Sky, haze and greenery, out of focus. */
+/** The blurred view through a window: sky, haze and greenery. */
 function outlook({ outside: [sky, haze, ground] }: RoomLight): Texture {
   return gradientTexture([
     [0, sky],
@@ -225,7 +225,7 @@ function outlook({ outside: [sky, haze, ground] }: RoomLight): Texture {
   ]);
 }
 
-/** From above. */
+/** Creates a vertical gradient from top to bottom. */
 function gradientTexture(stops: readonly (readonly [number, string])[]): Texture {
   const canvas = new OffscreenCanvas(8, 128);
   const pen = canvas.getContext('2d');

@@ -1,4 +1,7 @@
-/** Shows a brief in the scene: its materials, its furniture and its light. The preview and the captured picture both use it. */
+/**
+ * Applies a brief to the scene, with its materials, furniture and light. Used by the preview and for the captured
+ * picture.
+ */
 import type { Size } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
@@ -30,7 +33,7 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
   let isDisposed = false;
   let newest: ConceptBrief | null = null;
 
-  /** True if this part differs from what is shown. */
+  /** Returns true if this part has changed since it was last shown. */
   function isNew(part: string, value: unknown): boolean {
     const text = JSON.stringify(value);
     const isChanged = shown.get(part) !== text;
@@ -46,13 +49,13 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
       console.warn('[concept] a material could not be read:', messageOf(error));
       return null;
     });
-    // Another material may have been chosen meanwhile.
+    // The user may have selected another material in the meantime.
     if (shown.get(surfaceId) !== JSON.stringify(entry)) return;
     const size = { width: (material?.widthM ?? 1) * scale, height: (material?.heightM ?? 1) * scale };
     await scene.setLook(surfaceId, { color, picture, size, rotation });
   }
 
-  /** While the furniture is dragged, its shadows follow as fast as they can be computed. */
+  /** While the user drags furniture, the shadows are recalculated as fast as possible. */
   async function followLight(): Promise<void> {
     while (light.wanted && !isDisposed) {
       const brief = light.wanted;
@@ -60,7 +63,7 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
       try {
         const request = lightRequestOf(brief);
         for (const cell of [ROUGH_CELL, FINE_CELL]) {
-          // The fine light takes ten times as long, so it waits until nothing changes any more.
+          // The precise light takes ten times as long, so it is only calculated once nothing changes any more.
           if (light.wanted || isDisposed) break;
           const maps = await worker.run('bake', { ...request, cell });
           if (!isDisposed) scene.setLight(maps);
@@ -107,7 +110,7 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
         if (newest === brief) canvas.ariaBusy = 'false';
       });
     },
-    /** Resolves when materials, models and light are complete. */
+    /** Resolves when all materials, models and lights are complete. */
     settled,
     dispose(): void {
       isDisposed = true;
@@ -119,8 +122,8 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
 type RenderedView = { capture: Blob } & Record<StructureKind, Blob>;
 
 /**
- * The view of the camera as a picture, with its depth and its edges in `structureSize`. It needs no preview on the screen,
- * so it also works beside a result.
+ * Renders the view of the camera, and its depth and edges in `structureSize`. This needs no visible preview, so it also
+ * works while the page shows a result.
  */
 export async function renderOffscreenView(brief: ConceptBrief, size: Size, structureSize: Size): Promise<RenderedView> {
   const presenter = createRoomPresenter(document.createElement('canvas'));

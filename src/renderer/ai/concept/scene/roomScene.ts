@@ -1,6 +1,6 @@
 /**
- * The room on a canvas. Draws only when something has changed. `view` is either the camera of the picture, or a look at the
- * room from outside, through the walls that stand in the way.
+ * Renders the room on a canvas, but only after a change. `view` is either the camera of the picture, or a view from
+ * outside. From outside, walls that would hide the room are transparent.
  */
 import {
   Color,
@@ -35,14 +35,14 @@ import type { RoomLight } from './roomLights.ts';
 import { addJoinery, groundBeyond, lightTexture, skyTexture, surfaceMesh } from './roomMeshes.ts';
 import { renderStructure, type StructureKind } from './structurePictures.ts';
 
-/** What a surface is covered with. */
+/** The material of a surface. */
 export interface SurfaceLook {
   color: string;
-  /** The address of a picture that repeats. */
+  /** The address of the repeating texture. */
   picture: string | null;
-  /** What the picture shows, in meters. */
+  /** The real size of the area that the texture shows, in meters. */
   size: Size;
-  /** In degrees. */
+  /** The rotation in degrees. */
   rotation: number;
 }
 
@@ -56,7 +56,7 @@ export type Hit = { kind: 'furniture' | 'opening'; id: string } | { kind: 'surfa
 
 export type RoomScene = ReturnType<typeof createRoomScene>;
 
-/** Edges are smoothed by drawing more pixels than are shown, but only once the view is at rest. */
+/** The resolution factor for antialiasing. It is only used once the view stops moving. */
 const FINE_RATIO = 2;
 const LEAST_RATIO = 0.4;
 const REST_MS = 160;
@@ -85,17 +85,20 @@ export function createRoomScene(surface: HTMLCanvasElement) {
   let frame = 0;
   let isDisposed = false;
 
-  /** While something moves. Adapts to the computer, which may have no graphics card. */
+  /**
+   * The resolution factor while something moves. It adapts to the speed of the computer, which may have no graphics
+   * card.
+   */
   let quickRatio = 0.75;
   let lastDrawing = 0;
   let rest: ReturnType<typeof setTimeout> | undefined;
 
-  /** From the camera to the far end of what is planned. */
+  /** Returns the distance from the camera to the far end of the room or building. */
   const depthOfView = ({ widthM, depthM, domain }: Space) =>
     cameras.inside.position.z + widthM / 2 + (domain === 'interior' ? 0 : depthM);
 
   function render(seenBy: PerspectiveCamera): void {
-    // The labels take the same share of the picture, whatever the angle of the camera.
+    // The labels always have the same size in the picture, whatever the camera's angle of view is.
     const side = TAG_SHARE * 2 * Math.tan((seenBy.fov * Math.PI) / 360);
     furniture.traverse((part) => {
       if (part instanceof Sprite) part.scale.set(side, side, 1);
@@ -115,7 +118,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
     frame = 0;
     const passed = time - lastDrawing;
     lastDrawing = time;
-    // A longer time means that nothing had to be drawn.
+    // After a longer pause, the time says nothing about the speed, because nothing had to be drawn.
     if (passed < REST_MS * 2) {
       if (passed > SLOW_FRAME_MS) quickRatio = Math.max(LEAST_RATIO, quickRatio * 0.85);
       else if (passed < QUICK_FRAME_MS) quickRatio = Math.min(devicePixelRatio, quickRatio * 1.05);
@@ -129,7 +132,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
   };
   const cameras = createRoomCameras(surface, drawSoon);
 
-  /** From outside, the building stands on a piece of ground, like a model. */
+  /** From outside, the building stands on a limited piece of ground, like an architectural model. */
   function showHorizon(): void {
     const isSeen = cameras.view() === 'camera';
     horizon.visible = isSeen;
@@ -152,7 +155,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
   return {
     furniture,
     drawSoon,
-    /** Called after every drawing, for what lies over the canvas. */
+    /** Adds a listener that is called after each rendering, for the overlay on the canvas. */
     onDraw(listener: () => void): () => void {
       listeners.add(listener);
       return () => listeners.delete(listener);
@@ -170,7 +173,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
           frames[id],
           openings.filter(({ wall }) => wall === id),
         ) as unknown as Mesh<never, MeshBasicMaterial>;
-        // Its look and its light stay until there are new ones.
+        // The new mesh keeps the old look and light until new ones are ready.
         const former = before[id]?.material;
         if (former) mesh.material = former;
         faces[id] = mesh;
@@ -185,7 +188,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       sceneSky = null;
       if (space.domain === 'architecture') {
         const beyond = groundBeyond(frames.floor);
-        // It looks like the ground around the building.
+        // The ground to the horizon has the same material as the ground around the building.
         (beyond.material as Material).dispose();
         if (faces.floor) beyond.material = faces.floor.material;
         horizon.add(beyond);
@@ -265,11 +268,11 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       size = next;
       renderer.setSize(next.width, next.height, false);
       cameras.resize(next);
-      // The canvas is empty after a change of its size.
+      // Changing the size clears the canvas, so it is drawn again at once.
       drawFine();
     },
 
-    /** What lies under the pointer. */
+    /** Returns the object under the pointer. */
     pick(event: { clientX: number; clientY: number }): Hit | null {
       pointAt(event);
       for (const { object } of caster.intersectObjects([furniture, shell], true)) {
@@ -283,21 +286,24 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       return null;
     },
 
-    /** Where the pointer meets the plane at this height; null if it never does. */
+    /** Returns the point where the pointer hits the horizontal plane at this height, or null if it doesn't. */
     groundAt(event: { clientX: number; clientY: number }, height = 0): Point3 | null {
       pointAt(event);
       const hit = caster.ray.intersectPlane(new Plane(new Vector3(0, 1, 0), -height), new Vector3());
       return hit && [hit.x, hit.y, hit.z];
     },
 
-    /** In pixels of the canvas; null behind the camera. */
+    /** Returns the position in pixels of the canvas, or null if the point is behind the camera. */
     project(point: Point3): readonly [number, number] | null {
       const seen = new Vector3(...point).project(cameras.current());
-      // Before the first drawing, the canvas has no size.
+      // The size of the canvas is unknown until the first rendering.
       return !(seen.z <= 1) ? null : [((seen.x + 1) / 2) * size.width, ((1 - seen.y) / 2) * size.height];
     },
 
-    /** The view of the camera, drawn by the same renderer as the preview. `structure` draws only its depth or its edges. */
+    /**
+     * Captures the view of the camera with the renderer of the preview. With `structure`, it only captures the depth or
+     * the edges.
+     */
     async capture(captured: Size, structure: StructureKind | null = null): Promise<Blob> {
       const fine = Math.min(FINE_RATIO, Math.max(1, MOST_PIXELS_WIDE / Math.max(captured.width, captured.height)));
       renderer.setPixelRatio(fine);
@@ -310,7 +316,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       const picture = new OffscreenCanvas(captured.width, captured.height);
       const pen = picture.getContext('2d');
       if (pen) pen.imageSmoothingQuality = 'high';
-      // Takes what was just drawn; a moment later the canvas may be empty.
+      // The canvas must be copied at once, because the browser may clear it after this frame.
       pen?.drawImage(surface, 0, 0, captured.width, captured.height);
       renderer.setSize(size.width, size.height, false);
       drawFine();
@@ -326,7 +332,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       for (const picture of pictures.values()) void picture.then((texture) => texture.dispose()).catch(() => {});
       sceneSky?.dispose();
       renderer.dispose();
-      // Windows have few of these, and give them back late.
+      // Browsers limit the number of WebGL contexts and free them late, so the context is released explicitly.
       renderer.forceContextLoss();
     },
   };

@@ -1,4 +1,4 @@
-/** The shape of the view without its colors, so that the image model keeps every edge where it is. */
+/** Renders the geometry of the view without its colors, so that the image model keeps all edges in place. */
 import {
   Color,
   DoubleSide,
@@ -16,10 +16,13 @@ import {
 
 export type StructureKind = 'depth' | 'edges';
 
-/** In degrees: softer bends are no edges. */
+/** The minimum angle between two faces that counts as an edge, in degrees. */
 const EDGE_ANGLE = 28;
 
-/** Lets `render` draw the scene as a picture of its depth, white where it is near, or of its edges. `furthest` is in meters. */
+/**
+ * Calls `render` with materials that show either the depth, where near objects are white, or the edges. `furthest` is
+ * in meters.
+ */
 export function renderStructure(
   kind: StructureKind,
   { scene, furthest, render }: { scene: Scene; furthest: number; render: () => void },
@@ -31,7 +34,7 @@ export function renderStructure(
   scene.updateMatrixWorld();
   scene.traverseVisible((part) => {
     if (part instanceof Mesh) looks.set(part, part.material);
-    // Labels, and the lines of plain volumes.
+    // Hides labels and the outlines of plain volumes.
     else if (part.type === 'Sprite' || part instanceof LineSegments) hidden.add(part);
   });
   try {
@@ -58,7 +61,7 @@ export function renderStructure(
   }
 }
 
-/** Lies a little behind its edges, which would otherwise be half hidden. */
+/** The faces are drawn slightly behind their edges. Otherwise, they would hide half of each line. */
 function faceMaterial(): Material {
   return new MeshBasicMaterial({
     ...{ color: '#fff', side: DoubleSide, toneMapped: false },

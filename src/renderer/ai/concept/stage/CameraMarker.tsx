@@ -1,4 +1,4 @@
-/** The camera as it is seen from outside, with handles for its place and its direction. */
+/** Shows the camera in the view from outside, with handles for its position and direction. */
 import { useTranslation } from 'react-i18next';
 import { GATE_ANGLE, poseOf } from '../room/camera.ts';
 import type { Point3 } from '../room/roomShape.ts';

@@ -1,4 +1,4 @@
-/** The ring around the selected furniture, with handles that turn, lift and resize it. */
+/** Shows handles around the selected furniture for rotating, lifting and resizing it. */
 import { useTranslation } from 'react-i18next';
 import { changeMockup } from '../furniture/furnitureEdits.ts';
 import { mockupGizmo } from '../furniture/gizmo.ts';
@@ -20,7 +20,7 @@ export function FurnitureGizmo({ scene, editor, mockup }: OverlayProps & { mocku
   const edit = (changes: Partial<Mockup>, gesture: string) =>
     editor.change(changeMockup(editor.current(), mockup.id, changes), gesture);
 
-  /** The opposite corner stays where it is. */
+  /** The opposite corner keeps its position. */
   function resize(index: number) {
     const gesture = crypto.randomUUID();
     const [fixed = center] = [corners[(index + 2) % 4]];

@@ -5,12 +5,12 @@ interface HandleProps {
   label: string;
   at: readonly [number, number] | null | undefined;
   kind: 'turn' | 'lift' | 'resize' | 'move';
-  /** Called when the drag begins; returns what follows the pointer. */
+  /** Called at the start of a drag. Returns the handler for all further movements. */
   onDrag: (start: PointerEvent) => (event: PointerEvent) => void;
   children?: ReactNode;
 }
 
-/** A round handle that is dragged. Everything that it does can also be done by key or in the fields. */
+/** A round handle that can be dragged. Everything that it does is also possible with the keyboard or the fields. */
 export function Handle({ label, at, kind, onDrag, children }: HandleProps) {
   if (!at) return null;
   const press = (event: PointerEvent<SVGGElement>) => {

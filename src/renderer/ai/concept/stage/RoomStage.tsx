@@ -1,4 +1,4 @@
-/** The room in the middle of the page, with the handles of what is selected. */
+/** Shows the room in the middle of the page, with handles for the selected object. */
 import { useElementSize } from '@mantine/hooks';
 import { CircleAlert, Redo2, Undo2 } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
@@ -124,7 +124,7 @@ export function RoomStage({ editor }: { editor: ConceptEditor }) {
   );
 }
 
-/** The camera shows the picture in its format; the other views take all the room there is. */
+/** The camera view has the aspect ratio of the picture. The other views use all available space. */
 function fitCanvas(space: Size, view: RoomView, aspectPresetId: string): Size {
   if (view !== 'camera') return { width: Math.floor(space.width), height: Math.floor(space.height) };
   const { width, height } = aspectPreset(aspectPresetId).captureSize;

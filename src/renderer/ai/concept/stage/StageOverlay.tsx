@@ -1,4 +1,4 @@
-/** What lies over the canvas: the outline of the selected surface, and the handles of the furniture and the camera. */
+/** The overlay on the canvas: the outline of the selected surface, and the handles of the furniture and the camera. */
 import { useEffect, useReducer } from 'react';
 import type { Size } from '../../../../shared/board/model.ts';
 import { spaceOf } from '../brief/conceptBrief.ts';
@@ -11,7 +11,7 @@ import { type OverlayProps, pathOf, seenPoints } from './overlayPoints.ts';
 import styles from './RoomStage.module.css';
 
 export function StageOverlay({ scene, editor, size }: OverlayProps & { size: Size }) {
-  // The view can turn without any change of the brief.
+  // The user can rotate the view without changing the brief, so the overlay also has to be redrawn in that case.
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   useEffect(() => scene.onDraw(redraw), [scene]);
   const { step, selection, view, brief } = editor;
@@ -39,7 +39,7 @@ export function StageOverlay({ scene, editor, size }: OverlayProps & { size: Siz
   );
 }
 
-/** From wall to wall on the floor. */
+/** Returns a line on the floor from wall to wall. */
 function guideLine({ axis, at }: Guide, room: RoomDimensions): Point3[] {
   const half = room.widthM / 2;
   return axis === 'x'

@@ -1,4 +1,4 @@
-/** Points of the room as they are seen on the canvas. */
+/** Converts points in the room to positions on the canvas. */
 import type { Point3 } from '../room/roomShape.ts';
 import type { RoomScene } from '../scene/roomScene.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';

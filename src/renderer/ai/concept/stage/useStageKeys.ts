@@ -1,4 +1,4 @@
-/** Moves the selected furniture, or the camera, by key. */
+/** Moves the selected furniture or the camera with the keyboard. */
 import { useEffect, useRef } from 'react';
 import { spaceOf } from '../brief/conceptBrief.ts';
 import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
@@ -14,10 +14,10 @@ const LIFT_MM = 50;
 
 const USES_KEYS =
   'input:not([type="radio"]), textarea, select, [contenteditable], [role="dialog"], [role="slider"], [role="listbox"]';
-/** The switch between the views keeps the focus after a click, but only needs the arrows. */
+/** The switch between the views keeps the focus after a click, but it only needs the arrow keys. */
 const USES_ARROWS = 'input[type="radio"]';
 
-/** Along x and z, as they are seen from the camera. */
+/** The directions along x and z, as seen from the camera. */
 const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowLeft: [-1, 0],
   ArrowRight: [1, 0],
@@ -34,7 +34,10 @@ const CAMERA_KEYS: Readonly<Record<string, CameraMove>> = {
   PageDown: { up: -1 },
 };
 
-/** Everywhere on the page but in fields: after a piece was added, the focus is still in the catalog. */
+/**
+ * The keys work everywhere on the page except in text fields, because the focus is still in the catalog after a piece
+ * was added.
+ */
 export function useStageKeys(editor: ConceptEditor): void {
   const newest = useRef(editor);
   newest.current = editor;
@@ -55,7 +58,7 @@ export function useStageKeys(editor: ConceptEditor): void {
         newest.current.select(null);
       } else return;
       event.preventDefault();
-      // The board behind would delete or move its own selection.
+      // Otherwise, the board behind the page would delete or move its own selection.
       event.stopPropagation();
     };
     addEventListener('keydown', press, { capture: true });
@@ -74,7 +77,7 @@ export function walk({ current, change }: ConceptEditor, move: CameraMove, meter
   change({ cameraControls: { ...cameraControls, ...moved } }, 'walk');
 }
 
-/** False for a key that does nothing here. */
+/** Returns false if the key has no function here. */
 function moveFurniture({ key, shiftKey, ctrlKey, metaKey }: KeyboardEvent, editor: ConceptEditor, id: string): boolean {
   const brief = editor.current();
   const mockup = brief.furnitureMockups.find((each) => each.id === id);

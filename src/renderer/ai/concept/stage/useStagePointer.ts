@@ -1,4 +1,4 @@
-/** Selecting and dragging on the canvas: furniture, surfaces, windows, and the direction of the camera. */
+/** Handles clicks and drags on the canvas: furniture, surfaces, windows, and the direction of the camera. */
 import { type RefObject, useEffect, useRef } from 'react';
 import { spaceOf } from '../brief/conceptBrief.ts';
 import { bottomOf } from '../furniture/mockups.ts';
@@ -7,7 +7,7 @@ import { GATE_ANGLE, moveCamera, paceOf } from '../room/camera.ts';
 import type { Hit, RoomScene } from '../scene/roomScene.ts';
 import type { ConceptEditor, StepId } from '../useConceptEditor.ts';
 
-/** What can be selected in a step. */
+/** The kind of object that can be selected in each step. */
 const SELECTED: Partial<Record<StepId, Hit['kind']>> = {
   room: 'opening',
   surfaceInput: 'surface',
@@ -32,7 +32,7 @@ export function useStagePointer(
       if (!scene || event.button !== 0) return;
       const { step, view, current } = newest.current;
       const found = scene.pick(event);
-      // A pendant hangs in front of much, and a wall lies behind everything.
+      // Objects of another kind are ignored, so that a pendant lamp or a wall can't be selected by accident.
       const hit = found?.kind === SELECTED[step] ? found : null;
       const mockup = hit?.kind === 'furniture' ? current().furnitureMockups.find(({ id }) => id === hit.id) : undefined;
       const gesture = crypto.randomUUID();
@@ -63,7 +63,7 @@ export function useStagePointer(
         });
         return;
       }
-      // Dragging looks around, so only a click selects.
+      // Dragging rotates the view, so only a click selects something.
       const release = (up: PointerEvent) => {
         removeEventListener('pointerup', release);
         if (Math.hypot(up.clientX - event.clientX, up.clientY - event.clientY) > CLICK_PX) return;
@@ -72,7 +72,7 @@ export function useStagePointer(
       addEventListener('pointerup', release);
     }
 
-    /** Takes the drag away from the controls that turn the view. */
+    /** Captures the pointer, so that the controls don't rotate the view at the same time. */
     function follow(start: PointerEvent, move: (event: PointerEvent) => void): void {
       start.stopImmediatePropagation();
       element?.focus();

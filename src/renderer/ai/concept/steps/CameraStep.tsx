@@ -1,4 +1,4 @@
-/** The camera of the picture. It can also be moved in the room itself. */
+/** The settings of the camera. It can also be moved directly in the room. */
 import {
   ArrowDown,
   ArrowDownToLine,
@@ -96,7 +96,7 @@ export function CameraStep({ editor }: { editor: ConceptEditor }) {
   );
 }
 
-/** Moves for as long as it is held. */
+/** Keeps moving the camera while the button is pressed. */
 function MoveKey({ icon: Icon, label, onMove }: { icon: LucideIcon; label: string; onMove: () => void }) {
   const newest = useRef(onMove);
   newest.current = onMove;
@@ -116,7 +116,7 @@ function MoveKey({ icon: Icon, label, onMove }: { icon: LucideIcon; label: strin
         timer.current = setInterval(() => newest.current(), REPEAT_MS);
       }}
       onLostPointerCapture={stop}
-      // By key, a click comes without a pointer.
+      // A click with `detail` 0 comes from the keyboard, which causes no pointer events.
       onClick={({ detail }) => detail === 0 && onMove()}
     >
       <Icon size={16} strokeWidth={1.6} aria-hidden />

@@ -7,7 +7,7 @@ interface ChoiceGridProps<Value extends string> {
   onChange: (value: Value) => void;
 }
 
-/** One of a few choices, two beside each other. */
+/** Shows a few choices in two columns. */
 export function ChoiceGrid<Value extends string>({ label, value, options, onChange }: ChoiceGridProps<Value>) {
   return (
     <div className={styles.choices} role="radiogroup" aria-label={label}>

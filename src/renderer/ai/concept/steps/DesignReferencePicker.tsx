@@ -19,7 +19,7 @@ interface DesignReferencePickerProps {
   onClose: () => void;
 }
 
-/** The photographed rooms of the online library. */
+/** Lets the user choose a photographed room from the online library. */
 export function DesignReferencePicker({ editor, onClose }: DesignReferencePickerProps) {
   const { t, i18n } = useTranslation('common');
   const [loaded, retry] = useLoaded(readReferences);

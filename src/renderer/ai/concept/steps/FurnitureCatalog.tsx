@@ -1,4 +1,4 @@
-/** Furniture of the online library that has a 3D model, and plain volumes for what is still open. */
+/** Lists the furniture of the online library that has a 3D model, and plain volumes for everything else. */
 import { BoxSelect, SearchX } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -80,13 +80,14 @@ interface CatalogItemsProps {
   onPick: (item: CatalogItem) => void;
 }
 
-/** The list opens again whenever no piece is selected. */
+/** Caches the list, because it is shown again whenever no piece is selected. */
 const catalog = createPromiseCache<CatalogItem[]>({ maxEntries: 1 });
 
 export function CatalogItems({ kind, search = '', onPick }: CatalogItemsProps) {
   const { t } = useTranslation('common');
   const [loaded, retry] = useLoaded(async () => (await catalog.resolve('all', readCatalog)) ?? []);
-  // For a minute after a failure, the main process doesn't ask the server again, so a retry by hand may come too early.
+  // After a failure, the main process doesn't ask the server again for a minute. So a manual retry may be too early,
+  // and the list is also reloaded automatically.
   useEffect(() => {
     if (loaded.status !== 'failed') return;
     const timer = setTimeout(() => void retry(), RETRY_MS);

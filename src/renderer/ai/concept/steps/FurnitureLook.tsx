@@ -1,4 +1,4 @@
-/** What a volume looks like: a product of the catalog, the user's own photo, or nothing yet. */
+/** Chooses the look of a piece: a product of the catalog, the user's own photo, or nothing yet. */
 import { Camera, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';

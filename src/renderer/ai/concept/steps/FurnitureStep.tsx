@@ -1,4 +1,4 @@
-/** Furniture: what is in the room, the fields of the selected piece, and the catalog to add from. */
+/** The furniture step: lists the pieces in the room, the settings of the selected piece, and the catalog. */
 import { ArrowLeft, Copy, FlipHorizontal2, RotateCcw, RotateCw, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Button, IconButton, NumberField } from '../../../ui/index.ts';

@@ -1,4 +1,4 @@
-/** The size of the room, and its windows and doors. */
+/** The room step: the size of the room, and its windows and doors. */
 import { AppWindow, DoorOpen, RectangleVertical, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -29,7 +29,7 @@ export function RoomStep({ editor }: { editor: ConceptEditor }) {
   const { brief, change, selection, select } = editor;
   const { openings, domain } = brief;
   const add = (kind: OpeningKind) => {
-    // Beginning with the wall that has the fewest.
+    // New openings are added to the wall that has the fewest.
     const countOn = (wall: WallId) => openings.filter((opening) => opening.wall === wall).length;
     const wall = WALL_IDS.reduce((best, id) => (countOn(id) < countOn(best) ? id : best));
     const opening = newOpening(kind, wall, { openings, room: spaceOf(brief) });
@@ -47,7 +47,7 @@ export function RoomStep({ editor }: { editor: ConceptEditor }) {
         data={DOMAINS.map((value) => ({ value, label: t(`conceptToImage.domains.${value}`) }))}
       />
       <SettingSection title={t('conceptToImage.room.size')}>
-        {/* The fields for a custom size begin with that of the other domain otherwise. */}
+        {/* Without the key, the fields for a custom size would keep the values of the other domain. */}
         <SizeChoice key={domain} editor={editor} />
       </SettingSection>
       <SettingSection title={t('conceptToImage.room.openings')}>

@@ -1,4 +1,4 @@
-/** The steps of the wizard. The current one shows its fields. */
+/** The steps of the wizard. Only the current step shows its settings. */
 import { Check } from 'lucide-react';
 import { type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -16,7 +16,7 @@ export function StepList({ editor, children }: { editor: ConceptEditor; children
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the step changes
   useEffect(() => {
     current.current?.scrollIntoView({ block: 'nearest' });
-    // Its fields may be higher than the panel.
+    // The settings may be taller than the panel, so this scrolls to their beginning.
     current.current?.firstElementChild?.scrollIntoView({ block: 'nearest' });
   }, [editor.step]);
   return (

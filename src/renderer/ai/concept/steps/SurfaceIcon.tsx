@@ -11,7 +11,7 @@ const ROOM: Drawing = {
   },
   lines: 'M1 1H19V19H1ZM6 6H14V14H6ZM1 1L6 6M19 1L14 6M1 19L6 14M19 19L14 14',
 };
-/** Its sides are folded out. */
+/** The sides of the building are unfolded. */
 const BUILDING: Drawing = {
   faces: {
     frontWall: '6,7 14,7 14,15 6,15',
@@ -27,7 +27,7 @@ interface Drawing {
   lines: string;
 }
 
-/** A room seen from inside, or a building, with one of its faces filled. */
+/** Draws a room from inside, or a building from outside, and fills one of its faces. */
 export function SurfaceIcon({ domain, id, isFilled }: { domain: Domain; id: SurfaceId; isFilled: boolean }) {
   const { faces, lines } = domain === 'interior' ? ROOM : BUILDING;
   return (

@@ -1,4 +1,4 @@
-/** What covers the faces of the room: a paint, or a material with its picture. */
+/** The materials of the surfaces: a paint color, or a material with a picture. */
 import { Images, PaintRoller, RotateCw, SwatchBook, X } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -62,7 +62,7 @@ export function SurfaceStep({ editor, boardId }: SurfaceStepProps) {
   );
 }
 
-/** A photographed room that the surfaces take their look from. */
+/** Applies the surfaces of a photographed room. */
 function DesignReference({ editor }: { editor: ConceptEditor }) {
   const { t } = useTranslation('common');
   const [isPicking, setPicking] = useState(false);
@@ -105,7 +105,7 @@ function SurfaceFields({ editor, boardId, entry }: SurfaceStepProps & { entry: S
       'color' in changes || 'materialSelection' in changes ? null : `surface ${surfaceId} ${Object.keys(changes)}`,
     );
   const cover = (picked: SurfaceMaterial) =>
-    // Planks lie across in most pictures, but run into the room on a floor.
+    // In most pictures, planks are horizontal. On a floor, they should run along the depth of the room.
     edit({
       materialSelection: picked,
       scale: 1,

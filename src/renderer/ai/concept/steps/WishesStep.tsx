@@ -1,4 +1,4 @@
-/** What the finished room is for, and how it should feel. */
+/** The purpose and the mood of the finished room. */
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Select, TextArea, TextField } from '../../../ui/index.ts';

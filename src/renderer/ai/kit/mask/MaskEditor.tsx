@@ -17,12 +17,12 @@ interface MaskEditorProps {
   label: string;
   mask: MaskEdit;
   tools?: readonly MaskTool[];
-  /** The stored picture. With it, whole objects can be selected, and selections move to the edges in the picture. */
+  /** The stored picture. It is required for selecting whole objects and for snapping the selection to edges. */
   stored?: { assets: ReadableAssets; assetId: string };
   color?: string;
-  /** Between the picture and the mask. */
+  /** Rendered between the picture and the mask. */
   below?: ReactNode;
-  /** Over the mask, in pixels of the picture. */
+  /** Rendered above the mask, in pixels of the picture. */
   above?: ReactNode;
 }
 
@@ -30,7 +30,7 @@ const NO_ASSETS: ReadableAssets = { loadAsset: async () => null };
 const WITH_OBJECTS: readonly MaskTool[] = ['object', 'brush', 'eraser', 'polygon'];
 const SNAPPED_SIDE = 2048;
 
-/** A picture whose parts are selected by hand. Fills its parent. */
+/** Lets the user select parts of a picture. It fills its parent element. */
 export function MaskEditor({ picture, label, mask, tools, stored, color, below, above }: MaskEditorProps) {
   const size = { width: picture.naturalWidth, height: picture.naturalHeight };
   const assets = stored?.assets ?? NO_ASSETS;
@@ -84,7 +84,7 @@ export function MaskEditor({ picture, label, mask, tools, stored, color, below, 
   );
 }
 
-/** What is happening to the selection of objects. Silent while it simply works. */
+/** Shows the progress and the errors of the object selection. It shows nothing while everything works. */
 function ObjectNotice({ objects: { status, percent, isStandIn } }: { objects: ObjectPicker }) {
   const { t } = useTranslation('aiTools');
   if (status === 'ready' && !isStandIn) return null;

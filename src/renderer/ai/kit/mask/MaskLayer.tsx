@@ -1,4 +1,4 @@
-/** The mask on a picture, and the tools that change it. Stands inside a `PictureViewer`. */
+/** The mask on a picture, and the pointer handling of its tools. Must be rendered inside a `PictureViewer`. */
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point, Size } from '../../../../shared/board/model.ts';
@@ -13,26 +13,28 @@ interface MaskLayerProps {
   size: Size;
   shapes: readonly MaskShape[];
   tool: MaskTool;
-  /** A share of the picture's longer side. */
+  /** The brush size, as a share of the picture's longer side. */
   brush: number;
   color?: string | undefined;
   onDraw: (shape: MaskShape) => void;
-  /** For the tool "object": the user has clicked, or has drawn a box. */
+  /** Called when the user clicks or draws a box with the tool "object". */
   onPoint?: ((prompt: SubjectPrompt, mode: MaskMode) => void) | undefined;
 }
 
-/** A large photograph has many times more pixels than the screen. */
+/** The mask is drawn at this size, because a photo has many more pixels than the screen. */
 const SHOWN_SIDE = 2048;
 const COLOR = '#e5484d';
-/** In pixels of the screen: a click on the first corner closes the polygon. */
+/** In screen pixels. A click this close to the first corner closes the polygon. */
 const CLOSING_DISTANCE = 10;
-/** In pixels of the screen: shorter drags are clicks. */
+/** In screen pixels. Shorter drags count as clicks. */
 const SMALLEST_BOX = 6;
 
 interface Drag {
   mode: MaskMode;
   points: Point[];
-  /** Where the picture was when the drag began. Asking for it with every move would slow the brush down. */
+  /**
+   * The position of the picture at the start of the drag. Measuring it for every movement would slow down the brush.
+   */
   frame: DOMRect;
 }
 
@@ -72,7 +74,7 @@ export function MaskLayer({ size, shapes, tool, brush, color = COLOR, onDraw, on
       return;
     }
     event.currentTarget.setPointerCapture(event.pointerId);
-    // With Shift, a straight line from the end of the last stroke.
+    // Shift draws a straight line from the end of the last stroke.
     const start = isPainting && event.shiftKey && lastEnd.current ? [lastEnd.current, point] : [point];
     drag.current = { mode, points: start, frame };
     if (isPainting) drawPiece(start, mode);
@@ -89,7 +91,7 @@ export function MaskLayer({ size, shapes, tool, brush, color = COLOR, onDraw, on
     if (!dragged) return;
     const before = dragged.points.at(-1) ?? last;
     dragged.points.push(...points);
-    // Only the new piece: the whole stroke takes longer with every move.
+    // Draws only the new part of the stroke. Drawing the whole stroke would get slower with every movement.
     if (isPainting) drawPiece([before, ...points], dragged.mode);
     else if (tool === 'object') setBox([dragged.points[0] ?? last, last]);
   }
@@ -112,7 +114,7 @@ export function MaskLayer({ size, shapes, tool, brush, color = COLOR, onDraw, on
     if (pen) drawShape(pen, { kind: 'stroke', mode, points, width: brush }, color);
   }
 
-  /** Without React, which would compare the whole editor with every move. */
+  /** Updates the DOM directly. A React state would render the whole editor with every movement. */
   function moveTip(point: Point | null): void {
     const element = tip.current;
     if (!element) return;
@@ -190,7 +192,7 @@ export function MaskLayer({ size, shapes, tool, brush, color = COLOR, onDraw, on
   );
 }
 
-/** Draws the mask anew, unless only one shape was added to what the canvas shows. */
+/** Redraws the mask, unless only one shape was added since the last time. */
 function useShownShapes(
   surface: { current: HTMLCanvasElement | null },
   shapes: readonly MaskShape[],
@@ -213,7 +215,7 @@ function useShownShapes(
   });
 }
 
-/** Otherwise a strip at the border of the picture would stay unselected. */
+/** Snaps points to the border of the picture. Otherwise, a narrow strip there would stay unselected. */
 function snappedToBorder({ x, y }: Point, { width, height }: DOMRect): Point {
   const snapped = (value: number, length: number) => {
     const reach = CLOSING_DISTANCE / length;

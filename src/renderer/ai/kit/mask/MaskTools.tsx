@@ -18,15 +18,18 @@ const BY_HAND: readonly MaskTool[] = ['brush', 'eraser', 'polygon'];
 interface MaskToolsProps {
   mask: MaskEdit;
   tools?: readonly MaskTool[] | undefined;
-  /** Moves the edge of the selection to the edges in the picture. */
+  /** Snaps the selection to the edges in the picture. */
   onSnap?: (() => void) | undefined;
   isSnapping?: boolean | undefined;
 }
 
-/** Thousandths of the picture's longer side. */
+/** In thousandths of the picture's longer side. */
 const BRUSH = { min: 4, max: 200 };
 
-/** The buttons for a mask, for `PictureViewer.tools` or a bar of its own. Their keys work while they are shown. */
+/**
+ * The buttons for editing a mask, for `PictureViewer.tools` or a separate toolbar. Their shortcuts work while the
+ * buttons are visible.
+ */
 export function MaskTools({ mask, tools = BY_HAND, onSnap, isSnapping = false }: MaskToolsProps) {
   const { t } = useTranslation('aiTools');
   useMaskKeys(mask, tools);
@@ -109,7 +112,7 @@ function useMaskKeys(mask: MaskEdit, tools: readonly MaskTool[]): void {
       if (isTyping || event.altKey || event.isComposing) return;
       const key = event.key.toLowerCase();
       const isCommand = event.ctrlKey || event.metaKey;
-      // Undo takes back the corners of an open polygon first. The mask layer does that.
+      // While a polygon is open, undo removes its last corner. The mask layer handles this.
       if (isCommand && key === 'z' && element?.closest('[data-open-polygon]')) return;
       const tool = TOOLS.find(({ shortcut }) => shortcut.toLowerCase() === key)?.tool;
       if (isCommand && key === 'z') (event.shiftKey ? mask.redo : mask.undo)();
@@ -118,7 +121,7 @@ function useMaskKeys(mask: MaskEdit, tools: readonly MaskTool[]): void {
       else if (!isCommand && (key === '[' || key === ']')) mask.setBrush(mask.brush * (key === '[' ? 0.8 : 1.25));
       else return;
       event.preventDefault();
-      // The board behind has the same keys.
+      // The board behind the editor has the same shortcuts.
       event.stopPropagation();
     };
     addEventListener('keydown', press, { capture: true });

@@ -1,7 +1,9 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 
-/** Sharp enough to find the edges in it, and much smaller than a photograph of 24 megapixels. */
+/**
+ * Loads the picture at a size that is sharp enough to find its edges, and much smaller than a photo of 24 megapixels.
+ */
 export async function readLargePicture(assets: ReadableAssets, assetId: string): Promise<Blob> {
   const address = await assets.loadAsset(assetId, 2048);
   if (!address) throw codedError('picture_missing');

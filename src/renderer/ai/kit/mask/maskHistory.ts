@@ -1,6 +1,6 @@
 import type { MaskShape } from './maskShapes.ts';
 
-/** The shapes of a mask with the ones that were undone. */
+/** The shapes of a mask, and the shapes that were undone. */
 export interface MaskHistory {
   shapes: readonly MaskShape[];
   undone: readonly MaskShape[];

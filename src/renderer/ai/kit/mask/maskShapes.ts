@@ -1,6 +1,6 @@
 /**
- * A selected part of a picture, as the shapes that were drawn one after the other. They are measured in shares of the
- * picture, so the same mask can be drawn small on the screen and in full size for a request.
+ * A selection in a picture, stored as the list of shapes that the user has drawn. Coordinates are shares of the
+ * picture's sides, so the same mask can be drawn small on the screen and in full size for a request.
  */
 import type { Point, Size } from '../../../../shared/board/model.ts';
 import type { AlphaMask } from '../../../../shared/vision/masks.ts';
@@ -10,8 +10,8 @@ export type MaskShape =
   | { kind: 'stroke'; mode: MaskMode; points: readonly Point[]; width: number }
   | { kind: 'polygon'; mode: MaskMode; points: readonly Point[] }
   /**
-   * A ready-made selection, for example of an object that was recognized. Opaque where it selects. `isWhole` means that it
-   * takes the place of everything before it.
+   * A finished selection, for example a detected object. It is opaque where something is selected. With `isWhole`, it
+   * replaces all shapes before it.
    */
   | { kind: 'picture'; mode: MaskMode; picture: ImageBitmap; isWhole?: true }
   | { kind: 'invert' }
@@ -21,14 +21,14 @@ export type MaskMode = 'add' | 'remove';
 
 type Pen = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
 
-/** Draws the whole selection in this color; everything else stays transparent. */
+/** Draws the whole selection in this color. Everything else stays transparent. */
 export function drawMask(pen: Pen, shapes: readonly MaskShape[], color = '#ffffff'): void {
   const { width, height } = pen.canvas;
   pen.clearRect(0, 0, width, height);
   for (const shape of shapes) drawShape(pen, shape, color);
 }
 
-/** Adds one shape to a mask that is drawn already. */
+/** Adds one shape to a mask that is already drawn. */
 export function drawShape(pen: Pen, shape: MaskShape, color = '#ffffff'): void {
   const { width, height } = pen.canvas;
   pen.save();
@@ -58,7 +58,7 @@ function drawPath(pen: Pen, shape: Extract<MaskShape, { points: readonly Point[]
   pen.lineCap = 'round';
   pen.lineJoin = 'round';
   pen.lineWidth = Math.max(1, shape.width * Math.max(width, height));
-  // A single touch is a dot.
+  // A stroke with a single point is drawn as a dot.
   const [first] = shape.points;
   if (first && shape.points.length === 1) pen.lineTo(first.x * width + 0.01, first.y * height);
   pen.stroke();
@@ -84,12 +84,12 @@ export function maskSurface(shapes: readonly MaskShape[], { width, height }: Siz
   return surface;
 }
 
-/** White where the selection is, black elsewhere: the form that the image models read. */
+/** Returns a mask that is white inside the selection and black elsewhere, which is the format of the image models. */
 export function maskFile(shapes: readonly MaskShape[], size: Size): Promise<Blob> {
   return joinedMaskFile([shapes], size);
 }
 
-/** White where any of the masks selects something. `mark` can draw more on it. */
+/** Returns a mask that is white where at least one of the selections is. `mark` can draw additional areas on it. */
 export async function joinedMaskFile(
   masks: readonly (readonly MaskShape[])[],
   size: Size,
@@ -105,7 +105,7 @@ export async function joinedMaskFile(
   return surface.convertToBlob({ type: 'image/png' });
 }
 
-/** For masks in which gray means something else, such as the intent mask of a layer: soft edges are gray. */
+/** Removes soft edges, for masks in which gray has a special meaning, such as the intent mask of a layer. */
 export function hardenEdges(pen: OffscreenCanvasRenderingContext2D): void {
   const { width, height } = pen.canvas;
   const image = pen.getImageData(0, 0, width, height);
@@ -121,12 +121,12 @@ export function isMaskEmpty(shapes: readonly MaskShape[]): boolean {
   return known;
 }
 
-/** Reads a small copy, which is enough to find out whether anything is selected. */
+/** Reads a small copy of the mask, which is sufficient to find out whether anything is selected. */
 function findEmptiness(shapes: readonly MaskShape[]): boolean {
   const adds = (shape: MaskShape | undefined) =>
     shape !== undefined && (shape.kind === 'invert' || ('mode' in shape && shape.mode === 'add'));
   if (!shapes.some(adds)) return true;
-  // Something was just painted, so there is no need to read any pixels between two strokes.
+  // After a stroke that adds to the selection, it can't be empty. This avoids reading pixels between two strokes.
   const last = shapes.at(-1);
   if (last?.kind === 'stroke' && adds(last)) return false;
   return !alphaOf(shapes, { width: 256, height: 256 }).alpha.some((value) => value > 0);

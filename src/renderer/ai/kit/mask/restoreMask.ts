@@ -2,12 +2,12 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type ReadableAssets, readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
 import type { MaskShape } from './maskShapes.ts';
 
-/** The selection of an earlier run, from its stored mask, which is white where something is selected. */
+/** Restores the selection of an earlier run from its stored mask, which is white where something is selected. */
 export async function restoreMask(assets: ReadableAssets, maskAssetId: string): Promise<MaskShape> {
   return shapeOfMaskFile(await readPictureFile(assets, maskAssetId));
 }
 
-/** From a picture that is white where something is selected. */
+/** Converts a mask file that is white where something is selected. */
 export async function shapeOfMaskFile(file: Blob): Promise<MaskShape> {
   const stored = await createImageBitmap(file);
   const { width, height } = stored;

@@ -5,10 +5,10 @@ import { isMaskEmpty, type MaskShape } from './maskShapes.ts';
 
 export interface MaskEdit {
   shapes: readonly MaskShape[];
-  /** Nothing is selected, so there is nothing to send. */
+  /** True if nothing is selected. */
   isEmpty: boolean;
   tool: MaskTool;
-  /** A share of the picture's longer side. */
+  /** The brush size, as a share of the picture's longer side. */
   brush: number;
   canUndo: boolean;
   canRedo: boolean;
@@ -19,12 +19,12 @@ export interface MaskEdit {
   redo: () => void;
 }
 
-/** Shares of the picture's longer side. */
+/** As shares of the picture's longer side. */
 const BRUSH = { least: 0.004, most: 0.2 };
 export const START_BRUSH = 0.048;
 export const limitBrush = (brush: number) => Math.min(BRUSH.most, Math.max(BRUSH.least, brush));
 
-/** The state of a `MaskEditor`. The selection starts anew with another picture. */
+/** The state of a `MaskEditor`. The selection is reset when the picture changes. */
 export function useMask(assetId?: string): MaskEdit {
   const [drawn, setDrawn] = useState({ assetId, history: EMPTY_MASK });
   const history = drawn.assetId === assetId ? drawn.history : EMPTY_MASK;

@@ -1,4 +1,6 @@
-/** Selects whole objects in a picture with a click or a box. The model is loaded when somebody wants to use it. */
+/**
+ * Selects whole objects in a picture with a click or a box. The model is only loaded when the user selects this tool.
+ */
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { SubjectPrompt } from '../../../../shared/vision/masks.ts';
@@ -9,28 +11,28 @@ import { type MaskMode, type MaskShape, shapeOfAlpha } from './maskShapes.ts';
 
 export interface ObjectPicker {
   status: 'loading' | 'ready' | 'selecting' | 'unavailable';
-  /** Of the model that is being downloaded. */
+  /** The download progress of the model. */
   percent: number | null;
-  /** True if there is no real model, and objects are only found by their color. */
+  /** True if the model is not available. Objects are then only detected by their color. */
   isStandIn: boolean;
-  /** Returns null if nothing was found there. */
+  /** Returns null if no object was found there. */
   pick: (prompt: SubjectPrompt, mode: MaskMode) => Promise<MaskShape | null>;
 }
 
 const NO_PICKER = Promise.resolve(null);
 const LOADING = { status: 'loading', percent: null, isStandIn: false } as const;
 
-/** Null while it isn't wanted, so that nobody downloads a model without using it. */
+/** Pass null until the tool is selected, so that the model is not downloaded unnecessarily. */
 export function useObjectPicker(
   assets: ReadableAssets,
   assetId: string | null,
   isWanted: boolean,
 ): ObjectPicker | null {
   const [state, setState] = useState<Omit<ObjectPicker, 'pick'>>(LOADING);
-  /** A click while the model is still loading waits for it. */
+  /** A click while the model is still loading waits for this promise. */
   const picker = useRef<Promise<SubjectPicker | null>>(NO_PICKER);
   const running = useRef<AbortController | null>(null);
-  // Once it is there, it stays for the next click, also if another tool is used in between.
+  // The model stays loaded for the next click, even if the user selects another tool in between.
   const [wantedId, setWantedId] = useState<string | null>(null);
   if (isWanted && wantedId !== assetId) setWantedId(assetId);
 

@@ -4,7 +4,7 @@ import { assetsOfBoard } from '../source/sourceAssets.ts';
 import { restoreMask } from './restoreMask.ts';
 import type { MaskEdit } from './useMask.ts';
 
-/** Shows the selection of an earlier run until somebody draws another one. An empty id means that there is none. */
+/** Shows the selection of an earlier run until the user draws another one. An empty id means that there is none. */
 export function useStoredMask({ shapes, draw }: MaskEdit, maskAssetId: string, boardId: string | null): void {
   const restored = useRef<string | null>(null);
   const isUntouched = shapes.length === 0;

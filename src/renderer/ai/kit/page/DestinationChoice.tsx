@@ -5,7 +5,7 @@ import type { ToolSession } from './useTool.ts';
 
 const HISTORY_ONLY = 'history';
 
-/** Where the result goes: onto a board, or into the history only. */
+/** Lets the user choose a board for the result, or only the history. */
 export function DestinationChoice({ session }: { session: ToolSession }) {
   const { t } = useTranslation('aiTools');
   const { tool, boards, boardId, board, change } = session;

@@ -7,7 +7,7 @@ interface OptionCardsProps<Value extends string> {
   onChange: (value: Value) => void;
 }
 
-/** One of a few choices that need a word of explanation. */
+/** Shows a few options, each with a short description. */
 export function OptionCards<Value extends string>({ label, value, options, onChange }: OptionCardsProps<Value>) {
   return (
     <div className={styles.options} role="radiogroup" aria-label={label}>

@@ -9,7 +9,7 @@ interface QualityChoiceProps {
   onChange: (quality: Quality) => void;
 }
 
-/** The image model, and how large the result will be. */
+/** Lets the user choose the image model and the size of the result. */
 export function QualityChoice({ value, engines = IMAGE_ENGINES, onChange }: QualityChoiceProps) {
   const { t } = useTranslation('aiTools');
   return (

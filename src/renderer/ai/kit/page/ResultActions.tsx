@@ -14,11 +14,11 @@ interface ResultActionsProps {
   session: ToolSession;
   assetId: string;
   assets: ReadableAssets;
-  /** The board that the result is on. */
+  /** The board that contains the result. */
   boardId: string | null;
 }
 
-/** What can be done with the shown result: keep it, find it on its board, or continue with it in another tool. */
+/** The actions for the shown result: save it, show it on its board, or open it in another tool. */
 export function ResultActions({ session, assetId, assets, boardId }: ResultActionsProps) {
   const { t } = useTranslation('aiTools');
   const name = textOf(session.tool.label);

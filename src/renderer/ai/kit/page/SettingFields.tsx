@@ -1,4 +1,4 @@
-/** The fields that the settings of most tools consist of. */
+/** Form fields that most tools use for their settings. */
 import type { ReactNode } from 'react';
 import { Slider } from '../../../ui/index.ts';
 import styles from './SettingFields.module.css';
@@ -14,19 +14,19 @@ export function SettingSection({ title, children }: { title: string; children: R
 
 interface SettingSliderProps {
   label: string;
-  /** The value with its unit. */
+  /** The displayed value, including its unit. */
   shown: string;
   value: number;
   min: number;
   max: number;
   step?: number;
   disabled?: boolean;
-  /** The filled part of the slider starts here, for values that go both ways. */
+  /** The filled part of the slider starts at this value, for ranges with positive and negative values. */
   startPointValue?: number;
   onChange: (value: number) => void;
-  /** The slider was released. */
+  /** Called when the user releases the slider. */
   onChangeEnd?: (value: number) => void;
-  /** Double-clicking the label does this. */
+  /** Called when the user double-clicks the label. */
   onReset?: () => void;
 }
 

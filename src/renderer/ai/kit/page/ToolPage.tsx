@@ -1,6 +1,6 @@
 /**
- * The page of a tool: its settings on the left, the picture in the middle, and the history of the tool on the right. A page
- * only brings its settings and what its button does.
+ * The page of a tool: settings on the left, the picture in the middle, and the history of the tool on the right. Each
+ * tool only provides its settings and the action of its button.
  */
 import { useMediaQuery } from '@mantine/hooks';
 import { ChevronDown, PanelRight } from 'lucide-react';
@@ -23,20 +23,20 @@ import type { ToolSession } from './useTool.ts';
 
 export interface ToolPageProps {
   session: ToolSession;
-  /** The fields of the left column. */
+  /** The form fields in the left column. */
   settings: ReactNode;
   action: { label: string; isPossible: boolean; run: () => void };
-  /** In place of the source picture, for example with a mask over it. */
+  /** Replaces the source picture, for example with a mask editor. */
   stage?: ReactNode;
-  /** What a tool without a source shows before its first result. */
+  /** Shown before the first result of a tool that has no source. */
   empty?: ReactNode;
-  /** In place of the comparison, for results that are no pictures. */
+  /** Replaces the comparison, for results that are not pictures. */
   result?: (result: ToolResult) => ReactNode;
-  /** For tools that need the whole width. The history is still one click away. */
+  /** True for tools that need the whole width. The user can still open the history. */
   startsWithoutHistory?: boolean;
 }
 
-/** Below this width, the history covers the picture instead of taking its room. */
+/** In narrower windows, the history covers the picture instead of taking space from it. */
 const WIDE = '(min-width: 1200px)';
 
 export function ToolPage({ session, settings, action, startsWithoutHistory = false, ...stage }: ToolPageProps) {
@@ -84,7 +84,7 @@ export function ToolPage({ session, settings, action, startsWithoutHistory = fal
   );
 }
 
-/** A narrow window starts without it. */
+/** In narrow windows, the history is closed at first. */
 function useHistoryColumn(startsWithoutHistory: boolean) {
   const isWide = useMediaQuery(WIDE, true, { getInitialValueInEffect: false });
   const [choice, setChoice] = useState<{ isWide: boolean; isShown: boolean } | null>(null);
@@ -92,12 +92,12 @@ function useHistoryColumn(startsWithoutHistory: boolean) {
   return {
     isHistoryShown: choice?.isWide === isWide ? choice.isShown : isWide && !startsWithoutHistory,
     showHistory,
-    // In a narrow window, the history covers the result that was picked.
+    // In narrow windows, the history would cover the selected result, so it is closed.
     onPicked: useCallback(() => isWide || showHistory(false), [isWide, showHistory]),
   };
 }
 
-/** The title, which leads to the other tools. */
+/** The title of the page, with a menu of the other tools. */
 function ToolSwitch({ session: { tool: current } }: { session: ToolSession }) {
   const { t } = useTranslation('aiTools');
   const entries = allAiTools().flatMap(({ id, label, icon, page }) =>
@@ -126,7 +126,10 @@ interface ToolHistoryProps {
   onPicked: () => void;
 }
 
-/** A slider changes the page many times a second, and drawing the list each time would hold it up. */
+/**
+ * Memoized, because a slider renders the page many times per second, and rendering the list each time would make it
+ * lag.
+ */
 const ToolHistory = memo(function ToolHistory({ tool, board, selectedId, onPicked }: ToolHistoryProps) {
   const { t } = useTranslation(['aiTools', 'textToImage']);
   const choice = {
@@ -136,14 +139,14 @@ const ToolHistory = memo(function ToolHistory({ tool, board, selectedId, onPicke
     onPick: async (listed: HistoryEntry) => {
       latestPick = listed;
       const entry = (await readWholeEntry(listed)) ?? listed;
-      // The user has clicked another entry since, which was read faster.
+      // The user has selected another entry in the meantime, which was loaded first.
       if (latestPick !== listed) return;
       changeToolState(tool.id, { ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
       onPicked();
     },
   };
   const team = board && teamScopeOf(board.boardId);
-  // What is made for the board of a team is in the history of the team.
+  // Results for a team board are in the history of the team.
   return team ? (
     <TeamHistoryList {...choice} canvas={board} organizationId={team.organizationId} />
   ) : (

@@ -1,4 +1,4 @@
-/** The middle of a tool page: the source, a run that is on its way, or a result beside its source. */
+/** The middle of a tool page: shows the source, a running job, or a result beside its source. */
 import { CircleAlert, CircleHelp, ImageUp, RotateCw, X } from 'lucide-react';
 import { Fragment, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -30,9 +30,9 @@ interface ToolStageProps extends Pick<ToolPageProps, 'stage' | 'empty' | 'result
 
 export interface ToolResult {
   assetId: string;
-  /** The board that the result is on. */
+  /** The board that contains the result. */
   boardId: string | null;
-  /** The job that made it, as the server knows it. */
+  /** The id of the job that made the result. */
   jobId: string | null;
   source: SourcePicture | null;
 }
@@ -48,7 +48,7 @@ export function ToolStage({ session, stage, empty, result, onAgain }: ToolStageP
   }
   if (shown?.kind === 'entry') {
     const { resultAssetId, apiGenerationId, id, boardId: madeOn = null } = shown.entry;
-    // Results of a team are only read through their board. Others may have left it long ago.
+    // Results on a team board can only be read through that board, even if they were removed from it.
     const readThrough = namesTeamBoard(madeOn) ? madeOn : null;
     const found = { assetId: resultAssetId ?? '', boardId: readThrough, jobId: apiGenerationId ?? null };
     return <Fragment key={id}>{show({ ...found, source: sourceOfEntry(shown.entry) })}</Fragment>;
@@ -79,7 +79,7 @@ function Source({ session, source }: { session: ToolSession; source: SourcePictu
   );
 }
 
-/** Around a source: another picture can be dropped on it, or chosen. */
+/** Lets the user replace the source by dropping or choosing another picture. */
 function ChangeableSource({ session, children }: { session: ToolSession; children: ReactNode }) {
   const { t } = useTranslation('aiTools');
   const [isPicking, setPicking] = useState(false);

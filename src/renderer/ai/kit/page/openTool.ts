@@ -1,4 +1,4 @@
-/** Opens the page of a tool, with the picture and the settings of a result if there is one. */
+/** Opens the page of a tool, optionally with the picture and the settings of a result. */
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { textOf as textIn } from '../../../../shared/records/looseValues.ts';
@@ -16,7 +16,7 @@ export function openTool(id: string, changes: Partial<ToolState> = {}): void {
   openPage(toolRoute(id));
 }
 
-/** True for results on a board whose tool has a page. */
+/** Returns true for results on a board whose tool has a page. */
 export function canReopen({ data }: BoardNode): boolean {
   const made = readGeneration(data);
   return made ? aiToolOf(made.tool)?.page !== undefined : textIn(data.historyId) !== '';
@@ -41,8 +41,8 @@ export async function reopenEntry(listed: HistoryEntry | string): Promise<void> 
 }
 
 /**
- * Lists of the account come without the options that hold the settings, so the entry is read again by its id. Entries of a
- * team come whole. Returns null for an entry that is gone.
+ * Reads the whole entry. Lists of the account don't contain the options with the settings. Lists of a team do, so those
+ * entries are returned unchanged. Returns null if the entry was deleted.
  */
 export async function readWholeEntry(listed: HistoryEntry | string): Promise<HistoryEntry | null> {
   if (typeof listed === 'string') return getHistoryEntryById(listed).catch(() => null);
@@ -53,7 +53,7 @@ export function stateOfEntry(tool: AiTool, entry: HistoryEntry): Pick<ToolState,
   return { settings: tool.restore?.(entry) ?? {}, source: sourceOfEntry(entry) };
 }
 
-/** Pictures of teams, and those of others on a shared board, are only read through their board. */
+/** Pictures of teams, and pictures of other users on a shared board, can only be read through their board. */
 export function sourceOfEntry(entry: HistoryEntry): SourcePicture | null {
   const { sourceAssetId, sourceNodeId = null, displayLabel, boardId = null } = entry;
   return sourceAssetId

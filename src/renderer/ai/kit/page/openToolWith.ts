@@ -6,7 +6,7 @@ import type { ShownBoard } from '../../board/shownPicture.ts';
 import { sourceOfNode } from '../source/sourcePicture.ts';
 import { openTool } from './openTool.ts';
 
-/** Opens the page of a tool for a picture of the board, with the settings that were chosen beside it. */
+/** Opens the page of a tool with a picture of the board and the settings that the user has chosen there. */
 export async function openToolWith(
   board: ShownBoard,
   node: BoardNode | null,

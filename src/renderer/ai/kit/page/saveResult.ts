@@ -1,4 +1,4 @@
-/** For tools that make their result in the window. */
+/** Saves the results of tools that run in the window. */
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { genId } from '../../../../shared/history/historyFields.ts';
@@ -18,7 +18,7 @@ export interface MadePicture extends Size {
   file: Blob;
 }
 
-/** Stores the result and shows it beside its source. After an error, the settings stay as they are. */
+/** Stores the result and shows it beside its source. If that fails, the settings stay unchanged. */
 export async function saveResult(
   session: ToolSession,
   settings: PlainRecord,
@@ -42,7 +42,7 @@ export interface StoredResult {
   source: SourcePicture;
   settings: PlainRecord;
   make: () => Promise<MadePicture>;
-  /** Null if only the history gets the result. */
+  /** The board for the result, or null to add it to the history only. */
   board: OpenBoard | null;
   place?: WindowResult['place'];
 }
@@ -58,7 +58,7 @@ export async function storeResult({ tool: id, source, settings, make, board, pla
     sourceFor(source, boardId, id),
     savePicture(file, { boardId, feature: id }),
   ]);
-  // The server writes the history of a team by itself, and only for what it has made.
+  // The server writes the history of a team itself, but only for results of its own jobs.
   const historyId = namesTeamBoard(boardId) ? null : genId();
   const sourceNodeId = source.boardId === boardId ? source.nodeId : null;
   const { assetId } = stored;
@@ -100,7 +100,7 @@ export async function storeResult({ tool: id, source, settings, make, board, pla
   return assetId;
 }
 
-/** Most sources are named like their files. */
+/** Most sources are named after their files, so the extension is removed. */
 function titleOf({ name }: SourcePicture): string {
   return name.replace(/\.(png|jpe?g|webp|avif|heic|gif|bmp|tiff?)$/i, '');
 }

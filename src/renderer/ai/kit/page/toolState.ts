@@ -1,6 +1,6 @@
 /**
- * What the pages of the tools hold while the window is open. Another page, a failed run or a file that is no picture loses
- * none of it.
+ * The state of the tool pages. It is kept while the window is open, so that the user loses nothing by changing the
+ * page, by a failed run or by an invalid file.
  */
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -11,12 +11,9 @@ import type { SourcePicture } from '../source/sourcePicture.ts';
 export interface ToolState {
   source: SourcePicture | null;
   settings: PlainRecord;
-  /**
-   * What the page shows in place of the source: a run that was started here, a result that was made here, or an entry of
-   * the history.
-   */
+  /** Shown instead of the source: a run or a result from this page, or an entry of the history. */
   shown: ShownResult | null;
-  /** The board that gets the results; null for the history only. Undefined while nobody has chosen. */
+  /** The board for the results; null for the history only. Undefined until the user has chosen. */
   boardId?: string | null;
 }
 

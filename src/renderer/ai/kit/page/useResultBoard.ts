@@ -7,7 +7,10 @@ import { leaveBoard } from '../../../project/tabs.ts';
 export type ResultBoard =
   { status: 'none' | 'opening' | 'failed'; session: null } | { status: 'open'; session: BoardSession };
 
-/** The page and its picker can use the same board. It is closed when the last one releases it. */
+/**
+ * The number of components that use each board, for example the page and its picker. The board is closed when the last
+ * one releases it.
+ */
 const holders = new Map<string, number>();
 
 function hold(boardId: string): () => void {
@@ -20,7 +23,7 @@ function hold(boardId: string): () => void {
   };
 }
 
-/** Keeps a board open for a tool page that adds its results to it, or takes pictures from it. */
+/** Keeps a board open for a tool page that adds results to it or uses its pictures. */
 export function useResultBoard(boardId: string | null): ResultBoard {
   const [opened, setOpened] = useState<{ boardId: string; session: BoardSession | null } | null>(null);
   const moved = useStore(openBoards.moved, (counts) => counts[boardId ?? ''] ?? 0);

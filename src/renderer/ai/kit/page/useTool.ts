@@ -18,32 +18,32 @@ import { type LoadedPicture, usePicture } from '../viewer/usePicture.ts';
 import { changeToolState, type ToolState, useToolState } from './toolState.ts';
 import { type ResultBoard, useResultBoard } from './useResultBoard.ts';
 
-/** Everything that the page of a tool works with. */
+/** The state and the actions of a tool page. */
 export interface ToolSession extends ToolState {
   tool: AiTool;
   boardId: string | null;
-  /** The boards that results can be added to. */
+  /** The boards to which results can be added. */
   boards: readonly { value: string; label: string }[];
   board: ResultBoard;
-  /** Reads the source. */
+  /** Reads the source picture. */
   assets: ReadableAssets;
-  /** The source, decoded. */
+  /** The decoded source picture. */
   picture: LoadedPicture;
   isStarting: boolean;
   change: (changes: Partial<ToolState>) => void;
-  /** Starts the tool and shows how it is going. `size` is the shape of the result, if it differs from the source. */
+  /** Starts the tool and shows its progress. `size` is the size of the result, if it differs from the source. */
   run: (settings: RunSettings, options?: { size?: Size }) => Promise<void>;
-  /** For tools that start their runs themselves: the button of the page is busy until `start` ends. */
+  /** For tools that start their runs themselves. The button of the page is disabled until `start` has finished. */
   whileStarting: <Result>(start: () => Promise<Result>) => Promise<Result>;
 }
 
-/** A function is for settings with pictures of their own, such as a mask, which must be stored before the run. */
+/** Pass a function if the settings contain pictures, such as a mask, which must be stored before the run. */
 export type RunSettings = PlainRecord | ((run: PreparedRun) => Promise<PlainRecord>);
 
 export interface PreparedRun {
-  /** The source, as the server can read it. */
+  /** The id of the source in a place that the server can read. */
   assetId: string;
-  /** For `storePicture`. */
+  /** Pass this to `storePicture`. */
   boardId: string | null;
 }
 

@@ -8,7 +8,7 @@ interface PresetCardProps {
   preset: PresetSummary;
   isChosen?: boolean;
   onChoose: () => void;
-  /** Shows the preset large, with its source picture. */
+  /** Called to show the preset in full size, with its source picture. */
   onExpand?: () => void;
 }
 
@@ -48,7 +48,7 @@ export function PresetPicture({ address }: { address: string | null | undefined 
   );
 }
 
-/** In the language of the screens, if the preset has it. */
+/** Returns the title in the language of the window if the preset has one. */
 export function titleOf({ title, titleI18n }: Pick<PresetSummary, 'title' | 'titleI18n'>): string {
   return translated(titleI18n, title);
 }

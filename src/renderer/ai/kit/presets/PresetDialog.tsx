@@ -10,13 +10,13 @@ import { readPreset } from './presetGroups.ts';
 
 interface PresetDialogProps {
   preset: PresetSummary;
-  /** The tool has this preset already. */
+  /** True if the tool already uses this preset. */
   isApplied?: boolean;
   onApply: (preset: PresetDetail) => void;
   onClose: () => void;
 }
 
-/** One preset, large: the picture before and after, what it does, and the button that uses it. */
+/** Shows one preset with the picture before and after, its description, and a button to apply it. */
 export function PresetDialog({ preset, isApplied = false, onApply, onClose }: PresetDialogProps) {
   const { t } = useTranslation('aiTools');
   const [detail, retry] = useLoaded(() => readPreset(preset.id));

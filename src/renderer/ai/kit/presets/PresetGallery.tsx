@@ -1,4 +1,4 @@
-/** All presets of the catalog, a page at a time, with filters. A preset opens the tool that it is for. */
+/** Shows all presets of the catalog, with filters. Choosing a preset opens its tool. */
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -112,7 +112,7 @@ const NONE: PresetPages = { status: 'loading', items: [], hasMore: false };
 
 function usePresetPages({ domain, categoryId }: PresetFilter) {
   const [pages, setPages] = useState(NONE);
-  /** Later pages come without them. */
+  /** Only the first page contains the categories, so they are kept. */
   const [categories, setCategories] = useState<readonly PresetCategory[]>([]);
   const newest = useRef(0);
 

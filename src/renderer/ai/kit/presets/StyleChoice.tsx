@@ -16,13 +16,13 @@ import { usePresetGroups } from './presetGroups.ts';
 
 interface StyleChoiceProps {
   domain: StyleDomain;
-  /** The id of the chosen style. */
+  /** The id of the selected style. */
   chosenId: string | null;
   onDomain: (domain: StyleDomain) => void;
   onChoose: (style: SavedStyle) => void;
 }
 
-/** The styles of the catalog, by category. Without a connection, a few that the program brings itself. */
+/** Shows the styles of the catalog by category. Offline, it shows a few built-in styles. */
 export function StyleChoice({ domain, chosenId, onDomain, onChoose }: StyleChoiceProps) {
   const { t } = useTranslation(['img2style', 'aiTools']);
   const [loaded, retry] = usePresetGroups('img2style');
@@ -90,14 +90,14 @@ export function StyleChoice({ domain, chosenId, onDomain, onChoose }: StyleChoic
   );
 }
 
-/** The gallery also has prompts for new pictures and for videos, which other tools use. */
+/** The gallery also contains prompts for new pictures and videos, which are opened in their own tools. */
 function applyPreset({ type, promptText }: PresetDetail, applyStyle: () => void): void {
   if (type === 1) openTool('create', { settings: { prompt: promptText } });
   else if (type === 3) openTool('video', { settings: { wishes: promptText, buttons: NO_BUTTONS } });
   else applyStyle();
 }
 
-/** Lists come without the prompt, which is read when the style is applied. */
+/** Lists don't contain the prompt. It is read when the style is applied. */
 function styleOf(preset: PresetSummary | PresetDetail): SavedStyle {
   const { id, category } = preset;
   return {

@@ -6,7 +6,7 @@ import type { SavedStyle } from '../../tools/savedStyle.ts';
 
 const loads = new Map<PresetFeature, Promise<readonly PresetGroup[]>>();
 
-/** Loaded once for all pages of the window. A failed load is repeated by the next call. */
+/** The groups are loaded once and shared by all pages of the window. After a failure, the next call tries again. */
 export function loadPresetGroups(feature: PresetFeature): Promise<readonly PresetGroup[]> {
   const known = loads.get(feature) ?? readGroups(feature);
   loads.set(feature, known);
@@ -18,7 +18,7 @@ async function readGroups(feature: PresetFeature): Promise<readonly PresetGroup[
   if (!hasDesktopBridge()) throw codedError('ipc_unavailable');
   const answer = await invokeMain('preset-library:list-for-page', feature);
   if (!answer.success) throw codedError(answer.error || 'preset_library_load_failed');
-  // A category without presets would show its name above nothing.
+  // Categories without presets are removed.
   const groups = answer.groups.filter(({ presets }) => presets.length > 0);
   if (groups.length === 0) throw codedError('preset_library_empty');
   return groups;
@@ -28,14 +28,14 @@ export function usePresetGroups(feature: PresetFeature): [Loaded<readonly Preset
   return useLoaded(() => loadPresetGroups(feature));
 }
 
-/** With the prompt, which lists leave out. */
+/** Reads the whole preset, because lists don't contain the prompt. */
 export async function readPreset(id: string): Promise<PresetDetail> {
   const answer = await invokeMain('preset-library:detail', id);
   if (!answer.success) throw codedError(answer.code ?? answer.error);
   return answer.preset;
 }
 
-/** Adds the prompt to a style that was chosen from a list. */
+/** Adds the prompt to a style that was selected from a list. */
 export async function completeStyle(style: SavedStyle): Promise<SavedStyle> {
   return style.promptText ? style : { ...style, promptText: (await readPreset(style.id)).promptText };
 }

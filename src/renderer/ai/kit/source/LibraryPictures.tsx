@@ -47,7 +47,7 @@ export function LibraryPictures({ onPick }: { onPick: (picture: SourcePicture) =
   );
 }
 
-/** The library has copies of its own, so the picture becomes one of the account's stored assets first. */
+/** The library has its own copy of the picture, so it is first stored as an asset of the account. */
 async function sourceOfItem({ assetId, fileExt, name }: LibraryItem): Promise<SourcePicture> {
   const scope = captureAccountScope();
   const answer = await invokeMain('library:read-asset', {

@@ -14,7 +14,7 @@ export interface GridPicture {
 
 interface PictureGridProps {
   pictures: readonly GridPicture[];
-  /** Shows the names below the pictures, for things that look alike. */
+  /** Shows the names below the pictures, for items that look alike. */
   hasNames?: boolean;
 }
 
@@ -23,7 +23,7 @@ export function PictureGrid({ pictures, hasNames }: PictureGridProps) {
     <ul className={styles.grid}>
       {pictures.map(({ key, name, picture, pick }) => (
         <li key={key}>
-          {/* A press on the name also picks the picture. */}
+          {/* A click on the name also selects the picture. */}
           <label>
             <button type="button" aria-label={name} title={name} onClick={pick}>
               {picture}
@@ -39,11 +39,11 @@ export function PictureGrid({ pictures, hasNames }: PictureGridProps) {
 interface ThumbnailProps {
   assets: Pick<ReadableAssets, 'loadAsset'>;
   assetId: string;
-  /** Quarter turns to the right, for pictures that their board shows rotated. */
+  /** The number of clockwise quarter turns, for pictures that are rotated on their board. */
   turns?: NodePicture['turns'];
 }
 
-/** A small copy. Nothing while it is loading, and if it is gone. */
+/** Shows a thumbnail, or nothing while it is loading or if it no longer exists. */
 export function Thumbnail({ assets, assetId, turns = 0 }: ThumbnailProps) {
   const [address, setAddress] = useState<string | null>(null);
   useEffect(() => {

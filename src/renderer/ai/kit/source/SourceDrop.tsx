@@ -14,7 +14,7 @@ interface SourceDropProps {
   onPick: (picture: SourcePicture) => void;
 }
 
-/** Where a tool begins: drop, paste or choose the picture that it works on. */
+/** Lets the user drop, paste or choose the source picture of a tool. */
 export function SourceDrop({ boardId, onPick }: SourceDropProps) {
   const { t } = useTranslation('aiTools');
   const [isPicking, setPicking] = useState(false);

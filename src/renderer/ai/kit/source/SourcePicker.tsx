@@ -1,4 +1,4 @@
-/** Chooses a picture from a board, the history, the library or this computer. */
+/** Lets the user choose a picture from a board, the history, the library or this computer. */
 import { FolderOpen, ImageUp } from 'lucide-react';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -17,13 +17,16 @@ type Place = (typeof PLACES)[number];
 
 interface SourcePickerProps {
   boardId: string | null;
-  /** For a picture beside the source. Settings name it by its id alone, so pictures of others are copied to the account. */
+  /**
+   * For pictures in the settings, such as a reference. Settings only store the id, so pictures of other users are
+   * copied to the account.
+   */
   isForSettings?: true;
   onPick: (picture: SourcePicture) => void;
   onClose: () => void;
 }
 
-/** People mostly pick several pictures from the same place. */
+/** Remembered, because users often choose several pictures from the same place. */
 let lastPlace: Place = 'board';
 
 export function SourcePicker({ boardId, isForSettings, onPick, onClose }: SourcePickerProps) {
@@ -93,7 +96,7 @@ function FileChoice({ onPick }: { onPick: (picture: SourcePicture) => void }) {
         hidden
         onChange={({ currentTarget }) => {
           void file.take(currentTarget.files?.[0]);
-          // The same file can be chosen again after a failure.
+          // Reset the field, so that the same file can be chosen again after a failure.
           currentTarget.value = '';
         }}
       />

@@ -7,13 +7,13 @@ import { findBoard } from '../../../project/state/projectsState.ts';
 
 const ofBoards = new Map<string, ReadableAssets>();
 
-/** Reads pictures of the account, and those that others have put on the board. */
+/** Returns a reader for the account's own pictures and for pictures that other users have added to the board. */
 export function assetsOfBoard(boardId: string | null | undefined): ReadableAssets {
   const place = boardId ? findBoard(projects.store.getState().projects, boardId) : null;
   if (!boardId || !place) return accountAssets;
   const { board, project: folder } = place;
   const isOwn = ['own', 'local'].includes(kindOf({ board, folder }));
-  // Other people add their pictures and layers to an own board, too, as soon as it is shared.
+  // Once a board is shared, other users can add pictures to it, even if the account owns the board.
   if (isOwn && !isCollaborationBodyMode(readBoardSharingMode(board))) return accountAssets;
   const known = ofBoards.get(boardId) ?? withOthers(boardId);
   ofBoards.set(boardId, known);

@@ -7,7 +7,7 @@ afterEach(() => {
   globalThis.tarvexbrdBridge = undefined;
 });
 
-it('uses a chosen file only once it is uploaded', async () => {
+it('uses a chosen file only after it was uploaded', async () => {
   const invoke = vi.fn(async (_channel: string, _request: unknown) => ({ ok: true }));
   globalThis.tarvexbrdBridge = { invoke, flags: {} } as never;
   setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });

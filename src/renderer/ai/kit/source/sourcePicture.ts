@@ -1,4 +1,4 @@
-/** The picture that a tool page works on, from wherever it was chosen. */
+/** The source picture of a tool page, from any place. */
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
@@ -16,13 +16,13 @@ import { assetsOfBoard } from './sourceAssets.ts';
 export interface SourcePicture {
   assetId: string;
   name: string;
-  /** The board that the picture is on, which may belong to somebody else. Null for the account's own pictures. */
+  /** The board that contains the picture, which may belong to another user. Null for the account's own pictures. */
   boardId: string | null;
-  /** The node that shows it. Results are placed beside it. */
+  /** The node that shows the picture. Results are placed beside it. */
   nodeId: string | null;
 }
 
-/** A picture that cannot be used, with a message that says why. */
+/** The reason why a picture can't be used. Each has its own error message. */
 export type SourceFailure = 'notAPicture' | 'tooLarge' | 'notUploaded' | 'missing';
 
 export const SOURCE_FAILURES: Readonly<Record<SourceFailure, TextKey>> = {
@@ -32,16 +32,16 @@ export const SOURCE_FAILURES: Readonly<Record<SourceFailure, TextKey>> = {
   missing: 'aiTools:source.missing',
 };
 
-/** Larger files would take the memory of the window, and no image model reads them. */
+/** Larger files would exceed the memory of the window, and no image model accepts them. */
 const MOST_BYTES = 100 * 1024 * 1024;
 
-/** As the board shows it: a rotated picture is stored as a picture of its own. */
+/** Returns the picture as the board shows it. If it is rotated, a rotated copy is stored. */
 export async function sourceOfNode(place: ShownBoard, node: BoardNode): Promise<SourcePicture> {
   const assetId = await shownAssetId(place, node);
   return { assetId, name: nodeDisplayTitle(node), boardId: place.board.boardId, nodeId: node.id };
 }
 
-/** Stores a file of this computer, so that the run can be repeated. */
+/** Stores a local file, so that the run can be repeated. */
 export async function sourceOfFile(file: File): Promise<SourcePicture> {
   if (file.size > MOST_BYTES) throw sourceFailure('tooLarge');
   const read = await readPictures([file]);
@@ -55,8 +55,9 @@ export async function sourceOfFile(file: File): Promise<SourcePicture> {
 }
 
 /**
- * The id that the server can read for a result on this board. The server of a team reads only the team's store, and for
- * the account's own boards it reads only pictures of the account. Others are copied there first.
+ * Returns an asset id that the server can read for a result on this board. For a team board, the server only reads
+ * pictures in the team's storage, and for the account's own boards, only pictures of the account. Other pictures are
+ * copied there first.
  */
 export async function sourceFor(source: SourcePicture, boardId: string | null, feature: string): Promise<string> {
   const assets = assetsOfBoard(source.boardId);
@@ -66,7 +67,10 @@ export async function sourceFor(source: SourcePicture, boardId: string | null, f
   return source.assetId;
 }
 
-/** Chosen files are shown before they are uploaded. Other people would not see a result whose source is missing. */
+/**
+ * A chosen file is shown before its upload has finished. The run must wait for it, because other users could otherwise
+ * see a result without its source.
+ */
 async function waitForUpload(assetId: string): Promise<void> {
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) return;
@@ -76,8 +80,8 @@ async function waitForUpload(assetId: string): Promise<void> {
 }
 
 /**
- * Uploads a copy for a result on this board, so that other people and other computers can reopen the result. Pictures that
- * were taken from the online library are only on this computer before.
+ * Uploads a copy for a result on this board, so that the result can be reopened by other users and on other computers.
+ * Pictures of the online library only exist on this computer before.
  */
 export async function copyPictureFor(
   { assetId, boardId: from }: Pick<SourcePicture, 'assetId' | 'boardId'>,
@@ -88,8 +92,8 @@ export async function copyPictureFor(
 }
 
 /**
- * The same for pictures that settings name by their id alone. They are the account's own, or on the board whose result the
- * settings were restored from.
+ * Does the same for pictures that are stored in settings by their id. They belong to the account, or to the board whose
+ * result the settings were restored from.
  */
 export async function settingsPictureFor(assetId: string, boardId: string | null, feature: string): Promise<string> {
   return namesTeamBoard(boardId) ? copyPictureFor({ assetId, boardId }, boardId, feature) : assetId;

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { fileDropPasteHandlers } from '../../../project/pictures/reviewPhotos.ts';
 import { failureOfSource, type SourceFailure, type SourcePicture, sourceOfFile } from './sourcePicture.ts';
 
-/** Takes chosen, dropped and pasted files. A file that is no picture leaves the source as it is and gives a reason. */
+/** Accepts chosen, dropped and pasted files. An invalid file leaves the source unchanged and returns the reason. */
 export function useSourceFile(onPick: (picture: SourcePicture) => void) {
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<SourceFailure | null>(null);
@@ -24,7 +24,7 @@ export function useSourceFile(onPick: (picture: SourcePicture) => void) {
     failure,
     take,
     dismissFailure: () => setFailure(null),
-    /** For the element that files can be dropped on. */
+    /** Event handlers for the element on which files can be dropped. */
     handlers: fileDropPasteHandlers(([file]) => void take(file), !isSaving),
   };
 }

@@ -1,4 +1,4 @@
-/** A result and the picture that it was made from: over each other, side by side, or the result alone. */
+/** Compares a result with its source: on top of each other with a divider, side by side, or only the result. */
 import { Columns2, Image, SquareSplitHorizontal } from 'lucide-react';
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -11,7 +11,7 @@ import { usePictureView } from './pictureView.ts';
 export interface ComparedPicture {
   address: string;
   size: Size;
-  /** Shown on the picture. */
+  /** A label on the picture. */
   label?: string;
 }
 
@@ -22,11 +22,11 @@ export function comparedPicture({ src: address, naturalWidth, naturalHeight }: H
 export type CompareMode = 'result' | 'divided' | 'beside';
 
 interface CompareViewProps {
-  /** Null if the source is gone, or if there was none. */
+  /** Null if there is no source or if it was deleted. */
   before: ComparedPicture | null;
   after: ComparedPicture;
   mode?: CompareMode;
-  /** Lies over the result. */
+  /** Rendered above the result. */
   children?: ReactNode;
 }
 
@@ -36,10 +36,13 @@ const MODES = [
   { mode: 'beside', icon: Columns2, text: 'viewer.beside' },
 ] as const;
 
-/** Models round the sizes of their results. */
+/** The allowed difference between the aspect ratios, because models round the size of their results. */
 const MOST_DIFFERENCE = 0.05;
 
-/** Textures and extended pictures show something else at the same place, so that a divider would compare nothing. */
+/**
+ * A divider only makes sense if both pictures have the same shape. Textures and extended pictures show different
+ * content at the same position.
+ */
 function haveSameShape(before: Size, after: Size): boolean {
   return Math.abs((before.width * after.height) / (before.height * after.width) - 1) < MOST_DIFFERENCE;
 }
@@ -108,7 +111,7 @@ export function CompareView({ before, after, mode: firstMode = 'divided', childr
   return (
     <div className={styles.beside}>
       <PictureViewer
-        // Drawn in the size of the result, so that both show the same part.
+        // The source is scaled to the size of the result, so that both show the same part.
         size={after.size}
         label={labels.before}
         view={view}

@@ -1,6 +1,6 @@
 /**
- * A picture that follows its settings, for `PictureViewer`. While they change, small sketches are drawn; after a moment,
- * the finished picture replaces them.
+ * Shows a picture that depends on its settings, for `PictureViewer`. While the settings change, it shows small
+ * previews. Shortly afterwards, the final picture replaces them.
  */
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -8,15 +8,15 @@ import { loadImage } from '../../board/pictureFacts.ts';
 
 const PAUSE_MS = 400;
 
-/** Both draw in a worker, and must be the same for every render. */
+/** Both functions draw in a worker, and must stay the same between renders. */
 export interface PictureDrawing<Request> {
   sketch: (request: Request) => Promise<ImageBitmap>;
-  /** As a file: the browser decodes files beside the page, while a large bitmap would block it. */
+  /** Returns a file, because browsers decode files in the background, while a large bitmap would block the page. */
   finish: (request: Request) => Promise<Blob>;
 }
 
 interface LivePictureProps<Request> {
-  /** Plain data; equal requests are drawn once. */
+  /** Plain data. Equal requests are only drawn once. */
   request: Request;
   drawing: PictureDrawing<Request>;
   label: string;
@@ -58,7 +58,7 @@ export function LivePicture<Request>({ request, drawing, label, onFailure }: Liv
   );
 }
 
-/** Moves the pixels instead of copying them, which would hold up the sliders. */
+/** Transfers the pixels instead of copying them, which would make the sliders lag. */
 function showPicture(surface: HTMLCanvasElement, picture: ImageBitmap): void {
   const { width, height } = picture;
   if (surface.width !== width || surface.height !== height) Object.assign(surface, { width, height });
@@ -91,7 +91,7 @@ function createLivePreview<Request>(
   let isDrawing = false;
   let pause: ReturnType<typeof setTimeout> | undefined;
 
-  /** Settings that were overtaken by newer ones are skipped. */
+  /** Skips settings that were replaced by newer ones. */
   async function follow(): Promise<void> {
     isDrawing = true;
     while (next) {
@@ -99,7 +99,7 @@ function createLivePreview<Request>(
       next = null;
       await attempt(wanted, async () => {
         const picture = await sketch(wanted.request);
-        // Shown even if newer settings wait: the preview would stand still during a long drag.
+        // The preview is shown even if newer settings are waiting. Otherwise, it would not change during a long drag.
         if (latest) onSketch(picture);
         else picture.close();
       });
@@ -112,7 +112,7 @@ function createLivePreview<Request>(
 
   async function complete(wanted: Wanted<Request>): Promise<void> {
     const address = URL.createObjectURL(await finish(wanted.request));
-    // Decoded before it is shown, or the picture would flicker.
+    // The picture is decoded before it is shown, because it would flicker otherwise.
     await loadImage(address);
     if (latest === wanted) onFinished(wanted.key, address);
     else URL.revokeObjectURL(address);

@@ -1,7 +1,7 @@
 /**
- * A picture to look at closely. Turning the wheel moves it, Ctrl and the wheel or a pinch zoom, as on the board. Dragging
- * moves it too, unless something on the picture takes the pointer, such as a brush; the space bar and the middle button
- * always do.
+ * Shows a picture that can be zoomed and moved. The wheel moves the picture, and Ctrl with the wheel or a pinch zooms,
+ * like on the board. Dragging also moves it, unless a tool on the picture handles the pointer, such as a brush. The
+ * space bar and the middle button always move it.
  */
 import { Maximize, ZoomIn, ZoomOut } from 'lucide-react';
 import {
@@ -22,20 +22,24 @@ import styles from './PictureViewer.module.css';
 import { fittedViewport, keptInView, type PictureView, usePictureView, zoomedBy } from './pictureView.ts';
 
 export interface PictureViewerProps {
-  /** In pixels. What is drawn on the picture uses the same measure. */
+  /** The size in pixels. Everything that is drawn on the picture uses the same unit. */
   size: Size;
   label: string;
   view?: PictureView | undefined;
-  /** The picture, and what is drawn on it. Lines that must keep their width are divided by `--zoom` in their styles. */
+  /**
+   * The picture and everything that is drawn on it. Lines that must keep their width are divided by `--zoom` in their
+   * styles.
+   */
   children: ReactNode;
   /**
-   * Lies over the picture and does not move with it, for example a divider. Its styles know where the picture is: `--left`,
-   * `--top`, `--right` and `--bottom`, and `--room` for the width of the viewer, all in pixels without the unit.
+   * Rendered above the picture without moving with it, for example a divider. Its styles can use the position of the
+   * picture: `--left`, `--top`, `--right` and `--bottom`, and `--room` for the width of the viewer. All are in pixels,
+   * without the unit.
    */
   overlay?: ReactNode;
-  /** Beside the buttons for the zoom. */
+  /** Shown beside the zoom buttons. */
   tools?: ReactNode;
-  /** False if another viewer with the same view has the buttons. */
+  /** False if another viewer with the same view shows the zoom buttons. */
   hasZoom?: boolean;
 }
 
@@ -61,7 +65,7 @@ export function PictureViewer(props: PictureViewerProps) {
     return () => observer.disconnect();
   }, []);
 
-  // React listens to the wheel passively, and could not keep the page from zooming.
+  // React adds passive wheel listeners, which can't prevent the page from zooming.
   const onWheel = useRef<(event: WheelEvent) => void>(() => {});
   useEffect(() => {
     onWheel.current = (event) => {

@@ -2,10 +2,10 @@ import { useState } from 'react';
 import type { Point, Size } from '../../../../shared/board/model.ts';
 import { clampZoom, type Viewport, zoomedAbout } from '../../../board/canvas/viewportControl.ts';
 
-/** Which part of a picture is shown. Two viewers with the same view move together. */
+/** The visible part of a picture. Two viewers that share this object move together. */
 export interface PictureView {
   viewport: Viewport;
-  /** The picture is shown as a whole, also after the window has changed its size. */
+  /** True if the whole picture is visible. It then stays fitted when the window is resized. */
   isFitted: boolean;
   set: (viewport: Viewport) => void;
   fit: () => void;
@@ -23,10 +23,13 @@ export function usePictureView(): PictureView {
   };
 }
 
-/** The buttons over the lower edge of the viewer, with the space around them. */
+/** The height of the buttons at the lower edge of the viewer, including their margins. */
 const TOOLS_HEIGHT = 58;
 
-/** Small pictures are not enlarged to more than their own size. The buttons cover no part that somebody may want to paint on. */
+/**
+ * Fits the picture into the viewer. Small pictures are not enlarged beyond their own size, and the buttons don't cover
+ * any part of the picture.
+ */
 export function fittedViewport(picture: Size, room: Size): Viewport {
   const free = Math.max(1, room.height - TOOLS_HEIGHT);
   const zoom = clampZoom(Math.min(1, room.width / picture.width, free / picture.height));
@@ -42,7 +45,7 @@ export function zoomedBy(viewport: Viewport, steps: number, anchor: Point): View
   return zoomedAbout(viewport, clampZoom(viewport.zoom * ZOOM_STEP ** steps), anchor);
 }
 
-/** At least a part of the picture stays in the middle, so that nobody loses it. */
+/** Keeps a part of the picture near the middle, so that the user can't lose it. */
 export function keptInView({ x, y, zoom }: Viewport, picture: Size, room: Size): Viewport {
   const within = (start: number, length: number, space: number) =>
     Math.min(space / 2, Math.max(space / 2 - length * zoom, start));

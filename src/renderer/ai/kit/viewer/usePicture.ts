@@ -5,7 +5,7 @@ import { loadImage } from '../../board/pictureFacts.ts';
 /** The decoded picture; null while it is loading. */
 export type LoadedPicture = HTMLImageElement | 'missing' | null;
 
-/** In a size that is sharp on every screen. Tools that need all pixels read the file. */
+/** Loads the picture at a size that is sharp on every screen. Tools that need all pixels read the file instead. */
 export function usePicture(assets: ReadableAssets, assetId: string | null): LoadedPicture {
   const [loaded, setLoaded] = useState<{ assetId: string; picture: LoadedPicture } | null>(null);
   useEffect(() => {
@@ -20,6 +20,6 @@ export function usePicture(assets: ReadableAssets, assetId: string | null): Load
       isCurrent = false;
     };
   }, [assets, assetId]);
-  // Not the last picture while the next one is loading.
+  // Returns null instead of the previous picture while the next one is loading.
   return loaded?.assetId === assetId ? loaded.picture : null;
 }

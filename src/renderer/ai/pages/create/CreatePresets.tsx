@@ -8,7 +8,7 @@ import { PresetDialog } from '../../kit/presets/PresetDialog.tsx';
 import { usePresetGroups } from '../../kit/presets/presetGroups.ts';
 import styles from './TextToImagePage.module.css';
 
-/** What the page shows before the first result: prompts to start from. */
+/** Example prompts, shown until there is a first result. */
 export function CreatePresets({ onChoose }: { onChoose: (prompt: string) => void }) {
   const { t } = useTranslation('textToImage');
   const [loaded] = usePresetGroups('imgCreate');

@@ -14,7 +14,7 @@ interface ReferenceFieldsProps {
   onChange: (references: CreateReference[]) => void;
 }
 
-/** Pictures beside the prompt, each with what the model should take from it. */
+/** The reference pictures, each with what the model should use it for. */
 export function ReferenceFields({ boardId, references, onChange }: ReferenceFieldsProps) {
   const { t } = useTranslation('textToImage');
   const [isPicking, setPicking] = useState(false);

@@ -17,7 +17,7 @@ interface ViewFieldsProps {
   onChange: (views: Views) => void;
 }
 
-/** Pictures of the other sides of the thing. */
+/** Pictures of the other sides of the object. */
 export function ViewFields({ boardId, views, onChange }: ViewFieldsProps) {
   const { t } = useTranslation(['aiTools', 'tools']);
   const [side, setSide] = useState<ThreeDView | null>(null);
@@ -67,7 +67,7 @@ export function ViewFields({ boardId, views, onChange }: ViewFieldsProps) {
   );
 }
 
-/** As the server can read them. */
+/** Returns the pictures as asset ids that the server can read. */
 export async function storedViews(views: Views, boardId: string | null): Promise<Views> {
   const stored = await Promise.all(
     Object.entries(views).map(async ([side, id]) => [side, await settingsPictureFor(id, boardId, 'threed')]),

@@ -18,7 +18,7 @@ interface EngineFieldsProps {
   onChange: (changes: Partial<VideoSettings>) => void;
 }
 
-/** The model, and what it lets people choose. */
+/** The video model and its options. */
 export function EngineFields({ settings, isTeam, onChange }: EngineFieldsProps) {
   const { t } = useTranslation('video');
   const { duration, resolution, aspect, hasSound } = settings;

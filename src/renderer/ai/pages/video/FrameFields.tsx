@@ -15,7 +15,7 @@ interface FrameFieldsProps {
   onEnd: (assetId: string | null) => void;
 }
 
-/** The pictures that the video starts and ends with. */
+/** The first and the last frame of the video. */
 export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
   const { t } = useTranslation('video');
   const [picking, setPicking] = useState<'start' | 'end' | null>(null);
@@ -60,7 +60,7 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
 
 interface FrameProps {
   label: string;
-  /** What pressing it does. */
+  /** The label of the button. */
   action: string;
   assetId: string | null;
   boardId: string | null;

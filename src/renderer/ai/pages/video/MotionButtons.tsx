@@ -19,7 +19,7 @@ interface MotionButtonsProps {
 
 const KINDS = ['transition', 'camera', 'scene'] as const;
 
-/** What moves in the video: the camera, the scene, or everything at once towards the end frame. */
+/** Lets the user choose the motion: of the camera, of the scene, or a transition to the end frame. */
 export function MotionButtons({ settings, onChange }: MotionButtonsProps) {
   const { t } = useTranslation('video');
   const { domain, buttons, mode, endAssetId } = settings;

@@ -25,7 +25,7 @@ interface ReferenceInputsProps {
 
 const MEGABYTE = 1_000_000;
 
-/** Pictures beside the chosen one, and at most one video, that the model takes people, things and motion from. */
+/** Additional pictures and at most one video, from which the model takes people, objects and motion. */
 export function ReferenceInputs({ boardId, settings, onChange }: ReferenceInputsProps) {
   const { t } = useTranslation('video');
   const [isPicking, setPicking] = useState(false);
@@ -137,7 +137,7 @@ function VideoField({ settings, onChange }: Pick<ReferenceInputsProps, 'settings
         hidden
         onChange={({ currentTarget }) => {
           void take(currentTarget.files?.[0]);
-          // The same file can be chosen again after a failure.
+          // Reset the field, so that the same file can be chosen again after a failure.
           currentTarget.value = '';
         }}
       />

@@ -6,7 +6,7 @@ import { PresetDialog } from '../../kit/presets/PresetDialog.tsx';
 import { usePresetGroups } from '../../kit/presets/presetGroups.ts';
 import styles from './VideoPage.module.css';
 
-/** The motions of the catalog. Nothing without a connection: the buttons do as well. */
+/** Shows the motions of the catalog. They are hidden offline, because the buttons are sufficient. */
 export function VideoPresets({ onChoose }: { onChoose: (prompt: string) => void }) {
   const { t } = useTranslation('video');
   const [loaded] = usePresetGroups('video');

@@ -1,4 +1,4 @@
-/** What a scene analysis has found in a picture: surfaces and objects, each with a place. */
+/** The result of a scene analysis: the surfaces and objects in a picture, with their positions. */
 import type { Point } from '../../../../shared/board/model.ts';
 import {
   compactTextOf,
@@ -11,28 +11,31 @@ import {
 } from '../../../../shared/records/looseValues.ts';
 import { applyBoxCorrections, type Box, getBoxArea, readBox } from '../../../../shared/vision/boxGeometryHelper.ts';
 
-/** Named as the server names them, because they go back to it with an edit. Positions are thousandths of the picture. */
+/**
+ * The fields have the names that the server uses, because they are sent back to it with an edit. Positions are in
+ * thousandths of the picture.
+ */
 export type AnalysisItem = {
   id: string;
   label: string;
   x: number;
   y: number;
   box_2d: Box | null;
-  /** The box that the segmentation gets. */
+  /** The box that is passed to the segmentation. */
   samBox_2d: Box | null;
   surface: string;
   category: string;
   material: string;
   texture: string;
   sam_prompt: string;
-  /** Say in words which surface it is, and where it ends. For buildings only. */
+  /** A description of the surface and its borders. Only set for buildings. */
   target_phrase: string;
   boundary_phrase: string;
 };
 
 export interface AnalysisSnapshot {
   sceneType: string | null;
-  /** How many items the model has returned. */
+  /** The number of items in the model's answer. */
   originalCount: number;
   items: readonly AnalysisItem[];
 }
@@ -63,7 +66,7 @@ function snapshotOf(found: readonly unknown[], most: number, name: string) {
   return { originalCount: found.length, items: applyBoxCorrections(items.slice(0, most)) };
 }
 
-/** Returns null for an item without a name or a place. */
+/** Returns null for an item without a name or a position. */
 function normalizeItem(item: LooseRecord, index: number): AnalysisItem | null {
   const pin = recordOf(item.pin_position);
   const x = finiteNumberOf(item.x) ?? finiteNumberOf(pin.x);
@@ -87,7 +90,7 @@ function normalizeItem(item: LooseRecord, index: number): AnalysisItem | null {
   };
 }
 
-/** Models sometimes list the same thing twice. */
+/** Removes duplicates, because models sometimes list the same item twice. */
 function withoutRepeats(items: readonly AnalysisItem[]): AnalysisItem[] {
   const isSame = (one: AnalysisItem, other: AnalysisItem) =>
     one.surface === other.surface && Math.hypot(one.x - other.x, one.y - other.y) < 8;
@@ -105,7 +108,7 @@ export function readAnalysis(saved: unknown): AnalysisSnapshot | null {
   };
 }
 
-/** The middle of its box, or its own place if it has none. */
+/** Returns the center of the item's box, or its own position if it has no box. */
 export function analysisItemCenter(value: unknown): Point {
   const item = recordOf(value);
   const box = listOf(item.box_2d_normalized).length ? item.box_2d_normalized : item.box_2d;
@@ -118,7 +121,7 @@ export function analysisItemCenter(value: unknown): Point {
 
 export type SceneDomain = 'interior' | 'exterior';
 
-/** Exterior words come first: photographs of buildings also show walls and floors. */
+/** Words for exteriors come first, because the descriptions of buildings also mention walls and floors. */
 const SCENE_WORDS: readonly (readonly [SceneDomain, RegExp])[] = [
   ['exterior', /\b(?:facade|roof|balcony|terrace|yard|driveway|garage|landscape|architecture|exterior)\b/],
   ['interior', /\b(?:wall|floor|ceiling|rug|carpet|sofa|bed|kitchen|cabinet|countertop|room|interior)\b/],
@@ -130,9 +133,9 @@ export function classifySceneFromAnalysisItems(items: readonly unknown[]): Scene
   return SCENE_WORDS.find(([, word]) => word.test(text))?.[0] ?? null;
 }
 
-/** What a second look finds may be worse than the first: then the first stays. */
+/** A second analysis only replaces the first result of a surface if it covers at least this share of it. */
 const COVERAGE_THRESHOLD = 0.6;
-/** Each of them is a surface of its own, so fewer of them means that some are missing. */
+/** There can be several of each. If the second analysis finds fewer than the first one, it has missed some. */
 const COUNTED_SURFACES = ['wall', 'window', 'door'];
 
 export function auditCoversCurrentItems(
@@ -159,7 +162,7 @@ function sharedArea(one: Box | null, other: Box | null): number {
   return Math.max(0, high) * Math.max(0, wide);
 }
 
-/** Adds the surfaces of a second look, in place of those that the first one has found less well. */
+/** Replaces the items of one surface with those of a second analysis, unless the first result is better. */
 export function mergeAudit(
   current: readonly AnalysisItem[],
   audited: readonly AnalysisItem[],
@@ -172,7 +175,7 @@ export function mergeAudit(
   return applyBoxCorrections(withoutRepeats([...kept, ...found]).slice(0, MOST_ITEMS));
 }
 
-/** Which of the words the server is asked with. Null for words that it doesn't know. */
+/** Returns the scene type that the server expects, or null for an unknown word. */
 export function normalizeAnalysisScene(scene: unknown): string | null {
   const word = textOf(scene).toLowerCase();
   const known = ['detail-edit', 'material-surfaces'].find((name) => compactTextOf(name) === compactTextOf(word));

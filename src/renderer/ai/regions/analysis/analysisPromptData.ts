@@ -1,4 +1,4 @@
-/** What the server's vision model is told to look for. */
+/** Instructions for the server's vision model. */
 
 export const ANALYSIS_MODEL = 'gemini-3.1-flash-image';
 

@@ -1,4 +1,7 @@
-/** Keeps the analysis of a picture with its board, so that it is paid for once, and records it in the history. */
+/**
+ * Saves the analysis of a picture with its board, so that it only has to be paid for once, and records it in the
+ * history.
+ */
 import { cloneBoardRecord } from '../../../../shared/board/content/plainValues.ts';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -15,13 +18,13 @@ import type { SceneAnalysis } from './sceneAnalysis.ts';
 
 const FIELD = 'img2imgAnalysis';
 
-/** Layers change materials, but not where the surfaces are. */
+/** Layers can change materials, but not the positions of surfaces. So the analysis belongs to the original photo. */
 function photoOf(node: BoardNode): { photoId: string; turns: number } {
   const { assetId, turns } = pictureOf(node);
   return { photoId: layersOf(node)?.base.sourceAssetId ?? assetId ?? '', turns };
 }
 
-/** Returns null if the picture has not been analyzed, or was rotated since. */
+/** Returns null if the picture has not been analyzed or if it was rotated since. */
 export function knownAnalysis({ store }: OpenBoard, node: BoardNode): AnalysisSnapshot | null {
   const { photoId, turns } = photoOf(node);
   const own = recordOf(node.data[FIELD]);
@@ -29,7 +32,7 @@ export function knownAnalysis({ store }: OpenBoard, node: BoardNode): AnalysisSn
   return turns ? null : readAnalysis(recordOf(store.getState().content.objectAnalysis)[photoId]);
 }
 
-/** Also for other nodes that show the same picture. */
+/** Saves the analysis for all nodes that show the same picture. */
 export function saveAnalysis(board: OpenBoard, node: BoardNode, analysis: AnalysisSnapshot): void {
   const { photoId, turns } = photoOf(node);
   const { sceneType, originalCount, items } = analysis;
@@ -52,10 +55,10 @@ interface Recorded {
   sourceNodeId: string | null;
 }
 
-/** Never fails, because the analysis itself is already there. */
+/** Never rejects, because the analysis itself was successful. */
 export async function recordAnalysis(source: Recorded, outcome: SceneAnalysis | { error: string }): Promise<void> {
   const isFailed = 'error' in outcome;
-  // What happens on the board of a team is not part of the account's own history.
+  // Work on a team board is not part of the account's own history.
   if (teamScopeOf(source.boardId)) return;
   const entry: HistoryEntryDraft = {
     nodeId: `analyze_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`,
@@ -75,7 +78,7 @@ export async function recordAnalysis(source: Recorded, outcome: SceneAnalysis | 
   );
 }
 
-/** Which calls of the model an analysis has taken. */
+/** Lists the model calls of the analysis. */
 function analysisMetadata({ answers, sceneType, items }: SceneAnalysis): LooseRecord {
   const asked = answers.flatMap((answer) => {
     const metadata = recordOf(answer.metadata);

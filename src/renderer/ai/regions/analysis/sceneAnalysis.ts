@@ -1,4 +1,4 @@
-/** Asks the server what a picture shows. Nothing is stored here: see `nodeAnalysis.ts`. */
+/** Requests the analysis of a picture from the server. It doesn't store the result; see `nodeAnalysis.ts`. */
 import type { SceneAnalysisRequest } from '../../../../shared/channels/ai.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
@@ -16,7 +16,7 @@ export interface AnalyzedPicture {
   picture: Blob;
   sourceAssetId: string | null;
   sourceNodeId: string | null;
-  /** For the records of the server: which tool has asked. */
+  /** The tool that requests the analysis, for the records of the server. */
   feature: string;
 }
 
@@ -26,10 +26,10 @@ export interface SceneAnalysis extends AnalysisSnapshot {
 
 export type AnalysisStep = 'scene' | 'exterior' | 'wall' | 'ceiling' | 'floor';
 
-/** Every room has them, so it is worth a second look if one is missing. */
+/** Every room has these surfaces. If one is missing, a second analysis is requested. */
 const AUDITED = ['floor', 'wall', 'ceiling'] as const;
 
-/** In pixels of the longer side. The details of a building are smaller. */
+/** The longer side in pixels. Buildings need more, because their details are smaller. */
 const SIDES = { exterior: 2048, other: 1536 };
 
 export async function analyzeScene(
@@ -51,7 +51,7 @@ export async function analyzeScene(
   for (const surface of AUDITED) {
     if (items.some((item) => item.surface === surface)) continue;
     onStep(surface);
-    // Without the second look, the first one is still good.
+    // If the second analysis fails, the first result is used.
     const audit = await requestSceneAnalysis('interior', picture, surface).catch((error) => {
       if (error.code === ACCOUNT_CHANGED) throw error;
       return null;

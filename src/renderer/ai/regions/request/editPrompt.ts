@@ -1,24 +1,24 @@
-/** Writes what the image model is asked to change, and where. The masks beside the picture have the same names here. */
+/** Writes the prompt that tells the image model what to change, and where. It refers to the masks by their labels. */
 import { type PersonMotionKey, withGlobalConstraints } from '../../../../shared/ai/editVocabulary.ts';
 import type { AnalysisItem } from '../analysis/analysisItems.ts';
 
-/** One area with its request. */
+/** One area with its requested change. */
 export interface EditRequest {
   id: string;
   label: string;
   prompt: string;
   item: AnalysisItem | null;
   figure?: PersonMotionKey | null;
-  /** The name of its mask among the pictures. Null without a mask. */
+  /** The label of its mask in the request. Null if there is no mask. */
   maskLabel: string | null;
   referenceLabel: string | null;
 }
 
 export interface EditPrompt {
-  /** For the whole picture, one wish on each line. */
+  /** The requests for the whole picture, one on each line. */
   basePrompt: string;
   requests: readonly EditRequest[];
-  /** Everything that the analysis has found, also what nobody has selected. */
+  /** All items of the analysis, including those that were not selected. */
   items: readonly AnalysisItem[];
   globalReferences: readonly string[];
 }
@@ -65,7 +65,10 @@ export function describeRegionTarget({ maskLabel, item, label, figure }: EditReq
   return [`point (${item.x}, ${item.y})`, box].filter(Boolean).join(' / ').concat(` ${target}`);
 }
 
-/** The name of a surface alone says nothing new, except for those that lie on one another. */
+/**
+ * Describes the material of the surface if it is known. Otherwise, only floors and rugs are named, because one lies on
+ * the other.
+ */
 function describeSurfaceMaterial(item: AnalysisItem | null): string {
   if (!item) return '';
   const first = item.surface || item.category || item.sam_prompt;
@@ -79,7 +82,7 @@ function buildSurfaceBoundaryInstructions(item: AnalysisItem | null): string | n
   return `Edit only the single contiguous surface named "${item.target_phrase}". Stop at every material seam, wall corner, opening edge, trim, soffit, and roofline. Boundaries: "${item.boundary_phrase}". Exclude every unlisted facade, material, glazing, frame, opening, sign, and ground surface.`;
 }
 
-/** Models like to change all walls if one is named. */
+/** Without this instruction, models often change all walls if one of them is mentioned. */
 function buildSelectionScopeInstruction(
   { item }: Pick<EditRequest, 'item'>,
   items: readonly AnalysisItem[],
@@ -98,7 +101,10 @@ const ATMOSPHERES = [
   ['Time of day', /(?:shift only the )?time of day to\s+([^:]+):\s*(.*)/is],
 ] as const;
 
-/** Presets for season, weather and light are written as sentences. The model follows a labeled value more closely. */
+/**
+ * Presets for season, weather and light are sentences. They are converted to labeled values, which the model follows
+ * more closely.
+ */
 export function buildAtmosphereLine(instruction: string): string {
   const text = instruction.trim();
   for (const [label, words] of ATMOSPHERES) {
@@ -108,7 +114,7 @@ export function buildAtmosphereLine(instruction: string): string {
   return text;
 }
 
-/** At most two count. */
+/** Only the first two references are used. */
 export function globalReferencePromptLines(
   references: readonly { label?: string; refPrompt?: string }[],
 ): readonly string[] {

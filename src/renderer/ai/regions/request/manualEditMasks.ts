@@ -5,7 +5,7 @@ interface EditPayload {
   requestPolicy: LooseRecord;
 }
 
-/** Lists the masks that the user has drawn, so that the server can match them to their requests. */
+/** Adds a list of the masks to the request, so that the server can assign them to the requested changes. */
 export function attachManualEditMasks(payload: EditPayload, masks: readonly LooseRecord[]): EditPayload {
   const manualEditMasks = masks
     .filter(({ role }) => role === 'manual-edit-mask')

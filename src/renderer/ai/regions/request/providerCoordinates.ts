@@ -1,13 +1,13 @@
 /**
- * The image model gets the picture with a border, or cut to another shape. Positions in the prompt must be those of the
- * picture that it sees.
+ * Before a picture is sent to the image model, it may get a border or be cropped. Positions in the prompt must refer to
+ * the picture that the model receives.
  */
 import { finiteNumberOf, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { AnalysisItem } from '../analysis/analysisItems.ts';
 
 type Axis = 'x' | 'y';
 
-/** `transform` is what the preparation of the picture has reported. Without one, nothing moves. */
+/** `transform` is the change that was made to the picture. Without it, the coordinate stays the same. */
 export function moveNormalizedCoordinate(coordinate: number, transform: LooseRecord, axis: Axis): number {
   const side = axis === 'x' ? 'width' : 'height';
   const numberIn = (record: unknown, key: string) => finiteNumberOf(recordOf(record)[key]);

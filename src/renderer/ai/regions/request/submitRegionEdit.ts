@@ -1,4 +1,4 @@
-/** Sends a region edit: the picture and its masks are prepared for the model first, then the prompt is written for them. */
+/** Sends a region edit. The picture and its masks are prepared first, because the prompt depends on the result. */
 import { cloneBoardRecord } from '../../../../shared/board/content/plainValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
@@ -27,7 +27,7 @@ import { moveItem } from './providerCoordinates.ts';
 
 const FEATURE = 'detail-edit';
 const REFERENCE_SIDE = 1024;
-/** The model works no larger than its result. */
+/** The source is not sent larger than the model can use for this output size. */
 const SOURCE_SIDES: Readonly<Record<string, PictureSize>> = { '1K': 2048, '2K': 2048, '4K': 4096 };
 
 export const submitRegionEdit: SubmitTool = async ({ request, settings, source, assets, invoke }) => {
@@ -89,7 +89,7 @@ async function masksOf(assets: ReadableAssets, areas: readonly StoredArea[]): Pr
   const masks = await Promise.all(
     areas.map(async ({ id, label, maskAssetId, figure }, index) => {
       if (!maskAssetId) return null;
-      // A smaller copy of a mask may have gray edges, or be a JPEG.
+      // The original file is read, because a smaller copy could have gray edges or be a JPEG.
       const file = await readPictureFile(assets, maskAssetId).catch((cause) => {
         throw codedError(SOURCE_MISSING, { cause });
       });
@@ -151,7 +151,7 @@ function requestsOf(areas: readonly StoredArea[], transform: LooseRecord): EditR
   }));
 }
 
-/** Kept by the server's history. `restoreRegionEdit` reads it. */
+/** The data that the server's history stores. `restoreRegionEdit` reads it. */
 function editRecord(edit: RegionSettings, imageEditDomain: string): LooseRecord {
   const { areas, wishes, atmosphere, tier, size, domain, references, width, height } = edit;
   return {

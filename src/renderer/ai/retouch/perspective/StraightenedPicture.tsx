@@ -1,6 +1,6 @@
 /**
- * The preview of a corrected perspective. The browser transforms the picture itself, on the graphics card where there is
- * one, so that it follows the sliders at any size. The saved file is drawn with the same corners.
+ * Shows a preview of the perspective correction. The browser transforms the picture, using the graphics card if there
+ * is one, so that the preview follows the sliders at any size. The saved file is rendered with the same corners.
  */
 import { Grid3x3 } from 'lucide-react';
 import { useState } from 'react';
@@ -64,7 +64,7 @@ export function StraightenedPicture({ address, size, settings, name }: Straighte
   );
 }
 
-/** CSS wants four rows and columns, one column after the other. */
+/** CSS expects a 4 × 4 matrix in column-major order. */
 function cssMatrixOf(map: readonly number[] | null): string {
   if (!map) return '';
   const [a, b, c, d, e, f, g, h, i] = map;

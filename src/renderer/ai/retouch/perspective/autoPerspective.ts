@@ -1,10 +1,10 @@
-/** Finds out from the edges of walls, doors and furniture how much a picture leans. */
+/** Detects how much a picture leans, from the edges of walls, doors and furniture. */
 import type { Pixels } from '../pixels/filters.ts';
 import { MOST_ROTATION, type PerspectiveSettings, verticalFor } from './geometry.ts';
 
 export interface AutoPerspective {
   settings: PerspectiveSettings;
-  /** The picture leans more than can be corrected. */
+  /** True if the picture leans more than can be corrected. */
   clamped: boolean;
   confidence: { level: 'high' | 'medium' | 'low' };
 }
@@ -12,14 +12,14 @@ export interface AutoPerspective {
 interface Edge {
   x: number;
   y: number;
-  /** How far the edge moves to the right on its way down. */
+  /** The horizontal movement of the edge per pixel downwards. */
   slope: number;
   weight: number;
 }
 
-/** In levels. Weaker edges are shadows and noise. */
+/** The minimum strength in color levels. Weaker edges are shadows and noise. */
 const FAINTEST = 60;
-/** Edges that lean more are not meant to be upright. */
+/** Edges with a larger slope are not vertical lines. */
 const STEEPEST = 0.36;
 const ROUNDS = 25;
 const TOLERANCE = 0.025;
@@ -29,7 +29,7 @@ export function autoPerspective(pixels: Pixels): AutoPerspective {
   let [lean, convergence] = [0, 0];
   const error = ({ x, y, slope }: Edge) => slope - lean - convergence * (x - slope * y);
   for (let round = 0; round < ROUNDS; round += 1) {
-    // Edges that do not agree with the others lose their say, more so in each round.
+    // Edges that disagree with the others get less weight in each round.
     const tolerance = Math.max(TOLERANCE, 0.2 * 0.8 ** round);
     const sums = { one: 0, x: 0, xx: 0, slope: 0, xslope: 0 };
     for (const edge of edges) {
@@ -62,7 +62,7 @@ export function autoPerspective(pixels: Pixels): AutoPerspective {
   };
 }
 
-/** Directions are averaged over a few rows: that keeps long edges and drops textures. */
+/** Directions are averaged over a few rows, which keeps long edges and removes textures. */
 const ROWS_AROUND = 5;
 const CLEAREST = 0.85;
 

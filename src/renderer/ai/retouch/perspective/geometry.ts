@@ -1,4 +1,4 @@
-/** How a picture is straightened: where its corners go, and which part of the result is kept. */
+/** Calculates the perspective correction: the new positions of the corners, and the part of the result that is kept. */
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Point, Size } from '../../../../shared/board/model.ts';
 
@@ -6,16 +6,16 @@ import type { PlainRecord, Point, Size } from '../../../../shared/board/model.ts
 export type Quad = readonly [Point, Point, Point, Point];
 
 export interface PerspectiveSettings {
-  /** From -100 to 100. Above zero, the top is widened, for pictures that were taken looking up. */
+  /** From -100 to 100. Positive values widen the top, for pictures that were taken looking up. */
   vertical: number;
-  /** From -100 to 100. Above zero, the left side is enlarged. */
+  /** From -100 to 100. Positive values enlarge the left side. */
   horizontal: number;
   /** In degrees, clockwise. */
   rotation: number;
 }
 
 export const MOST_ROTATION = 15;
-/** How much larger one side becomes at most. */
+/** The maximum factor by which one side is enlarged. */
 const STRONGEST = 0.45;
 
 export function readPerspectiveSettings(saved: PlainRecord): PerspectiveSettings {
@@ -28,7 +28,7 @@ export function readPerspectiveSettings(saved: PlainRecord): PerspectiveSettings
   };
 }
 
-/** The value of `vertical` that makes lines parallel which widen by `convergence` towards the bottom. */
+/** Returns the `vertical` value that makes lines parallel if they diverge by `convergence` towards the bottom. */
 export function verticalFor(convergence: number): number {
   return (convergence / STRONGEST) * 100;
 }
@@ -42,7 +42,7 @@ export function cornersOf({ width, height }: Size): Quad {
   ];
 }
 
-/** Where the corners of the picture go, in its own pixels. The middle stays where it is. */
+/** Returns the new positions of the corners, in pixels of the picture. The center stays in place. */
 export function destinationQuad(size: Size, { vertical, horizontal, rotation }: PerspectiveSettings): Quad {
   const unit = Math.max(size.width, size.height) / 2;
   const angle = (rotation * Math.PI) / 180;
@@ -59,7 +59,7 @@ export function destinationQuad(size: Size, { vertical, horizontal, rotation }: 
 
 const STEPS = 40;
 
-/** The largest part without empty corners that has the proportions of the picture. */
+/** Returns the largest rectangle with the aspect ratio of the picture that contains no empty corners. */
 export function cropWithin(quad: Quad, { width, height }: Size): Rect {
   const edges = quad.map((from, index) => {
     const to = quad[(index + 1) % 4] as Point;
@@ -86,7 +86,10 @@ export function cropWithin(quad: Quad, { width, height }: Size): Rect {
   };
 }
 
-/** The nine numbers that map the first quad to the second one, row by row. Returns null if one is flat. */
+/**
+ * Returns the nine numbers, row by row, of the matrix that maps the first quad to the second one. Returns null if one
+ * of them is flat.
+ */
 export function homographyOf(from: Quad, to: Quad): number[] | null {
   const rows = from.flatMap(({ x, y }, index) => {
     const { x: u, y: v } = to[index] as Point;
@@ -104,7 +107,7 @@ export function homographyOf(from: Quad, to: Quad): number[] | null {
 
 const SINGULAR = 1e-10;
 
-/** Returns null if there is no single solution. */
+/** Returns null if there is no unique solution. */
 export function solveLinearSystem(matrix: readonly (readonly number[])[], right: readonly number[]): number[] | null {
   const rows = matrix.map((row, index) => [...row, right[index] as number]);
   for (let column = 0; column < rows.length; column += 1) {

@@ -12,7 +12,7 @@ const LABELS = {
   low: 'tools:perspective.auto.confidenceLow',
 } as const;
 
-/** How far the automatic result can be trusted. Null if there is none. */
+/** Returns how reliable the automatic result is, or null if there is no result. */
 export function perspectiveConfidenceLabel({ status, lastResult }: AutoState) {
   if (status === 'error') return { text: textOf('tools:perspective.auto.failed'), isWarning: true };
   if (status !== 'ready' || !lastResult) return null;

@@ -12,7 +12,7 @@ import {
 } from './geometry.ts';
 
 export interface WarpPlan {
-  /** Where the corners of the picture go. */
+  /** The new positions of the picture's corners. */
   quad: Quad;
   /** The part of the result that is kept. */
   crop: Rect;
@@ -23,7 +23,7 @@ export function warpPlanOf(size: Size, settings: PerspectiveSettings): WarpPlan 
   return { quad, crop: cropWithin(quad, size) };
 }
 
-/** Looks up every pixel of the result in the picture, between its four neighbors. */
+/** Calculates each pixel of the result by interpolating between four pixels of the source. */
 export function warpPixels({ data, width, height }: Pixels, { quad, crop }: WarpPlan): Pixels {
   const back = homographyOf(quad, cornersOf({ width, height }));
   if (!back) throw codedError('perspective_impossible');
@@ -36,7 +36,7 @@ export function warpPixels({ data, width, height }: Pixels, { quad, crop }: Warp
     for (let column = 0; column < size.width; column += 1) {
       const x = crop.x + column + 0.5;
       const depth = g * x + h * y + 1;
-      // Pixels are looked up by their middles.
+      // Coordinates refer to the centers of pixels.
       const fromX = Math.min(width - 1, Math.max(0, (a * x + b * y + c) / depth - 0.5));
       const fromY = Math.min(height - 1, Math.max(0, (d * x + e * y + f) / depth - 0.5));
       const [left, top] = [Math.floor(fromX), Math.floor(fromY)];

@@ -1,4 +1,4 @@
-/** The adjustments that change pixels one by one, for computers without WebGL and for saved files. */
+/** Adjustments that run on the processor, for computers without WebGL and for saved files. */
 import { hasNeutralColors, type Tones } from './toneTables.ts';
 
 export interface Pixels {
@@ -33,12 +33,12 @@ export function applyTones({ data }: Pixels, tones: Tones): void {
   }
 }
 
-/** How far red and blue move apart for an amount from 0 to 100. */
+/** Returns the distance between the red and blue channels, for an amount from 0 to 100. */
 export function fringeShift(amount: number, scale = 1): number {
   return Math.round(amount * 0.05 * scale);
 }
 
-/** Red comes from the left and blue from the right, as from a simple lens. */
+/** Shifts red and blue in opposite directions, which imitates the color fringes of a simple lens. */
 export function applyColorFringe({ data, width, height }: Pixels, shift: number): void {
   if (shift === 0) return;
   const row = new Uint8ClampedArray(width * 4);
@@ -52,18 +52,18 @@ export function applyColorFringe({ data, width, height }: Pixels, shift: number)
   }
 }
 
-/** A pixel mixed with the mean of the square around it. */
+/** Mixes each pixel with the average of the square around it. */
 export interface MeanMix {
   radius: number;
-  /** Below zero, the pixel moves away from the mean, which sharpens. */
+  /** The weight of the average. A negative value moves the pixel away from the average, which sharpens the picture. */
   share: number;
-  /** Pixels whose square would leave the picture stay as they are. */
+  /** If true, pixels near the border stay unchanged, because their square would extend beyond the picture. */
   keepsBorder: boolean;
 }
 
 const SHARPENING = 1.5;
 
-/** `amount` is from 0 to 1, and `scale` above 1 for pictures larger than a preview. */
+/** `amount` is from 0 to 1. `scale` is above 1 for pictures that are larger than a preview. */
 export function sharpening(amount: number, scale = 1, strength = SHARPENING): MeanMix {
   return { radius: Math.max(1, Math.round(scale)), share: -amount * strength, keepsBorder: true };
 }
@@ -81,12 +81,12 @@ export function blurPixels(pixels: Pixels, ...how: Parameters<typeof blurring>):
   mixWithMean(pixels, blurring(...how));
 }
 
-/** Sums that move along with the pixel make the time independent of the radius. */
+/** A moving sum is used, so that the time does not depend on the radius. */
 function mixWithMean({ data, width, height }: Pixels, { radius, share, keepsBorder }: MeanMix): void {
   const source = data.slice();
   const stride = width * 4;
   const count = (2 * radius + 1) ** 2;
-  /** Of each column, from `radius` rows above to `radius` rows below. */
+  /** The sum of each column, from `radius` rows above to `radius` rows below. */
   const columns = new Float64Array(stride);
   const addRow = (y: number, sign: 1 | -1) => {
     const start = Math.min(height - 1, Math.max(0, y)) * stride;
@@ -112,11 +112,11 @@ function mixWithMean({ data, width, height }: Pixels, { radius, share, keepsBord
   }
 }
 
-/** From this share of the way to the corners, the picture gets darker. */
+/** The share of the distance to the corners at which the vignette starts. */
 const CLEAR = 0.3;
 
 export interface Vignette {
-  /** Black for a darker edge, white for a lighter one. */
+  /** Black for darker edges, white for lighter ones. */
   color: 0 | 255;
   opacity: number;
 }

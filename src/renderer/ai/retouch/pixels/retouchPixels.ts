@@ -10,14 +10,19 @@ import {
 } from './filters.ts';
 import { tonesOf } from './toneTables.ts';
 
-/** Effects have this size in pictures up to here, and grow with larger ones, so that previews look like the result. */
+/**
+ * The size of effects is defined for pictures up to this size, and scales with larger ones. This way, previews look
+ * like the result.
+ */
 const REFERENCE_SIDE = 2048;
 
 export function effectScale({ width, height }: { width: number; height: number }): number {
   return Math.max(1, Math.max(width, height) / REFERENCE_SIDE);
 }
 
-/** Changes the pixels in place. `pixels/webgl.ts` does the same on the graphics card, in the same order. */
+/**
+ * Applies the settings to the pixels in place. `pixels/webgl.ts` does the same on the graphics card, in the same order.
+ */
 export function retouchPixels(pixels: Pixels, settings: RetouchSettings): void {
   const scale = effectScale(pixels);
   const { colorFringe, sharpness, blur, vignette } = settings;

@@ -1,16 +1,16 @@
 /**
- * Most adjustments only depend on the level of a channel, so they are worked out once for the 256 levels. The graphics
- * card and the worker use the same tables, which is why their pictures are the same.
+ * Most adjustments only depend on the level of a channel, so they are calculated once for the 256 levels. The graphics
+ * card and the worker use the same tables, so their results are identical.
  */
 import { buildCurveTable } from '../curves.ts';
 import type { RetouchSettings } from '../settings.ts';
 
 export interface Tones {
-  /** The new level for each level of red, then of green, then of blue. */
+  /** The output level for each level of red, then of green, then of blue. */
   tables: Uint8Array<ArrayBuffer>;
-  /** How much of the distance from gray is kept. */
+  /** The factor for the distance from gray. */
   saturation: number;
-  /** More of the same for pale colors. */
+  /** Additional saturation for pale colors. */
   vibrance: number;
 }
 
@@ -41,25 +41,28 @@ export function hasNeutralColors({ saturation, vibrance }: Tones): boolean {
 }
 
 function toneOf(value: number, { exposure, contrast, highlights, shadows }: RetouchSettings): number {
-  // Exposure counts in light, not in levels.
+  // Exposure is applied to linear light, not to the encoded levels.
   const exposed = clamp(value * 2 ** (((exposure / 100) * STOPS) / GAMMA));
   const lifted = clamp(exposed + amountOf(shadows) * bump(exposed) - amountOf(-highlights) * bump(1 - exposed));
   return clamp(withContrast(lifted, contrast / 100));
 }
 
-/** Opening shadows and saving highlights need more room than the opposite, which would invert levels. */
+/**
+ * Brightening shadows and darkening highlights have a larger range than the opposite directions, which would otherwise
+ * invert levels.
+ */
 function amountOf(value: number): number {
   return (value / 100) * (value > 0 ? 0.2 : 0.1);
 }
 
-/** One at a quarter of the way, zero at both ends. */
+/** Returns 1 at a quarter of the range, and 0 at both ends. */
 function bump(value: number): number {
   return (256 / 27) * value * (1 - value) ** 3;
 }
 
 function withContrast(value: number, amount: number): number {
   const distance = value - 0.5;
-  // An S-curve keeps black and white where they are; less contrast brings them closer.
+  // More contrast uses an S-curve that keeps black and white in place. Less contrast moves them closer together.
   return amount > 0 ? value + amount * 2 * distance * value * (1 - value) : value + amount * 0.5 * distance;
 }
 

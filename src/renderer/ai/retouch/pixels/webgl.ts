@@ -1,4 +1,4 @@
-/** The adjustments on the graphics card, for previews that follow a slider. */
+/** Applies the adjustments on the graphics card, for previews that follow a slider. */
 import type { RetouchSettings } from '../settings.ts';
 import { blurring, fringeShift, type MeanMix, sharpening, vignetteOf } from './filters.ts';
 import { effectScale } from './retouchPixels.ts';
@@ -64,7 +64,7 @@ void main() {
 }`;
 
 export interface WebglFilters {
-  /** Returns null if the graphics card has lost its memory. The caller then uses `retouchPixels`. */
+  /** Returns null if the WebGL context was lost. The caller then uses `retouchPixels`. */
   draw(picture: { key: string; pixels: ImageData }, settings: RetouchSettings): ImageBitmap | null;
 }
 
@@ -79,7 +79,7 @@ interface Pass {
   numbers?: Record<string, number>;
 }
 
-/** Returns null without WebGL. A slow imitation in software counts as none, unless tests ask for it. */
+/** Returns null without WebGL. Software rendering is too slow and is not accepted, unless a test requests it. */
 export function ensureWebglFilters({ acceptsSoftware = false } = {}): WebglFilters | null {
   const surface = new OffscreenCanvas(1, 1);
   const gl = surface.getContext('webgl2', { failIfMajorPerformanceCaveat: !acceptsSoftware, antialias: false });
@@ -98,7 +98,7 @@ function createFilters(
   surface: OffscreenCanvas,
   { tones, mean, finish }: Programs,
 ): WebglFilters {
-  // The linter takes every function whose name begins with "use" for a React hook.
+  // Renamed, because the linter treats every function whose name starts with "use" as a React hook.
   const activate = gl.useProgram.bind(gl);
   const source = newTexture(gl);
   const tables = newTexture(gl);

@@ -10,7 +10,10 @@ const TURN = 0.15;
 const [CAMERA_HEIGHT, TABLE_HEIGHT, ROOM_DEPTH, HALF_WIDTH] = [1.5, 0.75, 5, 2];
 const SHIFT = 1.25;
 
-/** A room with a table, as the model returns it: the camera is turned, and all depths are too small by one shift. */
+/**
+ * Simulates the model's output for a room with a table. The camera is rotated, and all depths are too small by the same
+ * amount.
+ */
 function computeRoom() {
   const [sine, cosine] = [Math.sin(TURN), Math.cos(TURN)];
   const planes: { n: Vector; d: number; isOn?: (x: number, z: number) => boolean }[] = [
@@ -47,12 +50,12 @@ describe('a computed room', () => {
   const map = buildMetricPoints(points, mask, SIZE, { intrinsics, shift, scale: 1 });
   const floor = estimateFloorPlane(map.metricPoints, normals, map.validMask, SIZE);
 
-  it('has its focal length and depth again', () => {
+  it('has its original focal length and depth', () => {
     expect(focal).toBeCloseTo(FOCAL, 1);
     expect(shift).toBeCloseTo(SHIFT, 2);
   });
 
-  it('stands on its floor, not on its table', () => {
+  it('uses the floor as the ground, not the table', () => {
     expect(floor).toMatchObject({ ok: true, selectionMode: 'gated' });
     expect(floor.ok && floor.d).toBeCloseTo(CAMERA_HEIGHT, 1);
   });

@@ -1,4 +1,4 @@
-/** Finds the floor among the points of a photograph: the lowest large plane that faces upwards. */
+/** Detects the floor in the 3D points of a photo: the lowest large plane that faces upwards. */
 import type { Size } from '../../../../shared/board/model.ts';
 import { add, cross, dot, normalize, solveLinear3, type Vector, vectorAt } from './vectors.ts';
 
@@ -6,10 +6,10 @@ export interface PlaneCandidate {
   index: number;
   /** Points upwards. */
   n: Vector;
-  /** The distance of the camera from the plane, in meters. */
+  /** The distance between the camera and the plane, in meters. */
   d: number;
   inliers: readonly Vector[];
-  /** Of all points that could belong to the floor. */
+  /** The share of all possible floor points that lie on the plane. */
   totalInlierRatio: number;
   angleToNegativeYDeg: number;
 }
@@ -19,11 +19,11 @@ export type FloorPlaneEstimate =
       ok: true;
       n: Vector;
       d: number;
-      /** A point on the floor, in the middle of what is visible of it. */
+      /** A point on the floor, in the middle of its visible part. */
       X0Seed: Vector;
       inliers: readonly Vector[];
       selectionMode: 'gated' | 'fallback';
-      /** Why no plane passed all tests; null if one did. */
+      /** The reason why no plane passed all tests; null if one did. */
       fallbackReason: GateReason | null;
     }
   | { ok: false; reason: string };
@@ -35,7 +35,7 @@ export type GateReason =
   | 'floor_share_too_low';
 
 export interface FloorOptions {
-  /** The share of the picture's height, from below, where the floor is looked for. */
+  /** The lower part of the picture in which the floor is searched, as a share of its height. */
   bottomFraction?: number;
 }
 
@@ -82,7 +82,7 @@ export function estimateFloorPlane(
   return { ok: true, n, d, X0Seed: centroidOf(inliers), inliers, ...outcome };
 }
 
-/** The largest plane first; its points are then left out. */
+/** Finds the largest plane first, removes its points, and repeats the search. */
 function findPlanes(candidates: readonly Vector[], threshold: number): PlaneCandidate[] {
   const random = createRandom();
   const planes: PlaneCandidate[] = [];
@@ -108,7 +108,7 @@ function findPlanes(candidates: readonly Vector[], threshold: number): PlaneCand
   return planes;
 }
 
-/** Tries planes through three random points, and keeps the one with the most points on it. */
+/** Tries planes through three random points (RANSAC), and returns the one that contains the most points. */
 function ransacPlane(points: readonly Vector[], threshold: number, random: () => number) {
   let best: { n: Vector; signedD: number; count: number } | null = null;
   const pick = () => points[Math.floor(random() * points.length)] ?? [0, 0, 0];
@@ -128,7 +128,10 @@ function inliersOf(points: readonly Vector[], { n, signedD }: { n: Vector; signe
   return points.filter((point) => Math.abs(dot(n, point) - signedD) <= threshold);
 }
 
-/** The plane with the smallest squared errors in height. Floors are never upright, so it always has one. */
+/**
+ * Fits a plane with the least squares method, using errors in height. This always works, because floors are never
+ * vertical.
+ */
 function fitNormal(points: readonly Vector[]): Vector | null {
   const center = centroidOf(points);
   let [xx, xz, zz, xy, zy] = [0, 0, 0, 0, 0];
@@ -151,7 +154,7 @@ function fitNormal(points: readonly Vector[]): Vector | null {
   return slopes && upwards(normalize([slopes[0], -1, slopes[1]]));
 }
 
-/** A floor and a table top can both pass all tests. The floor is the one farther below the camera. */
+/** Both a floor and a table top can pass all tests. The floor is the lower one. */
 function selectFloorPlane(planes: readonly PlaneCandidate[], imagePixelCount: number) {
   const evaluated = planes.map((plane) => ({ plane, ...evaluateFloorGate(plane, imagePixelCount) }));
   const accepted = evaluated.filter(({ reasons }) => reasons.length === 0);
@@ -186,7 +189,7 @@ function upwards(normal: Vector | null): Vector | null {
   return normal && normal[1] > 0 ? [-normal[0], -normal[1], -normal[2]] : normal;
 }
 
-/** The same picture always has the same floor. */
+/** A random number generator with a fixed seed, so that the same picture always gives the same result. */
 function createRandom(): () => number {
   let state = 1;
   return () => {

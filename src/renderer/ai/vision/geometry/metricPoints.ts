@@ -1,6 +1,6 @@
 /**
- * Turns the points of the geometry model into meters in front of the camera. The model knows them only up to a shift in
- * depth, which follows from the rule that every point must lie on the ray of its pixel.
+ * Converts the points of the geometry model to meters in front of the camera. The model only returns them up to an
+ * unknown shift in depth. The shift is calculated from the rule that every point must lie on the ray of its pixel.
  */
 import type { Size } from '../../../../shared/board/model.ts';
 
@@ -13,7 +13,7 @@ export interface Intrinsics {
 }
 
 export interface MetricPointMap {
-  /** Three values a pixel. */
+  /** Three values for each pixel. */
   metricPoints: Float64Array;
   validMask: Uint8Array<ArrayBuffer>;
   validCount: number;
@@ -23,7 +23,7 @@ interface Sample {
   x: number;
   y: number;
   z: number;
-  /** From the center of the picture, in pixels. */
+  /** The distance from the center of the picture, in pixels. */
   u: number;
   v: number;
 }
@@ -32,7 +32,7 @@ const MASK_THRESHOLD = 0.5;
 const SEARCH = { sampleSide: 64, coarseSteps: 128, goldenSteps: 60 };
 const GOLDEN_RATIO = (Math.sqrt(5) - 1) / 2;
 
-/** Returns the focal length in pixels, and what must be added to every depth. */
+/** Returns the focal length in pixels, and the shift that must be added to every depth. */
 export function recoverFocalShift(
   points: ArrayLike<number>,
   mask: ArrayLike<number>,
@@ -46,7 +46,7 @@ export function recoverFocalShift(
   const median = depths[Math.floor(depths.length / 2)] ?? 0;
   const low = -(depths[0] ?? 0) + 0.001;
   const high = Math.max(4 * median, low + 2);
-  // The error changes fastest where the nearest point almost touches the camera, so the steps are small there.
+  // Small steps are needed where the nearest point almost touches the camera, because the error changes fastest there.
   const shifts = Array.from(
     { length: SEARCH.coarseSteps },
     (_, step) => low + (high - low) * (step / (SEARCH.coarseSteps - 1)) ** 2,
@@ -79,7 +79,10 @@ function takeSamples(points: ArrayLike<number>, mask: ArrayLike<number>, { width
   return samples;
 }
 
-/** For a given shift, the best focal length has a formula. The error is what remains between points and their rays. */
+/**
+ * For a given shift, the best focal length can be calculated directly. The error is the remaining distance between the
+ * points and their rays.
+ */
 function fitFocal(samples: readonly Sample[], shift: number): { focal: number; error: number } {
   let [product, square] = [0, 0];
   for (const { x, y, z, u, v } of samples) {
@@ -95,7 +98,7 @@ function fitFocal(samples: readonly Sample[], shift: number): { focal: number; e
   return { focal, error };
 }
 
-/** Only the depth of the model is used; x and y follow from the pixel. */
+/** Only uses the depth of the model. x and y are calculated from the position of the pixel. */
 export function buildMetricPoints(
   points: ArrayLike<number>,
   mask: ArrayLike<number>,

@@ -1,4 +1,4 @@
-/** Directions of a room, and the part of its floor that a photograph shows. */
+/** Calculates the directions of a room, and the part of its floor that is visible in a photo. */
 import type { Point, Size } from '../../../../shared/board/model.ts';
 import type { RoomCage } from '../../../../shared/vision/roomCage.ts';
 import type { FloorPlaneEstimate } from './floorPlane.ts';
@@ -6,13 +6,13 @@ import type { Intrinsics } from './metricPoints.ts';
 import { add, cross, dot, normalize, type Vector } from './vectors.ts';
 
 export interface FloorBasis {
-  /** Along the floor, into the room. */
+  /** The direction along the floor into the room. */
   depth: Vector;
-  /** Along the floor, to the right. */
+  /** The direction along the floor to the right. */
   lateral: Vector;
 }
 
-/** In meters from the middle of the visible floor. */
+/** In meters, relative to the middle of the visible floor. */
 export interface FloorExtent {
   u05: number;
   u95: number;
@@ -23,18 +23,20 @@ export interface FloorExtent {
 type Floor = Extract<FloorPlaneEstimate, { ok: true }>;
 
 const FORWARD: Vector = [0, 0, 1];
-/** The photograph rarely shows how high a room is. */
+/** Used because photos rarely show the height of a room. */
 const USUAL_HEIGHT_METERS = 2.5;
 const NEAREST_METERS = 0.3;
 const WALL_MAX_SLOPE = 0.3;
 
-/** The main direction of the walls, as an angle around the vertical axis, or null if no walls are visible. */
+/**
+ * Returns the main direction of the walls, as an angle around the vertical axis. Returns null if no walls are visible.
+ */
 export function findRoomAxis(normals: ArrayLike<number>, validMask: Uint8Array): number | null {
   let [x, y] = [0, 0];
   for (let pixel = 0; pixel < validMask.length; pixel += 1) {
     const [nx = 0, ny = 0, nz = 0] = [normals[pixel * 3], normals[pixel * 3 + 1], normals[pixel * 3 + 2]];
     if (!validMask[pixel] || !(Math.abs(ny) < WALL_MAX_SLOPE)) continue;
-    // Four times the angle is the same for all four walls.
+    // The angle is multiplied by four, which gives the same value for all four walls.
     const angle = 4 * Math.atan2(nx, nz);
     x += Math.cos(angle);
     y += Math.sin(angle);
@@ -42,7 +44,7 @@ export function findRoomAxis(normals: ArrayLike<number>, validMask: Uint8Array):
   return x || y ? Math.atan2(y, x) / 4 : null;
 }
 
-/** Without walls, the directions are those of the camera. */
+/** If no walls are visible, the directions of the camera are used. */
 export function floorBasisFromRoomAxis(n: Vector, thetaDom: number | null): FloorBasis | null {
   const angles = thetaDom === null ? [0] : [thetaDom, thetaDom + Math.PI / 2];
   const directions = angles
@@ -64,7 +66,10 @@ export function measureFloorExtent({ inliers, X0Seed }: Floor, { depth, lateral 
   return { u05: percentile(u, 0.05), u95: percentile(u, 0.95), v05: percentile(v, 0.05), v95: percentile(v, 0.95) };
 }
 
-/** The visible floor as the floor of the room, with walls of the usual height. Points may lie outside the picture. */
+/**
+ * Treats the visible floor as the whole floor of the room, and adds walls of the usual height. Points may lie outside
+ * the picture.
+ */
 export function cageFromFloor(floor: Floor, basis: FloorBasis, intrinsics: Intrinsics, size: Size): RoomCage {
   const { u05, u95, v05, v95 } = measureFloorExtent(floor, basis);
   const corner = (u: number, v: number, height: number): Point => {
@@ -84,7 +89,7 @@ export function cageFromFloor(floor: Floor, basis: FloorBasis, intrinsics: Intri
   };
 }
 
-/** Where lines along this direction meet, or null if they run parallel to the picture. */
+/** Returns the vanishing point of lines in this direction, or null if they are parallel to the picture. */
 export function vanishingPointOf(direction: Vector, intrinsics: Intrinsics, size: Size): Point | null {
   return Math.abs(direction[2]) > 1e-6 ? projected(direction, intrinsics, size) : null;
 }

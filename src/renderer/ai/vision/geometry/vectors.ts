@@ -13,23 +13,23 @@ export function cross(one: Vector, other: Vector): Vector {
   ];
 }
 
-/** `one` plus a share of `other`. */
+/** Returns `one` plus `other` multiplied by `share`. */
 export function add(one: Vector, other: Vector, share = 1): Vector {
   return [one[0] + other[0] * share, one[1] + other[1] * share, one[2] + other[2] * share];
 }
 
-/** Returns null for a vector without a direction. */
+/** Returns null for a vector of length zero. */
 export function normalize(vector: Vector): Vector | null {
   const length = Math.hypot(...vector);
   return length > 1e-9 ? [vector[0] / length, vector[1] / length, vector[2] / length] : null;
 }
 
-/** The vector with this index in a list of all coordinates. */
+/** Returns the vector with this index from a flat list of coordinates. */
 export function vectorAt(values: ArrayLike<number>, index: number): Vector {
   return [values[index * 3] ?? Number.NaN, values[index * 3 + 1] ?? Number.NaN, values[index * 3 + 2] ?? Number.NaN];
 }
 
-/** Solves three equations with Gauss–Jordan elimination. Returns null if they have no single solution. */
+/** Solves three equations with Gauss–Jordan elimination. Returns null if there is no unique solution. */
 export function solveLinear3(matrix: readonly Vector[], right: Vector): Vector | null {
   const rows = matrix.map((row, index) => [...row, right[index] ?? 0]);
   for (let column = 0; column < 3; column += 1) {

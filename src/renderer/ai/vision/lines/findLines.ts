@@ -1,7 +1,10 @@
-/** Reads the lines out of the output of the line model: a score for every cell of a grid, and where its line begins and ends. */
+/**
+ * Reads the lines from the output of the line model. For each cell of a grid, it contains a score and the two ends of a
+ * line.
+ */
 import type { Point } from '../../../../shared/board/model.ts';
 
-/** Positions are shares of the picture's width and height. */
+/** Coordinates are shares of the picture's width and height. */
 export interface DetectedLine {
   start: Point;
   end: Point;
@@ -9,7 +12,7 @@ export interface DetectedLine {
 }
 
 const LEAST_SCORE = 0.2;
-/** A share of the picture's side. Shorter lines are mostly texture. */
+/** The minimum length, as a share of the picture's side. Shorter lines are mostly texture. */
 const LEAST_LENGTH = 0.06;
 const MOST_LINES = 200;
 
@@ -29,7 +32,7 @@ export function findLines(scores: Float32Array, offsets: Float32Array, side: num
   return lines.sort((one, other) => other.score - one.score).slice(0, MOST_LINES);
 }
 
-/** One line raises the scores of several neighboring cells. */
+/** A line causes high scores in several neighboring cells, so only the highest one counts. */
 function isPeak(scores: Float32Array, side: number, row: number, column: number): boolean {
   const score = scores[row * side + column] ?? 0;
   for (let y = Math.max(0, row - 1); y <= Math.min(side - 1, row + 1); y += 1) {

@@ -17,7 +17,7 @@ const CORNERS = [
   { x: 0.2, y: 1 },
 ];
 
-it('finds where the lines of a room meet, whatever else is in the picture', () => {
+it('finds the vanishing point of a room, even if the picture contains other lines', () => {
   const target = { x: 0.62, y: 0.44 };
   const furniture = [
     { start: { x: 0.1, y: 0.5 }, end: { x: 0.5, y: 0.5 }, score: 1 },
@@ -30,7 +30,7 @@ it('finds where the lines of a room meet, whatever else is in the picture', () =
   expect(findVanishingPoint(furniture, SIZE)).toBeNull();
 });
 
-it('leads every edge of the cage into the room to the vanishing point', () => {
+it('makes every edge along the depth of the cage lead to the vanishing point', () => {
   const target = { x: 0.62, y: 0.44 };
   const { floor, left } = cageFaces(cageFromVanishingPoint(target));
   const [backLeft, , , nearLeft] = floor;

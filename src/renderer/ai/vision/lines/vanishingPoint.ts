@@ -1,23 +1,26 @@
-/** Finds the point where the lines that run into the room meet. */
+/** Finds the vanishing point of the lines along the depth of a room. */
 import type { Point, Size } from '../../../../shared/board/model.ts';
 import type { DetectedLine } from './findLines.ts';
 
 interface Segment {
   middle: Point;
-  /** Of length 1. */
+  /** A unit vector. */
   direction: Point;
   length: number;
 }
 
-/** Lines of the back wall and of furniture that stands parallel to it tell nothing about the depth. */
+/**
+ * Lines closer to horizontal or vertical than this are ignored. They belong to the back wall or to furniture parallel
+ * to it, and say nothing about the depth.
+ */
 const AXIS_DEGREES = 6;
-/** How far a line may miss the point. */
+/** The maximum angle between a line and the direction to the point. */
 const TOLERANCE_DEGREES = 2.5;
 const MOST_SEGMENTS = 80;
-/** In sides of the picture, beyond its edges. */
+/** How far the point can lie outside the picture, as a share of the picture's side. */
 const REACH = 0.6;
 const LEAST_LINES = 4;
-/** Of the lines that support the point, in sides of the picture. */
+/** The minimum total length of the lines that lead to the point, as a share of the picture's side. */
 const LEAST_SUPPORT = 0.6;
 
 /** Returns the point as shares of the picture's sides, or null if too few lines agree. */
@@ -72,13 +75,13 @@ function supportOf(point: Point, segments: readonly Segment[]): Segment[] {
   return segments.filter(({ middle, direction, length }) => {
     const [x, y] = [point.x - middle.x, point.y - middle.y];
     const distance = Math.hypot(x, y);
-    // A line that crosses the point does not lead to it.
+    // A line that passes through the point does not lead to it.
     if (distance < length / 2) return false;
     return Math.abs(x * direction.y - y * direction.x) / distance < sine(TOLERANCE_DEGREES);
   });
 }
 
-/** The point with the smallest distance to all lines; long lines count more. */
+/** Returns the point with the smallest distance to all lines. Long lines have more weight. */
 function nearestPointOf(segments: readonly Segment[]): Point | null {
   let [xx, xy, yy, bx, by] = [0, 0, 0, 0, 0];
   for (const { middle, direction, length } of segments) {

@@ -1,13 +1,13 @@
 import type { Size } from '../../../../shared/board/model.ts';
 
-/** The pixels of each area that hangs together, also by its corners. */
+/** Yields the pixels of each connected area. Pixels that only touch at their corners are connected, too. */
 export function* connectedAreas(isInside: Uint8Array, { width, height }: Size): Generator<number[]> {
   const isSeen = new Uint8Array(isInside.length);
   for (let start = 0; start < isInside.length; start += 1) {
     if (!isInside[start] || isSeen[start]) continue;
     const area = [start];
     isSeen[start] = 1;
-    // The list grows while it is read.
+    // The list grows during this loop.
     for (const pixel of area) {
       const x = pixel % width;
       const y = (pixel - x) / width;

@@ -1,7 +1,7 @@
-/** Chooses among the masks that the segmentation model proposes for the marks of the user. */
+/** Ranks the masks that the segmentation model proposes for the user's input. */
 import type { SubjectPrompt } from '../../../../shared/vision/masks.ts';
 
-/** Marks in the pixels of the masks. */
+/** The points and the box of the user, in pixels of the masks. */
 export interface GridPrompt {
   points: readonly { x: number; y: number; isPositive: boolean }[];
 }
@@ -26,10 +26,13 @@ export interface DecoderCandidate {
   valid: boolean;
 }
 
-/** A mark that misses the mask still counts if it is closer than this, as a share of the grid's side. */
+/** The maximum distance at which a point outside the mask still counts, as a share of the grid's side. */
 const REACH = 0.08;
 
-/** `logits` are the masks one after the other; values above 0 are inside. The best one comes first. */
+/**
+ * `logits` contains the masks one after the other, and values above 0 are inside. The best mask comes first in the
+ * result.
+ */
 export function rankDecoderCandidates(
   logits: Float32Array,
   qualities: Float32Array | undefined,
@@ -80,7 +83,7 @@ function measureCandidate(mask: Float32Array, side: number, { points }: GridProm
   };
 }
 
-/** In cells; infinite if the mask is out of reach. */
+/** Returns the distance in cells, or infinity if the mask is too far away. */
 function distanceToMask(mask: Float32Array, side: number, { x, y }: { x: number; y: number }): number {
   const reach = Math.ceil(REACH * side);
   const [column, row] = [Math.min(side - 1, Math.floor(x)), Math.min(side - 1, Math.floor(y))];

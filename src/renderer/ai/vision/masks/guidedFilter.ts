@@ -1,15 +1,15 @@
 /**
- * Moves the edge of a soft mask to the edges in the photograph: the guided filter of He, Sun and Tang, computed on a
- * smaller grid.
+ * Snaps the edge of a soft mask to the edges in the photo. This is the guided filter of He, Sun and Tang, calculated on
+ * a smaller grid.
  */
 import type { AlphaMask } from '../../../../shared/vision/masks.ts';
 
 export interface GuidedFilterOptions {
-  /** Higher values smooth more. */
+  /** Higher values give a smoother result. */
   eps?: number;
   /** In cells of the smaller grid. */
   radius?: number;
-  /** How many pixels one cell has in each direction. */
+  /** The side length of a cell, in pixels. */
   subsample?: number;
 }
 
@@ -20,7 +20,7 @@ interface Grid {
   height: number;
 }
 
-/** `guide` is the photograph as RGBA, in the size of the mask. With another size, the mask stays as it is. */
+/** `guide` is the photo as RGBA, in the size of the mask. If its size differs, the mask is returned unchanged. */
 export function guidedFilterAlpha(guide: Uint8ClampedArray, mask: AlphaMask, options: GuidedFilterOptions = {}) {
   const { width, height, alpha } = mask;
   const count = width * height;
@@ -60,7 +60,7 @@ export function guidedFilterAlpha(guide: Uint8ClampedArray, mask: AlphaMask, opt
   return refined;
 }
 
-/** Each cell is the mean of its pixels. Cells at the right and bottom edges may have fewer. */
+/** Calculates the average of the pixels in each cell. Cells at the right and bottom edges may have fewer pixels. */
 function reduceTo(
   grid: Grid,
   { width, height }: Grid,
@@ -80,7 +80,9 @@ function reduceTo(
   return sums.map((sum, cell) => sum / (counts[cell] ?? 1));
 }
 
-/** The means of square windows, which are cut off at the edges. Takes the same time for every radius. */
+/**
+ * Calculates the averages of square windows, which are cropped at the edges. The time does not depend on the radius.
+ */
 function boxMean(cells: Float32Array, { width, height }: Grid, radius: number): Float32Array {
   const stride = width + 1;
   const sums = new Float64Array(stride * (height + 1));
@@ -101,7 +103,10 @@ function boxMean(cells: Float32Array, { width, height }: Grid, radius: number): 
   });
 }
 
-/** Between the cells, values are interpolated; beyond the edges, the last cell counts. Runs for every pixel. */
+/**
+ * Interpolates between the cells. Beyond the edges, the outermost cell is used. This runs for every pixel, so it must
+ * be fast.
+ */
 export function sample(cells: Float32Array, { width, height }: Grid, x: number, y: number): number {
   const column = Math.min(width - 1, Math.max(0, x));
   const row = Math.min(height - 1, Math.max(0, y));

@@ -3,9 +3,9 @@ import type { Point, Size } from '../../../../shared/board/model.ts';
 import type { AlphaMask } from '../../../../shared/vision/masks.ts';
 
 export interface MaskPolygonResult {
-  /** Points are pixel corners of the mask. */
+  /** The points are corners of the mask's pixels. */
   coordinateSpace: 'source-alpha';
-  /** Closed outlines. Holes are outlines of their own, in the other direction. */
+  /** Closed outlines. Holes are separate outlines that run in the opposite direction. */
   loops: readonly (readonly Point[])[];
   metrics: PolygonOptions & {
     durationMs: number;
@@ -18,7 +18,7 @@ export interface MaskPolygonResult {
 }
 
 export interface PolygonOptions {
-  /** Pixels above it are inside. */
+  /** Pixels with a higher value are inside. */
   threshold: number;
   /** In square pixels. */
   minArea: number;
@@ -38,7 +38,10 @@ const DEFAULTS = {
   smoothingIterations: 1,
   maxPointsPerLoop: 512,
 };
-/** How far before and after a point the direction of the outline is measured, since single pixels are all corners. */
+/**
+ * The direction of the outline is measured over this distance before and after a point. At the scale of single pixels,
+ * every point would be a corner.
+ */
 const CORNER_REACH = 4;
 
 export function maskAlphaToLoops(
@@ -72,7 +75,7 @@ export function maskAlphaToLoops(
   };
 }
 
-/** Zero means the default, as a missing value does. */
+/** Zero and missing values are replaced by the defaults. */
 function normalizeOptions(given: Partial<typeof DEFAULTS>): typeof DEFAULTS {
   const read = (name: keyof typeof DEFAULTS, least: number, most = Number.POSITIVE_INFINITY) =>
     Math.min(most, Math.max(least, Number(given[name]) || DEFAULTS[name]));
@@ -86,12 +89,15 @@ function normalizeOptions(given: Partial<typeof DEFAULTS>): typeof DEFAULTS {
   };
 }
 
-/** Walks around the pixels with the inside on the right-hand side, so outer outlines run clockwise on the screen. */
+/** Follows the border of the area with the inside on the right. So outer outlines run clockwise on the screen. */
 function traceLoops(alpha: Uint8Array, width: number, height: number, threshold: number): Point[][] {
   const isInside = (x: number, y: number) =>
     x >= 0 && y >= 0 && x < width && y < height && (alpha[y * width + x] ?? 0) > threshold;
   const stride = width + 1;
-  /** The ends of the edges that start at a corner. Two edges do where pixels only touch diagonally. */
+  /**
+   * Maps each corner to the ends of the edges that start there. If pixels only touch diagonally, two edges start at the
+   * same corner.
+   */
   const edges = new Map<number, number[]>();
   const addEdge = (from: number, to: number) => {
     const ends = edges.get(from);
@@ -132,7 +138,10 @@ export function areaOf(loop: Loop): number {
   return double / 2;
 }
 
-/** Replaces every point by two on its edges, except at sharp corners, which belong to the shape. */
+/**
+ * Rounds the outline by replacing every point with two points on its edges. Sharp corners are kept, because they belong
+ * to the shape.
+ */
 function cutCorners(loop: Loop, cornerDegrees: number): Loop {
   if (loop.length < 3) return loop;
   return loop.flatMap((point, index) => {
@@ -157,7 +166,7 @@ function isCorner(loop: Loop, index: number, cornerDegrees: number): boolean {
   return Math.acos(Math.min(1, Math.max(-1, cosine))) * (180 / Math.PI) < cornerDegrees;
 }
 
-/** Drops points that lie on the line between others. The tolerance grows until few enough are left. */
+/** Removes points that lie on the line between others. The tolerance increases until few enough points are left. */
 function simplify(loop: Loop, { simplifyTolerance, maxPointsPerLoop }: PolygonOptions): Loop {
   let tolerance = simplifyTolerance;
   let simple = dropPoints(loop, tolerance);
@@ -168,7 +177,7 @@ function simplify(loop: Loop, { simplifyTolerance, maxPointsPerLoop }: PolygonOp
   return simple;
 }
 
-/** The method of Douglas and Peucker, on the two halves of the closed outline. */
+/** Applies the Douglas–Peucker algorithm to both halves of the closed outline. */
 function dropPoints(loop: Loop, tolerance: number): Loop {
   const half = Math.floor(loop.length / 2);
   const kept = new Set([0, half]);

@@ -5,7 +5,7 @@ import { guidedFilterAlpha } from './guidedFilter.ts';
 import { areaOf, maskAlphaToLoops } from './maskLoops.ts';
 import { subjectOpacity } from './subjectOpacity.ts';
 
-/** "#" is inside. */
+/** Creates a mask from text, in which "#" is inside. */
 function maskOf(...rows: string[]): AlphaMask {
   const alpha = Uint8Array.from(rows.join(''), (cell) => (cell === '#' ? 255 : 0));
   return { width: rows[0]?.length ?? 0, height: rows.length, alpha };
@@ -41,7 +41,7 @@ describe('outlines', () => {
   it.each([
     ['nothing selected', maskOf('....', '....'), 0],
     ['an array of the wrong length', { ...maskOf('##'), height: 2 }, 0],
-  ])('%s', (_, mask, count) => {
+  ])('are empty for %s', (_, mask, count) => {
     expect(maskAlphaToLoops(mask, { minArea: 0.5 }).metrics.inputLoopCount).toBe(count);
   });
 
@@ -59,7 +59,7 @@ describe('outlines', () => {
 it('moves the edge of a mask to the edge in the picture', () => {
   const [width, height, edge] = [96, 32, 48];
   const guide = new Uint8ClampedArray(width * height * 4).map((_, index) => ((index / 4) % width < edge ? 30 : 220));
-  // The rough mask ends six pixels too early.
+  // The rough mask ends six pixels before the edge.
   const alpha = new Uint8Array(width * height).map((_, pixel) => (pixel % width < edge - 6 ? 255 : 0));
   const refined = guidedFilterAlpha(guide, { width, height, alpha });
   const row = refined.subarray(16 * width, 17 * width);
@@ -68,9 +68,9 @@ it('moves the edge of a mask to the edge in the picture', () => {
   expect(guidedFilterAlpha(guide.subarray(4), { width, height, alpha })).toEqual(alpha);
 });
 
-describe('proposals of the segmentation model', () => {
+describe('masks proposed by the segmentation model', () => {
   const side = 20;
-  /** Covers the columns up to this one. */
+  /** Returns a mask that covers the columns up to this one. */
   const columns = (last: number) => Array.from({ length: side * side }, (_, cell) => (cell % side <= last ? 5 : -5));
   const mark = (x: number, isPositive = true) => ({ x, y: 10, isPositive });
 
@@ -84,7 +84,7 @@ describe('proposals of the segmentation model', () => {
     expect(best).toMatchObject({ index: expected, valid: true });
   });
 
-  it('are not valid if they are empty, and only one exists without qualities', () => {
+  it('are invalid if they are empty, and only one is used if there are no quality values', () => {
     const candidates = rankDecoderCandidates(new Float32Array(2 * side * side), undefined, {
       side,
       prompt: { points: [] },
@@ -93,9 +93,9 @@ describe('proposals of the segmentation model', () => {
   });
 });
 
-it('keeps the unsure parts of a subject, but not the joints of the floor or unsure things elsewhere', () => {
+it('keeps uncertain parts of a subject, but not the joints of the floor or uncertain areas elsewhere', () => {
   const side = 100;
-  /** The seat and its dark back, a joint that begins at the seat, and a picture on the wall. */
+  /** A seat with a dark back, a floor joint that starts at the seat, and a picture on the wall. */
   const areas = [
     { x: 10, y: 50, width: 40, height: 40, value: 0.95 },
     { x: 10, y: 20, width: 40, height: 30, value: 0.25 },
@@ -109,7 +109,7 @@ it('keeps the unsure parts of a subject, but not the joints of the floor or unsu
   const opacity = subjectOpacity(values, side);
   const at = (x: number, y: number) => opacity[y * side + x];
   expect([at(30, 70), at(30, 30), at(75, 81), at(80, 20)]).toEqual([255, 255, 0, 0]);
-  // Without anything sure, there is still a subject.
+  // If no area is certain, the uncertain ones are used.
   const faint = subjectOpacity(
     values.map((value) => Math.min(value, 0.25)),
     side,

@@ -1,7 +1,7 @@
-/** Makes a selection wider or narrower by a few pixels. */
+/** Enlarges or shrinks a selection by a few pixels. */
 import type { AlphaMask } from '../../../../shared/vision/masks.ts';
 
-/** Each pixel becomes the largest (`dilate`) or the smallest value in the square around it. */
+/** Replaces each pixel with the highest value (`dilate`) or the lowest value in the square around it. */
 export function morphologyFilter(
   { width, height, alpha }: AlphaMask,
   radius: number,
@@ -12,7 +12,7 @@ export function morphologyFilter(
   return filterLines(rows, { lines: width, length: height, lineStep: 1, step: width }, radius, dilate);
 }
 
-/** Fills holes and gaps of up to twice the radius. */
+/** Fills holes and gaps that are at most twice as wide as the radius. */
 export function closeGaps(mask: AlphaMask, radius: number): Uint8Array<ArrayBuffer> {
   return morphologyFilter({ ...mask, alpha: morphologyFilter(mask, radius, true) }, radius, false);
 }
@@ -20,7 +20,7 @@ export function closeGaps(mask: AlphaMask, radius: number): Uint8Array<ArrayBuff
 interface Lines {
   lines: number;
   length: number;
-  /** From one line to the next, and from one pixel of a line to the next. */
+  /** The index distance between two lines, and between two pixels of a line. */
   lineStep: number;
   step: number;
 }

@@ -1,4 +1,7 @@
-/** Makes a clean selection of what the background model says about each pixel: how sure it is that the subject is there. */
+/**
+ * Converts the output of the background model to a clean selection. The output says for each pixel how certain it is
+ * that it belongs to the subject.
+ */
 import { connectedAreas } from './connectedAreas.ts';
 import { morphologyFilter } from './morphologyFilter.ts';
 
@@ -8,22 +11,31 @@ interface Levels {
 }
 
 const SURE: Levels = { transparent: 0.35, opaque: 0.65 };
-/** For wide areas. The model is unsure about dark or cropped parts of a subject, which would look like fog. */
+/**
+ * The limits for wide areas. The model is uncertain about dark or cropped parts of a subject, which would look like fog
+ * without these limits.
+ */
 const WIDE: Levels = { transparent: 0.1, opaque: 0.18 };
-/** Of the joints of a floor and the folds of a curtain, which the model also takes for a part of the subject. */
+/**
+ * The maximum half width of lines, such as floor joints or curtain folds, which the model mistakes for parts of the
+ * subject.
+ */
 const LINE_RADIUS = 4;
 const SPECK_RADIUS = 1;
-/** An area with fewer sure pixels is not the subject. */
+/** An area with a smaller share of certain pixels does not belong to the subject. */
 const LEAST_SURE_SHARE = 0.1;
 const CERTAIN = 0.7;
-/** Smaller holes are filled, unless the model is sure that the background shows there, as between the slats of a chair. */
+/**
+ * Smaller holes are filled, unless the model is certain that they show the background, for example between the slats of
+ * a chair.
+ */
 const SMALL_HOLE = 4_000;
 const BACKGROUND = 0.08;
 
-/** `values` has the side of a square, and so has the result, with the opacity of each pixel. */
+/** `values` is a square with this side length. Returns the opacity of each pixel. */
 export function subjectOpacity(values: Float32Array, side: number): Uint8Array<ArrayBuffer> {
   const size = { width: side, height: side };
-  // Clamped by the array.
+  // `Uint8ClampedArray` limits the values to the range from 0 to 255.
   let alpha = new Uint8Array(Uint8ClampedArray.from(values, (value) => value * 255));
   const steps = [
     [SPECK_RADIUS, true],

@@ -1,4 +1,4 @@
-/** Refines a rough selection with the photograph, and traces its outline. */
+/** Refines a rough selection with the photo, and traces its outline. */
 import type { AlphaMask } from '../../../../shared/vision/masks.ts';
 import { serveTasks } from '../../../platform/workers/serveTasks.ts';
 import { guidedFilterAlpha } from '../masks/guidedFilter.ts';

@@ -1,4 +1,4 @@
-/** Removes the background of a picture. The window starts a worker for each removal and ends it afterwards. */
+/** Removes the background of a picture. The window starts a new worker for each picture and ends it afterwards. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { serveTasks } from '../../../platform/workers/serveTasks.ts';
 import { subjectOpacity } from '../masks/subjectOpacity.ts';
@@ -27,14 +27,14 @@ serveTasks<ModelTasks<Blob>>({
   },
 });
 
-/** In its own proportions: the model recognizes distorted objects much worse. */
+/** Keeps the aspect ratio, because the model detects distorted objects much less reliably. */
 function placeInSquare(bitmap: ImageBitmap): DrawRect {
   const scale = SIDE / Math.max(bitmap.width, bitmap.height);
   const [width, height] = [bitmap.width * scale, bitmap.height * scale];
   return { x: (SIDE - width) / 2, y: (SIDE - height) / 2, width, height };
 }
 
-/** The result has the size of the picture, whatever the size of the model is. */
+/** The mask is scaled to the size of the picture, because the model has a fixed size. */
 function applyModelMaskToPicture(bitmap: ImageBitmap, values: Float32Array, rect: DrawRect): Promise<Blob> {
   const mask = new ImageData(SIDE, SIDE);
   for (const [pixel, opacity] of subjectOpacity(values, SIDE).entries()) mask.data[pixel * 4 + 3] = opacity;

@@ -1,4 +1,4 @@
-/** Finds the lines in a picture. */
+/** Detects the lines in a picture. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { serveTasks } from '../../../platform/workers/serveTasks.ts';
 import { type DetectedLine, findLines } from '../lines/findLines.ts';

@@ -1,4 +1,4 @@
-/** Measures the room in a photograph with the geometry model. */
+/** Measures the room in a photo with the geometry model. */
 import type { Tensor } from 'onnxruntime-web/wasm';
 import type { Point, Size } from '../../../../shared/board/model.ts';
 import type { GeometryMaps } from '../../../../shared/vision/caches.ts';
@@ -20,7 +20,7 @@ export interface MeasuredRoom {
 }
 
 const LONGEST_SIDE = 560;
-/** The model can only divide pictures into squares of this size. */
+/** The sides of the input must be multiples of this size. */
 const PATCH = 14;
 
 serveTasks<ModelTasks<MeasuredRoom>>({

@@ -15,8 +15,8 @@ export function penOf(surface: OffscreenCanvas): OffscreenCanvasRenderingContext
 }
 
 /**
- * The picture in a square, as RGBA. `rect` is the place of the picture, with gray around it; without it, the picture
- * fills the square.
+ * Returns the picture as a square in RGBA. With `rect`, the picture is placed there and surrounded by gray. Otherwise,
+ * it fills the square.
  */
 export function readSquare(bitmap: ImageBitmap, side: number, rect?: DrawRect): Uint8ClampedArray {
   const pen = penOf(new OffscreenCanvas(side, side));
@@ -27,7 +27,7 @@ export function readSquare(bitmap: ImageBitmap, side: number, rect?: DrawRect): 
   return pen.getImageData(0, 0, side, side).data;
 }
 
-/** All red values, then all green and all blue ones, each shifted and scaled. */
+/** Returns all red values, then all green and all blue ones, each shifted and scaled. */
 export function planarOf(
   rgba: Uint8ClampedArray,
   { mean, deviation }: { mean: readonly number[]; deviation: readonly number[] },

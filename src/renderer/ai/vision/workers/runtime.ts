@@ -1,9 +1,12 @@
-/** The inference runtime, loaded with the first model. Only workers use it, since a model would block the window. */
+/**
+ * The inference runtime. It is loaded with the first model, and only in workers, because a model would block the
+ * window.
+ */
 import type { InferenceSession } from 'onnxruntime-web/wasm';
 
 export type Runtime = typeof import('onnxruntime-web/wasm');
 
-/** More threads hardly help, and slow everything down on a busy computer. */
+/** More threads hardly make it faster, and slow down other programs. */
 const THREADS = Math.min(4, Math.max(1, Math.floor(navigator.hardwareConcurrency / 2)));
 
 export async function loadRuntime(wasmBasePath: string): Promise<Runtime> {
@@ -13,7 +16,7 @@ export async function loadRuntime(wasmBasePath: string): Promise<Runtime> {
   return runtime;
 }
 
-/** `model` is an address. */
+/** `model` is the address of the model. */
 export function createModelSession(
   { InferenceSession }: Runtime,
   model: string,

@@ -1,4 +1,4 @@
-/** Selects objects in one picture. It reads the picture once; after that, every click only takes a moment. */
+/** Selects objects in one picture. The picture is encoded once; after that, each selection is fast. */
 import type { InferenceSession, Tensor } from 'onnxruntime-web/wasm';
 import type { Size } from '../../../../shared/board/model.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -11,7 +11,7 @@ import { createModelSession, loadRuntime, type Runtime } from './runtime.ts';
 
 export interface SubjectPicture {
   bitmap: ImageBitmap;
-  /** Addresses of the two files of the model. */
+  /** The addresses of the two files of the model. */
   encoder: string;
   decoder: string;
   wasmBasePath: string;
@@ -34,7 +34,7 @@ interface OpenPicture {
 
 const SIDE = 1024;
 const MASK_SIDE = 256;
-/** Masks of larger pictures are scaled up when they are used. */
+/** Masks of larger pictures are calculated at this size, and scaled up when they are used. */
 const LONGEST_SIDE = 2048;
 const PIXEL_RANGE = {
   mean: [0.485, 0.456, 0.406].map((value) => value * 255),
@@ -125,7 +125,7 @@ function marksOf({ points, box }: SubjectPrompt, { x: left, y: top, width, heigh
   ];
 }
 
-/** The grid covers the model's square, of which the picture fills only a part. */
+/** The grid covers the whole square input of the model, of which the picture only fills a part. */
 function composeSubjectAlpha(logits: Float32Array, { size, rect, guide }: OpenPicture): AlphaMask {
   const { width, height } = size;
   const grid = { width: MASK_SIDE, height: MASK_SIDE };

@@ -22,8 +22,8 @@ const maskOf = (isInside: (x: number, y: number) => boolean) =>
     isInside(at % SIZE.width, Math.floor(at / SIZE.width)) ? 255 : 0,
   );
 
-it('lays a material in the light of the photograph and leaves every other pixel alone', () => {
-  // The right half of the floor lies in the shade.
+it('applies a material with the light of the photo, and changes no other pixel', () => {
+  // The right half of the floor is in the shade.
   const picture = drawn((x, y) => (y < 80 ? [90, 120, 60] : x < 80 ? [150, 150, 150] : [50, 50, 50]));
   const before = picture.data.slice();
   const alpha = maskOf((_, y) => y >= 84);
@@ -43,7 +43,7 @@ it('lays a material in the light of the photograph and leaves every other pixel 
   expect([green / red, blue / red]).toEqual([expect.closeTo(0.5, 1), expect.closeTo(0.25, 1)]);
 });
 
-it('takes the leg of a chair out of a rough selection, but not the pattern of the floor', () => {
+it('removes the leg of a chair from a rough selection, but not the pattern of the floor', () => {
   const isLeg = (x: number) => x >= 60 && x < 63;
   const picture = drawn((x, y) => {
     if (isLeg(x) && y < 100) return [235, 235, 235];

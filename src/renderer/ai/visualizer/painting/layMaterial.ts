@@ -1,4 +1,7 @@
-/** Lays a material on the selected pixels of a picture, in the perspective of their planes and in the light of the photograph. */
+/**
+ * Applies a material to the selected pixels of a picture, with the perspective of their planes and the light of the
+ * photo.
+ */
 import type { Pixels } from '../../retouch/pixels/filters.ts';
 import { distanceFromPlane, type TexturePlane } from '../planes/texturePlanes.ts';
 import type { ShadingMaps } from './shadingMaps.ts';
@@ -7,11 +10,11 @@ import { type Footprint, readTexture, type TexturePyramid } from './texturePyram
 
 export interface LaidTexture {
   pyramid: TexturePyramid;
-  /** What the texture covers on the wall or the floor, the same on every plane. */
+  /** The real size of the texture in meters, which is the same on every plane. */
   tileWorldM: { width: number; height: number };
   /** In degrees, clockwise. */
   rotation: number;
-  /** Shares of the texture. */
+  /** As shares of the texture. */
   offsetX: number;
   offsetY: number;
 }
@@ -24,7 +27,7 @@ export interface LaidSurface {
   shading: ShadingMaps;
 }
 
-/** Changes the picture. Pixels outside of the selection stay exactly as they are. */
+/** Changes the picture in place. Pixels outside the selection stay exactly the same. */
 export function layMaterial(picture: Pixels, { planes, alpha, texture, shading }: LaidSurface): void {
   const { data, width, height } = picture;
   const maps = planes.map((plane) => ({ plane, map: textureMapOf(plane, texture) }));
@@ -53,11 +56,11 @@ export function layMaterial(picture: Pixels, { planes, alpha, texture, shading }
 interface TextureMap {
   centerX: number;
   centerY: number;
-  /** From pixels of the picture, relative to the center, to pixels of the texture. */
+  /** Maps pixels of the picture, relative to the center, to pixels of the texture. */
   rows: Float64Array;
 }
 
-/** Turns and moves the material about the middle of the plane, so a larger scale doesn't push it aside. */
+/** Rotates and scales the material around the center of the plane, so that a larger scale doesn't shift it. */
 function textureMapOf({ center, homography, worldSize }: TexturePlane, texture: LaidTexture): TextureMap {
   const { pyramid, tileWorldM, rotation, offsetX, offsetY } = texture;
   const [largest] = pyramid.levels;
@@ -77,7 +80,7 @@ function textureMapOf({ center, homography, worldSize }: TexturePlane, texture: 
   return { centerX: center.x, centerY: center.y, rows };
 }
 
-/** Returns false beyond the horizon. */
+/** Returns false for points beyond the horizon. */
 function locate({ centerX, centerY, rows }: TextureMap, x: number, y: number, spot: Footprint): boolean {
   const dx = x - centerX;
   const dy = y - centerY;

@@ -1,14 +1,14 @@
 /**
- * The light of the photograph on a surface, without the surface's old pattern: how much brighter or darker each place is than
- * the surface as a whole.
+ * Extracts the light on a surface from the photo, without the pattern of the old material. The result says how much
+ * brighter or darker each position is than the average of the surface.
  */
 import { clampNumber, finiteNumber } from '../../../../shared/records/numbers.ts';
 import type { Pixels } from '../../retouch/pixels/filters.ts';
 
 export interface ShadingSettings {
-  /** For windows and lamps that shine on the surface. */
+  /** The strength of light patches from windows and lamps. */
   highlightStrength: number;
-  /** For wide, soft shadows. */
+  /** The strength of wide, soft shadows. */
   lowFrequencyShadowStrength: number;
 }
 
@@ -24,7 +24,7 @@ export function resolveShadingSettings(settings: Partial<Record<keyof ShadingSet
   };
 }
 
-/** A small picture of the surface with one value for each cell. Cells outside of it have no weight. */
+/** A low-resolution map of the surface. Cells outside the surface have the weight 0. */
 export interface ShadingGrid {
   width: number;
   height: number;
@@ -33,16 +33,19 @@ export interface ShadingGrid {
 }
 
 export interface ShadingMaps {
-  /** Factors of at least 1, in detail: the edge of a patch of sunlight stays sharp. */
+  /** Factors of at least 1, in higher resolution, because patches of sunlight have sharp edges. */
   highlightMap: ShadingGrid;
-  /** Factors of at most 1, soft. */
+  /** Factors of at most 1, in low resolution. */
   lowFrequencyMap: ShadingGrid;
 }
 
-/** Cells along the longer side. Fine enough for patches of light, too coarse for the joints between planks. */
+/**
+ * The number of cells along the longer side. They are small enough for patches of light, and too large for the joints
+ * between planks.
+ */
 const HIGHLIGHT = { cells: 240, passes: 2, most: 1.8 };
 const SHADOW = { cells: 96, passes: 3, least: 0.12 };
-/** A material in a dark room is dark, too. */
+/** Makes a new material darker in a dark room. */
 const EXPOSURE = { least: 0.6, gain: 0.8 };
 
 /** `alpha` has one byte for each pixel of the picture. */
@@ -54,7 +57,7 @@ export function buildShadingMaps(picture: Pixels, alpha: Uint8Array, settings: S
   return {
     highlightMap: mapped(light, (value) => {
       const extra = Math.max(0, value / usual - 1) * settings.highlightStrength;
-      // Brighter and brighter light ends in white instead of jumping to it.
+      // Very bright light approaches white gradually, instead of being cut off.
       return 1 + ((HIGHLIGHT.most - 1) * extra) / (HIGHLIGHT.most - 1 + extra);
     }),
     lowFrequencyMap: mapped(shade, (value) => {
@@ -64,7 +67,7 @@ export function buildShadingMaps(picture: Pixels, alpha: Uint8Array, settings: S
   };
 }
 
-/** Reads between the cells. `x` and `y` are shares of the picture's sides. */
+/** Interpolates between the cells. `x` and `y` are shares of the picture's sides. */
 export function readShading({ values, width, height }: ShadingGrid, x: number, y: number): number {
   const column = Math.min(width - 1, Math.max(0, x * width - 0.5));
   const row = Math.min(height - 1, Math.max(0, y * height - 0.5));
@@ -90,7 +93,7 @@ function gridOf({ data, width, height }: Pixels, alpha: Uint8Array, cells: numbe
     const row = Math.floor((y * high) / height) * wide;
     for (let x = 0; x < width; x += 1) {
       const weight = alpha[y * width + x] as number;
-      // The soft edge of the selection has light of the furniture in front.
+      // The soft edge of the selection is ignored, because it contains light from the furniture in front.
       if (weight < 200) continue;
       const at = (y * width + x) * 4;
       const cell = row + Math.floor((x * wide) / width);
@@ -110,7 +113,7 @@ function luminanceAt(data: Uint8ClampedArray, at: number): number {
   return ((data[at] as number) * 0.299 + (data[at + 1] as number) * 0.587 + (data[at + 2] as number) * 0.114) / 255;
 }
 
-/** Of the whole picture; a small share of its pixels is enough. */
+/** Returns the average brightness of the whole picture. A small share of its pixels is accurate enough. */
 function meanLight({ data }: Pixels): number {
   const step = 4 * Math.max(1, Math.floor(data.length / 4 / 10_007));
   let sum = 0;
@@ -122,7 +125,7 @@ function meanLight({ data }: Pixels): number {
   return sum / count;
 }
 
-/** Cells without light of their own take that of their neighbors, so there are no dark edges. */
+/** Empty cells take over the light of their neighbors. Otherwise, the edges of the surface would be dark. */
 function blurred(grid: ShadingGrid, passes: number): ShadingGrid {
   let { values, weights } = grid;
   const { width, height } = grid;

@@ -1,17 +1,19 @@
 /**
- * Reads a repeating texture at any scale. Far away, many of its pixels fall into one of the picture; without the mean of all
- * of them, planks would flicker and shimmer.
+ * Reads a repeating texture at any scale. In the distance, one pixel of the picture covers many pixels of the texture.
+ * Their average must be used, because planks would flicker otherwise.
  */
 import type { Pixels } from '../../retouch/pixels/filters.ts';
 
-/** Each level has half the size of the one before. All sides are powers of two, so that the texture repeats exactly. */
+/**
+ * Each level has half the size of the previous one. All sides are powers of two, so that the texture repeats exactly.
+ */
 export interface TexturePyramid {
   levels: readonly Pixels[];
 }
 
-/** Of the texture's sides. */
+/** The maximum side length of the texture. */
 export const MOST_TEXTURE_SIDE = 2048;
-/** Reads along the longer direction. More gain nothing that anybody sees. */
+/** The maximum number of samples along the longer direction. More would make no visible difference. */
 const MOST_READS = 12;
 
 export function powerOfTwo(side: number): number {
@@ -46,7 +48,7 @@ function halved({ data, width, height }: Pixels): Pixels {
   return { data: result, width: wide, height: high };
 }
 
-/** Where a pixel lies in the texture, and how the place changes towards the next pixel to the right and below. */
+/** The position of a pixel in the texture, and how it changes towards the next pixel to the right and below. */
 export interface Footprint {
   /** In pixels of the largest level. */
   u: number;
@@ -57,14 +59,14 @@ export interface Footprint {
   vy: number;
 }
 
-/** Writes red, green and blue into `color`. */
+/** Writes red, green and blue to `color`. */
 export function readTexture({ levels }: TexturePyramid, spot: Footprint, color: Float64Array): void {
   const { u, v, ux, vx, uy, vy } = spot;
   const [across, down] = [Math.hypot(ux, vx), Math.hypot(uy, vy)];
   const isDownLonger = down > across;
   const longer = Math.max(across, down, 1e-6);
   const [du, dv] = isDownLonger ? [uy, vy] : [ux, vx];
-  // The width of the area that the pixel covers, measured across its longer direction.
+  // The width of the area that the pixel covers, perpendicular to its longer direction.
   const shorter = Math.abs(ux * vy - uy * vx) / longer;
   const reads = Math.min(MOST_READS, Math.max(1, Math.ceil(longer / Math.max(1, shorter))));
   const detail = Math.max(0, Math.log2(Math.max(shorter, longer / reads)));
@@ -80,7 +82,7 @@ export function readTexture({ levels }: TexturePyramid, spot: Footprint, color: 
   }
 }
 
-/** Adds the color between four pixels. */
+/** Adds the color at a position between four pixels. */
 function readLevel({ data, width, height }: Pixels, x: number, y: number, weight: number, color: Float64Array): void {
   const [left, top] = [Math.floor(x - 0.5), Math.floor(y - 0.5)];
   const [right, bottom] = [x - 0.5 - left, y - 0.5 - top];

@@ -1,6 +1,6 @@
 /**
- * The cage that the user drags over a room: the back wall, and the edges that run from its corners towards the camera. All of
- * them lead to the vanishing point.
+ * The cage that the user adjusts to a room. It consists of the back wall, and the edges from its corners towards the
+ * camera. All of these edges lead to the vanishing point.
  */
 import type { Point } from '../../../../shared/board/model.ts';
 import { CAGE_POINT_KEYS, type CagePointKey, type PlaneId, type RoomCage } from '../../../../shared/vision/roomCage.ts';
@@ -10,7 +10,7 @@ import { cageFaces } from '../../vision/roomCage.ts';
 export const WALL_CORNERS = ['backTopLeft', 'backTopRight', 'backBottomRight', 'backBottomLeft'] as const;
 export type WallCorner = (typeof WALL_CORNERS)[number];
 
-/** The near end of the edge that begins at each corner of the back wall. */
+/** The near end of the edge that starts at each corner of the back wall. */
 export const GUIDE_OF = {
   backTopLeft: 'leftTop',
   backTopRight: 'rightTop',
@@ -25,15 +25,15 @@ export type CageTarget =
   | { type: 'guide'; name: CageGuide }
   | { type: 'corner'; name: WallCorner }
   | { type: 'edge'; name: CageEdge }
-  /** The whole back wall. */
+  /** Moves the whole back wall. */
   | { type: 'move' };
 
 export interface CageDrag {
   target: CageTarget;
   cage: RoomCage;
-  /** Where the drag began, in shares of the picture. */
+  /** The start of the drag, as shares of the picture. */
   start: Point;
-  /** Moves one corner alone, for a back wall that is not seen straight on. */
+  /** If true, only this corner moves, for a back wall that is photographed at an angle. */
   isFree?: boolean;
 }
 
@@ -44,11 +44,11 @@ const EDGE_CORNERS: Readonly<Record<CageEdge, readonly WallCorner[]>> = {
   left: ['backBottomLeft', 'backTopLeft'],
 };
 
-/** The least width and height of the back wall. */
+/** The minimum width and height of the back wall. */
 const LEAST_WALL = 0.02;
 const REACH = { min: -2, max: 3 };
 
-/** Returns the cage as it was if the new place makes no room. */
+/** Returns the unchanged cage if the new position would not result in a valid room. */
 export function dragPerspectiveCage({ target, cage, start, isFree }: CageDrag, point: Point): RoomCage {
   const delta = { x: point.x - start.x, y: point.y - start.y };
   const vanishingPoint = vanishingPointOf(cage);
@@ -68,7 +68,7 @@ export function dragPerspectiveCage({ target, cage, start, isFree }: CageDrag, p
     if (!isFree) {
       const isTop = target.name === 'backTopLeft' || target.name === 'backTopRight';
       const isLeft = target.name === 'backTopLeft' || target.name === 'backBottomLeft';
-      // Its neighbors follow, so an upright wall stays upright.
+      // The neighboring corners move as well, so that a vertical wall stays vertical.
       shifts.set(cornerAt(isTop, !isLeft), { x: 0, y: delta.y });
       shifts.set(cornerAt(!isTop, isLeft), { x: delta.x, y: 0 });
     }
@@ -78,7 +78,7 @@ export function dragPerspectiveCage({ target, cage, start, isFree }: CageDrag, p
     moved[corner] = limited({ x: cage[corner].x + shift.x, y: cage[corner].y + shift.y });
   }
   if (!isRoom(moved)) return cage;
-  // Moving the wall as a whole takes the vanishing point along only where it would leave the wall.
+  // The vanishing point keeps its position, so the edges are directed to it again.
   return withGuides(moved, vanishingPoint);
 }
 
@@ -99,7 +99,7 @@ function limited({ x, y }: Point): Point {
   return { x: limit(x), y: limit(y) };
 }
 
-/** Aims all edges at this point. They end at the border of the picture, where the user can grab them. */
+/** Directs all edges to this point. They end at the border of the picture, where the user can grab them. */
 export function withGuides(cage: RoomCage, vanishingPoint: Point): RoomCage {
   const next = { ...cage };
   for (const corner of WALL_CORNERS) next[GUIDE_OF[corner]] = guideEnd(cage[corner], vanishingPoint);
@@ -112,12 +112,12 @@ function guideEnd(corner: Point, from: Point): Point {
     direction.x > 0 ? (1 - corner.x) / direction.x : -corner.x / direction.x,
     direction.y > 0 ? (1 - corner.y) / direction.y : -corner.y / direction.y,
   ].filter((step) => Number.isFinite(step) && step > 0);
-  // Corners beyond the border keep a short edge.
+  // Corners outside the picture keep a short edge.
   const step = steps.length ? Math.min(...steps) : 0.2;
   return { x: corner.x + direction.x * step, y: corner.y + direction.y * step };
 }
 
-/** Where the four edges meet best. */
+/** Returns the point that is closest to all four edges. */
 export function vanishingPointOf(cage: RoomCage): Point {
   let [xx, xy, yy, bx, by] = [0, 0, 0, 0, 0];
   for (const corner of WALL_CORNERS) {
@@ -140,8 +140,8 @@ export function vanishingPointOf(cage: RoomCage): Point {
 const FACE_BACK = { floor: [0, 1], ceiling: [3, 2], left: [1, 2], right: [0, 3] } as const;
 
 /**
- * The faces as rectangles in space, in the corner order of `cageFaces`. The user aims each edge by itself, so the near ends are
- * at different depths; a material laid between them would lean.
+ * Returns the faces as rectangles in space, in the corner order of `cageFaces`. The near ends have different depths,
+ * because the user adjusts each edge separately. A material between these ends would be skewed.
  */
 export function planeQuads(cage: RoomCage): Readonly<Record<PlaneId, Quad>> {
   const faces = cageFaces(cage);
@@ -149,7 +149,8 @@ export function planeQuads(cage: RoomCage): Readonly<Record<PlaneId, Quad>> {
   const quadOf = (id: keyof typeof FACE_BACK): Quad => {
     const face = faces[id];
     const [one, other] = FACE_BACK[id];
-    // The near ends lie opposite: 0 with 3 and 1 with 2 for the floor and the ceiling, 0 with 1 and 2 with 3 for walls.
+    // The near ends that belong together are 0 and 3, and 1 and 2, for the floor and the ceiling. For walls, they are 0
+    // and 1, and 2 and 3.
     const isLevel = id === 'floor' || id === 'ceiling';
     const nearOf = (index: number) => (isLevel ? 3 - index : ([1, 0, 3, 2][index] ?? 0));
     const parallel = isLevel
@@ -171,7 +172,10 @@ export function planeQuads(cage: RoomCage): Readonly<Record<PlaneId, Quad>> {
   };
 }
 
-/** Along edges that are parallel in the room: towards the point where two of them meet in the picture. */
+/**
+ * Returns the direction of edges that are parallel in the room: towards the point where two of them meet in the
+ * picture.
+ */
 function directionTo(from: Point, one: readonly [Point, Point], other: readonly [Point, Point]): Point {
   const along = minus(one[1], one[0]);
   const meeting = crossingOf(one[0], along, other[0], minus(other[1], other[0]));
@@ -190,7 +194,7 @@ function minus(one: Point, other: Point): Point {
   return { x: one.x - other.x, y: one.y - other.y };
 }
 
-/** Returns null if a point is missing or no number. */
+/** Returns null if a point is missing or invalid. */
 export function readCage(value: unknown): RoomCage | null {
   const points = value as Partial<Record<CagePointKey, Partial<Point> | undefined>> | null | undefined;
   const isPoint = (key: CagePointKey) => Number.isFinite(points?.[key]?.x) && Number.isFinite(points?.[key]?.y);

@@ -2,13 +2,13 @@ import type { AlphaMask, SurfaceType } from '../../../../shared/vision/masks.ts'
 import { PLANE_IDS, type PlaneId, type RoomCage } from '../../../../shared/vision/roomCage.ts';
 import { isPointOnPlane, listTexturePlanes } from './texturePlanes.ts';
 
-/** Planes with fewer points are only touched by the edge of the selection. */
+/** A plane with fewer points is only touched by the edge of the selection. */
 const LEAST_POINTS = 12;
 const LEAST_SHARE = 0.015;
 const GRID = 128;
 const UNIT = { width: 1, height: 1 };
 
-/** Which planes a selection covers, the most covered one first. */
+/** Returns the planes that a selection covers, starting with the one that it covers most. */
 export function detectMaskPlanes(cage: RoomCage, { width, height, alpha }: AlphaMask, fallback: PlaneId): PlaneId[] {
   const planes = listTexturePlanes(cage, PLANE_IDS, UNIT).map((plane) => ({ plane, count: 0 }));
   const step = Math.max(1, Math.floor(Math.max(width, height) / GRID));
@@ -30,7 +30,7 @@ export function detectMaskPlanes(cage: RoomCage, { width, height, alpha }: Alpha
 
 const WALLS: readonly PlaneId[] = ['front', 'left', 'right'];
 
-/** A floor stays the floor, also where the cage is not dragged to its edges yet. */
+/** A floor always uses the floor plane, even if the cage does not reach its edges yet. */
 export function planesOf(type: SurfaceType, cage: RoomCage, mask: AlphaMask): PlaneId[] {
   if (type === 'ceiling') return ['ceiling'];
   if (type === 'floor' || type === 'rug') return ['floor'];

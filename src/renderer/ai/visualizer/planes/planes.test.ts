@@ -8,10 +8,13 @@ import { listTexturePlanes, pointOnPlane } from './texturePlanes.ts';
 import { planeWorldSizes } from './worldSizes.ts';
 
 const SIZE = { width: 1600, height: 900 };
-/** The lens that the sizes are computed for. */
+/** The focal length for which the sizes are calculated. */
 const FOCAL = 0.75 * SIZE.width;
 
-/** A room 4 m wide, 2.4 m high and 5 m deep behind the near ends of its walls, seen by a camera that is turned by `angle`. */
+/**
+ * Simulates a photo of a room that is 4 m wide, 2.4 m high and 5 m deep behind the near ends of its walls. The camera
+ * is rotated by `angle`.
+ */
 function photographed(angle: number): RoomCage {
   const corner = (x: number, y: number, z: number): Point => {
     const [across, away] = [x * Math.cos(angle) - z * Math.sin(angle), x * Math.sin(angle) + z * Math.cos(angle)];
@@ -30,14 +33,14 @@ function photographed(angle: number): RoomCage {
   };
 }
 
-/** Ends the edge elsewhere, as a user would. */
+/** Shortens an edge, as a user could do. */
 function shortened(cage: RoomCage, end: CagePointKey, start: CagePointKey, share: number): RoomCage {
   const [from, to] = [cage[start], cage[end]];
   return { ...cage, [end]: { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share } };
 }
 
 describe('the planes of a room', () => {
-  it.each([0, 0.2, -0.3])('have their real sizes, with a camera turned by %f', (angle) => {
+  it.each([0, 0.2, -0.3])('have their real sizes, with a camera rotated by %f', (angle) => {
     const sizes = planeWorldSizes(photographed(angle), SIZE);
     const expected = { front: [4, 2.4], floor: [4, 5], ceiling: [4, 5], left: [5, 2.4], right: [5, 2.4] };
     for (const [id, [width, height]] of Object.entries(expected)) {
@@ -47,7 +50,7 @@ describe('the planes of a room', () => {
     }
   });
 
-  it('keep planks straight towards the vanishing point, wherever the edges of the cage end', () => {
+  it('keep planks directed to the vanishing point, wherever the edges of the cage end', () => {
     const cage = shortened(photographed(0.2), 'leftBottom', 'backBottomLeft', 0.4);
     const [floor] = listTexturePlanes(cage, ['floor'], SIZE);
     if (!floor) throw new Error('There is no floor.');
@@ -63,7 +66,7 @@ describe('the planes of a room', () => {
     expect(pointOnPlane(floor, { x: to.x, y: to.y - 40 })).toBeNull();
   });
 
-  it('are found for a wall by what its selection covers', () => {
+  it('are detected for a wall by the area of the selection', () => {
     const cage = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
     const columns = (from: number, to: number) => ({
       width: 100,
@@ -79,7 +82,7 @@ describe('the planes of a room', () => {
 describe('dragging the cage', () => {
   const cage = cageFromVanishingPoint({ x: 0.6, y: 0.45 });
 
-  it('keeps the vanishing point while a corner of the back wall moves, and the wall upright', () => {
+  it('keeps the vanishing point while a corner of the back wall moves, and keeps the wall vertical', () => {
     const target = { type: 'corner', name: 'backBottomLeft' } as const;
     const start = cage.backBottomLeft;
     const moved = dragPerspectiveCage({ target, cage, start }, { x: start.x - 0.1, y: start.y + 0.05 });

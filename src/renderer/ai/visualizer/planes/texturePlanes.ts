@@ -1,4 +1,4 @@
-/** The planes that a material is laid on. Each maps the pixels of the picture to meters on the wall or floor. */
+/** The planes to which a material is applied. Each maps pixels of the picture to meters on the wall or floor. */
 import type { Point, Size } from '../../../../shared/board/model.ts';
 import type { PlaneId, RoomCage } from '../../../../shared/vision/roomCage.ts';
 import { homographyOf, type Quad } from '../../retouch/perspective/geometry.ts';
@@ -14,10 +14,10 @@ export interface TexturePlane {
   worldSize: WorldSize;
 }
 
-/** How far a plane reaches beyond its corners in the cage, as a share of its sides. */
+/** How far a plane extends beyond its corners in the cage, as a share of its sides. */
 const MARGIN = 0.02;
 
-/** Planes that the cage shows from the side or from behind are missing. */
+/** Leaves out planes that the cage shows from the side or from behind. */
 export function listTexturePlanes(cage: RoomCage, activePlaneIds: readonly PlaneId[], size: Size): TexturePlane[] {
   const faces = planeQuads(cage);
   const worldSizes = planeWorldSizes(cage, size);
@@ -43,7 +43,7 @@ function rectangleOf({ widthM, heightM }: WorldSize): Quad {
   ];
 }
 
-/** In meters from the first corner of the plane. Null beyond the horizon. */
+/** Returns the position in meters from the first corner of the plane, or null beyond the horizon. */
 export function pointOnPlane({ center, homography }: TexturePlane, { x, y }: Point): Point | null {
   const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0, g = 0, h = 0, i = 1] = homography;
   const [dx, dy] = [x - center.x, y - center.y];
@@ -56,7 +56,7 @@ export function isPointOnPlane(plane: TexturePlane, point: Point): boolean {
   return distanceFromPlane(plane, point) <= MARGIN;
 }
 
-/** In sides of the plane: 0 on it, infinite beyond the horizon. */
+/** Returns the distance in multiples of the plane's sides: 0 on the plane, and infinity beyond the horizon. */
 export function distanceFromPlane(plane: TexturePlane, point: Point): number {
   const place = pointOnPlane(plane, point);
   if (!place) return Number.POSITIVE_INFINITY;

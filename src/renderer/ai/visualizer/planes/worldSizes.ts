@@ -1,6 +1,6 @@
 /**
- * How large the walls and the floor of a room are. A photograph alone doesn't say, so the height of the room sets the scale.
- * Because all planes share it, one tile has the same size everywhere.
+ * Calculates the real size of the walls and the floor of a room. The size can't be determined from a photo alone, so a
+ * usual room height sets the scale. All planes share this scale, so that tiles have the same size everywhere.
  */
 import type { Point, Size } from '../../../../shared/board/model.ts';
 import { PLANE_IDS, type PlaneId, type RoomCage } from '../../../../shared/vision/roomCage.ts';
@@ -14,13 +14,15 @@ export interface WorldSize {
 
 export const ROOM_HEIGHT_M = 2.4;
 
-/** Of the longer side of the picture: photographs of rooms are mostly taken with a wide lens. */
+/**
+ * The focal length as a share of the picture's longer side. Photos of rooms are mostly taken with a wide-angle lens.
+ */
 const FOCAL_SHARE = 0.75;
 
-/** Where the other planes meet the back wall: the index of the shared corner in their face and in that of the wall. */
+/** The corner that each plane shares with the back wall: its index in the plane and in the wall. */
 const SHARED_CORNERS = { floor: [0, 3], ceiling: [3, 0], left: [1, 0], right: [0, 1] } as const;
 
-/** Planes whose corners don't fit any rectangle in space are missing. */
+/** Leaves out planes whose corners don't form a rectangle in space. */
 export function planeWorldSizes(cage: RoomCage, size: Size): ReadonlyMap<PlaneId, WorldSize> {
   const faces = planeQuads(cage);
   const wall = cornersInSpace(faces.front, size);
@@ -42,7 +44,10 @@ export function planeWorldSizes(cage: RoomCage, size: Size): ReadonlyMap<PlaneId
 
 type Corners = readonly [Vector, Vector, Vector, Vector];
 
-/** In a scale of its own. In a parallelogram, the diagonals have the same middle, which gives the distance of each corner. */
+/**
+ * Returns the corners in an arbitrary scale. The two diagonals of a parallelogram have the same center, which
+ * determines the distance of each corner.
+ */
 function cornersInSpace(face: readonly [Point, Point, Point, Point], { width, height }: Size): Corners | null {
   const focal = FOCAL_SHARE * Math.max(width, height);
   const rayTo = ({ x, y }: Point): Vector => [((x - 0.5) * width) / focal, ((y - 0.5) * height) / focal, 1];

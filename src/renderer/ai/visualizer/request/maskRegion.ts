@@ -1,4 +1,4 @@
-/** Which part of the picture the image model gets, and how large it is in the result. */
+/** Calculates which part of the picture the image model receives, and its size in the result. */
 import {
   longEdgeForMaterialVisualizerSize,
   type MaterialVisualizerOutputPlan,
@@ -18,7 +18,10 @@ export interface MaskRegionPlan {
   sourceSize: Size;
 }
 
-/** Of the longer side of the picture: what is around a surface tells the model of its light. */
+/**
+ * The margin around the selection, as a share of the picture's longer side. It shows the model the light in the
+ * surroundings.
+ */
 const MARGIN_SHARE = 0.06;
 
 /** Returns null if nothing is selected. The mask may be smaller than the picture. */
@@ -48,7 +51,7 @@ export function buildMaskRegionPlan(
   };
 }
 
-/** The record by which the server puts the region back into the picture. */
+/** Returns the record that the server needs to insert the region into the picture again. */
 export function buildClientRoi({ margin, outputPlan, sourceRect, sourceSize, ...provider }: MaskRegionPlan) {
   const { outputRect, outputSize, effectiveSize, targetLongEdge } = outputPlan;
   return {
@@ -82,7 +85,7 @@ export function buildOutputSizeRequest({ outputPlan, requestedSize, sourceSize }
   };
 }
 
-/** At least one pixel, inside of the target. */
+/** Returns a rectangle of at least one pixel that lies inside the target. */
 export function scaleRectBetweenSizes({ x, y, width, height }: ImageRect, from: Size, to: Size): ImageRect {
   const [across, down] = [to.width / from.width, to.height / from.height];
   const left = Math.min(to.width - 1, Math.max(0, Math.round(x * across)));

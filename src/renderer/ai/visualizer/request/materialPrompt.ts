@@ -1,4 +1,4 @@
-/** What the image model is told of the materials, in English. */
+/** Describes the materials to the image model, in English. */
 import type { SurfaceType } from '../../../../shared/vision/masks.ts';
 import type { OnlineMaterialContext, VisualizerSurface } from '../surfaces.ts';
 
@@ -17,7 +17,7 @@ const BEHAVIORS = {
   paint: 'even, matte color without any pattern.',
 } as const;
 
-/** The first one that fits counts: "marble tile" is marble, "stone tile" is tile. */
+/** The first match is used: "marble tile" is marble, "stone tile" is tile. */
 const CLASS_WORDS: readonly (readonly [MaterialClass, RegExp])[] = [
   ['carpet', /carpet|카펫/],
   ['metal', /metal|금속/],
@@ -36,7 +36,7 @@ export function inferMaterialClass(context: OnlineMaterialContext | null): Mater
   const { categoryId, folderId, folderLabel, materialName, search } = context;
   const words = [folderId, folderLabel, materialName, search].filter(Boolean).join(' ').toLowerCase();
   const found = CLASS_WORDS.find(([, pattern]) => pattern.test(words))?.[0];
-  // Some folders are named after what is in them, for example "Oak".
+  // Some folder names contain none of these words, for example "Oak". The category is used instead.
   return found ?? (categoryId === 'wood' || categoryId === 'metal' ? categoryId : null);
 }
 

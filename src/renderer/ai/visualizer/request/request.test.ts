@@ -7,7 +7,7 @@ const MATERIAL = {
   source: 'online',
 } as const;
 
-it('asks for the region around the selection in the size of the result', () => {
+it('requests the region around the selection in the size of the result', () => {
   const [width, height] = [300, 200];
   const alpha = Uint8Array.from({ length: width * height }, (_, at) => (at >= 150 * width ? 255 : 0));
   const photo = { width: 3000, height: 2000 };
@@ -29,11 +29,11 @@ it.each([
   ['Marble tile', 'marble'],
   ['원목마루', 'wood'],
   ['Shiny things', null],
-])('takes "%s" for %s', (folderLabel, expected) => {
+])('detects the material class of "%s" as %s', (folderLabel, expected) => {
   expect(inferMaterialClass({ ...MATERIAL, folderLabel })).toBe(expected);
 });
 
-it('names the material for the model, and nothing without one', () => {
+it('describes the material to the model, and omits it if there is none', () => {
   expect(buildSelectedMaterialPromptLines({ ...MATERIAL, materialName: 'Oak' })).toEqual([
     '',
     '[Selected Material]',

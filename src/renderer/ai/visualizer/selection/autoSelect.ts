@@ -1,6 +1,6 @@
 /**
- * Selects a surface without the user: the server names the surfaces of a room and returns a mask for each. What it found stays
- * on this computer, so that the next surface of the same picture needs no other request.
+ * Selects a surface automatically: the server detects the surfaces of a room and returns a mask for each. The result is
+ * cached on this computer, so that selecting another surface of the same picture needs no further request.
  */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isRecord, textOf } from '../../../../shared/records/looseValues.ts';
@@ -14,7 +14,7 @@ import { analyzeScene } from '../../regions/analysis/sceneAnalysis.ts';
 import { loadAnalysis, saveAnalysis } from '../../vision/visionCaches.ts';
 
 interface AnalyzedPicture {
-  /** Names the picture in the cache. */
+  /** The key of the picture in the cache. */
   key: string;
   assets: ReadableAssets;
   assetId: string;
@@ -26,7 +26,7 @@ interface FoundSurface {
   mask: Uint8Array<ArrayBuffer> | null;
 }
 
-/** Returns null if the picture shows no such surface. */
+/** Returns null if the picture doesn't contain such a surface. */
 export async function autoSelect(picture: AnalyzedPicture, type: SurfaceType): Promise<AlphaMask | null> {
   const surfaces = (await knownSurfaces(picture.key)) ?? (await findSurfaces(picture));
   const masks = surfaces.flatMap(({ surface, mask }) => (surface === type && mask ? [mask] : []));
@@ -76,7 +76,7 @@ function elementOf({
   };
 }
 
-/** By element. Surfaces without a usable mask are missing. */
+/** Returns the masks by element. Surfaces without a valid mask are missing. */
 async function requestMasks(
   picture: Blob,
   elements: readonly AnalysisElement[],
@@ -113,7 +113,7 @@ async function joinMasks(files: readonly Uint8Array<ArrayBuffer>[]): Promise<Alp
 
 const THRESHOLD = 128;
 
-/** White on black, or opaque on transparent ground. */
+/** The mask is either white on black, or opaque on a transparent background. */
 async function readMask(file: Uint8Array<ArrayBuffer>): Promise<AlphaMask> {
   const image = await createImageBitmap(new Blob([file]));
   const { width, height } = image;

@@ -1,16 +1,16 @@
-/** Tells a surface from what stands on it by their colors. */
+/** Distinguishes a surface from the objects on it by their colors. */
 import type { Pixels } from '../../retouch/pixels/filters.ts';
 
-/** Of each color channel. More would tell every plank from the next one. */
+/** The number of bits for each color channel. With more, every single plank would have a color of its own. */
 const BITS = 4;
 const SIDE = 1 << BITS;
 const CELLS = SIDE ** 3;
-/** How sure a color must be to belong to something else. */
+/** A color only counts as an object if it is this many times more frequent outside the surface than on it. */
 const SURFACE_WEIGHT = 2;
 
 /**
- * For each color, the share with which it belongs to the surface. `weights` has one number for each pixel: above 0 it shows
- * the surface, below 0 something else, and 0 counts for neither.
+ * Returns for each color how likely it belongs to the surface. `weights` has one number for each pixel: positive values
+ * show the surface, negative values show something else, and 0 is ignored.
  */
 export function colorModel(picture: Pixels, weights: Int8Array): Float32Array {
   const surface = new Float64Array(CELLS);
@@ -48,7 +48,7 @@ export function colorCell(data: Uint8ClampedArray, pixel: number): number {
   );
 }
 
-/** Colors beside each other belong together. */
+/** Blurs the histogram, so that similar colors get similar values. */
 function blurred(cells: Float64Array): Float64Array {
   let from = cells;
   for (const step of [1, SIDE, SIDE * SIDE]) {

@@ -1,4 +1,4 @@
-/** Takes furniture out of a rough selection, down to the legs of a chair. */
+/** Removes furniture from a rough selection, including thin parts such as the legs of a chair. */
 import type { Size } from '../../../../shared/board/model.ts';
 import type { AlphaMask, SurfaceType } from '../../../../shared/vision/masks.ts';
 import type { Pixels } from '../../retouch/pixels/filters.ts';
@@ -6,25 +6,31 @@ import { connectedAreas } from '../../vision/masks/connectedAreas.ts';
 import { closeGaps } from '../../vision/masks/morphologyFilter.ts';
 import { colorCell, colorModel } from './colorModel.ts';
 
-/** Of a color: how much it belongs to the surface. Below the first value it is that of an object. */
+/** The likelihood that a color belongs to the surface. Below this value, the pixel belongs to an object. */
 const OBJECT_SHARE = 0.5;
-/** Between the two, it depends on what is around: a white leg on a dark floor, though there is white on the floor elsewhere. */
+/**
+ * Between the two values, the surroundings decide. This detects a white leg on a dark floor, even if the floor has
+ * white parts elsewhere.
+ */
 const UNSURE_SHARE = 0.85;
-/** Of 255, against the mean color around a pixel. */
+/** The minimum difference to the average color around a pixel, from 0 to 255. */
 const CONTRAST = 36;
-/** The surroundings of a pixel, in sides of the picture. */
+/** The size of a pixel's surroundings, as a share of the picture's longer side. */
 const AROUND = 0.015;
 const PASSES = 2;
-/** Reflections on a leg have the color of the floor. Closes these gaps, in sides of the picture. */
+/**
+ * Reflections on a leg have the color of the floor. Gaps up to this size are closed, as a share of the picture's longer
+ * side.
+ */
 const GAP = 0.001;
 
-/** The mask has the size of the picture. */
+/** The mask must have the size of the picture. */
 export function excludeObjects({ width, height, alpha }: AlphaMask, picture: Pixels, type: SurfaceType): AlphaMask {
   const weights = Int8Array.from(alpha, (value) => (value > 127 ? 1 : -1));
   const contrast = localContrast(picture, Math.ceil(AROUND * Math.max(width, height)));
   const isObject = new Uint8Array(alpha.length);
   for (let pass = 0; pass < PASSES; pass += 1) {
-    // What was found before no longer counts as the color of the surface.
+    // Objects from the previous round no longer count as colors of the surface.
     const shares = colorModel(
       picture,
       weights.map((weight, pixel) => (isObject[pixel] ? -1 : weight)),
@@ -40,7 +46,7 @@ export function excludeObjects({ width, height, alpha }: AlphaMask, picture: Pix
   return { width, height, alpha: softened(alpha, objects, width) };
 }
 
-/** How much each pixel differs from what is around it, in the channel that differs most. */
+/** Returns how much each pixel differs from its surroundings, in the color channel with the largest difference. */
 function localContrast({ data, width, height }: Pixels, radius: number): Uint8Array {
   const contrast = new Uint8Array(width * height);
   for (let channel = 0; channel < 3; channel += 1) {
@@ -74,8 +80,8 @@ function localContrast({ data, width, height }: Pixels, radius: number): Uint8Ar
 }
 
 /**
- * Furniture is never seen in front of one surface alone, so it reaches the edge of the selection; on a floor, the upper edge.
- * Everything else is the pattern of the surface, or a reflection.
+ * Keeps only objects that reach the edge of the selection, or its upper edge on a floor. Furniture always extends
+ * beyond the surface behind it. All other areas are the pattern of the surface, or reflections.
  */
 function keepObjects(
   isObject: Uint8Array,
@@ -97,7 +103,7 @@ function keepObjects(
   }
 }
 
-/** Half of each pixel beside an object shows the object. */
+/** Pixels beside an object are half transparent, because they partly show the object. */
 function softened(alpha: Uint8Array, isObject: Uint8Array, width: number): Uint8Array<ArrayBuffer> {
   const result = new Uint8Array(alpha);
   for (let pixel = 0; pixel < alpha.length; pixel += 1) {
