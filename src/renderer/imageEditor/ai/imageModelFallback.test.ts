@@ -7,7 +7,7 @@ test.each([
   ['performance', '4K', { allowed: false, skippedReason: 'performance_4k' }],
   ['balanced', '4K', { allowed: true, quality: 'medium', imageSize: '4K' }],
   ['cheap', '1K', { allowed: false, skippedReason: 'tier_size_not_supported' }],
-])('GPT Image 2 beside %s %s', (tier, size, expected) => {
+])('returns the quality of GPT Image 2 that matches %s %s', (tier, size, expected) => {
   expect(gptImage2Policy({ tier, size })).toMatchObject(expected);
 });
 

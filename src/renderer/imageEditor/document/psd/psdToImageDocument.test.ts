@@ -60,7 +60,7 @@ it.each<[string, Layer, object]>([
     { ...pixels, mask: { disabled: true, defaultColor: 255 } },
     { mask: { fill: 255, enabled: false } },
   ],
-])('converts a layer %s', (_case, layer, expected) => {
+])('a layer %s', (_case, layer, expected) => {
   expect(open({ children: [layer] }).doc.layers).toMatchObject([expected]);
 });
 
