@@ -87,7 +87,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
   const launched = Promise.withResolvers<void>();
   const firstPage = options.firstPage && addressOf(options.firstPage.path, options.firstPage.query);
   // Started early, so that the browser doesn't have to wait for the result.
-  const findingEnvironment = withReadableNames(env);
+  const environmentPromise = withReadableNames(env);
   let browserEnvironment = env;
   let server: PageServer | null = null;
   let browser: StartedBrowser | null = null;
@@ -115,7 +115,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
   });
   const render = createRender({ launch: () => launchBrowser('render', true), pageAddress: addressOf, schemes });
   const clipboard = createClipboard({
-    browser: () => running(browser).protocol,
+    browser: () => requireStarted(browser).protocol,
     sessionOf: windows.sessionOf,
     schemes,
   });
@@ -147,7 +147,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
       profileFolder: join(String(application.userDataFolder), profile),
       env: browserEnvironment,
       headless: unseen,
-      pagesPort: running(server).port,
+      pagesPort: requireStarted(server).port,
       language: application.locale,
       debuggingPort: testing && profile === 'browser',
       firstWindow: profile === 'browser' ? (firstPage ?? FIRST_WINDOW) : null,
@@ -169,7 +169,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
       answerOther: schemes.answer,
       bridge,
     });
-    browserEnvironment = await findingEnvironment;
+    browserEnvironment = await environmentPromise;
     const launching = launchBrowser('browser', headless);
     launched.resolve();
     // Not awaited: the splash screen must appear even while the keyring is waiting for the user's password. Code that
@@ -221,7 +221,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
   };
 }
 
-function running<Part>(part: Part | null): Part {
+function requireStarted<Part>(part: Part | null): Part {
   if (part) return part;
   throw new Error('The application has not started.');
 }

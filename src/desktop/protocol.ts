@@ -69,7 +69,7 @@ export function connectProtocol({ input, output }: { input: Writable; output: Re
     if (message.id !== undefined) {
       const waiting = pending.get(message.id);
       pending.delete(message.id);
-      if (message.error) waiting?.reject(refusal(waiting.command, message.error.message));
+      if (message.error) waiting?.reject(commandError(waiting.command, message.error.message));
       else waiting?.resolve(message.result);
       return;
     }
@@ -147,7 +147,7 @@ function listenerKey(event: string, sessionId: string | undefined) {
 /** The page or frame may close while a command for it is being sent. */
 const GONE = /not found|no target|crashed|closed/i;
 
-function refusal(command: string, reason: string) {
+function commandError(command: string, reason: string) {
   return protocolError(GONE.test(reason) ? 'browser_gone' : 'browser_refused', command, reason);
 }
 

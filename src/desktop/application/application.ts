@@ -39,7 +39,7 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
    * A second start may be reported before the program has added its 'second-instance' listener, so it is kept until
    * then.
    */
-  function tellSecondStarts() {
+  function emitSecondInstances() {
     if (!events.hasListener('second-instance')) return;
     for (const start of secondStarts.splice(0)) events.emit('second-instance', ...start);
   }
@@ -85,7 +85,7 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
     takeInstanceLock: () =>
       takeInstanceLock(dataFolder(), { argv: parts.argv, workingFolder: process.cwd() }, ({ argv, workingFolder }) => {
         secondStarts.push([[...argv], workingFolder]);
-        tellSecondStarts();
+        emitSecondInstances();
       }),
     async start() {
       await parts.start(dataFolder());
@@ -104,7 +104,7 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
     },
     on(event, listener) {
       const off = events.on(event, listener);
-      if (event === 'second-instance') queueMicrotask(tellSecondStarts);
+      if (event === 'second-instance') queueMicrotask(emitSecondInstances);
       return off;
     },
     once: events.once,

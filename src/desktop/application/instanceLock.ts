@@ -23,12 +23,12 @@ export async function takeInstanceLock(
 ): Promise<boolean> {
   const address = lockAddress(userDataFolder);
   for (;;) {
-    if (await handOver(address, own)) return false;
+    if (await sendCommandLine(address, own)) return false;
     // While another start is setting up its socket, the socket refuses connections, just like one left by a dead
     // process. So only the holder of the guard may decide that a socket is stale and replace it.
-    if (enterGuard(address)) {
+    if (acquireGuard(address)) {
       try {
-        if (await handOver(address, own)) return false;
+        if (await sendCommandLine(address, own)) return false;
         if (process.platform !== 'win32') rmSync(address, { force: true });
         await listen(address, onSecondStart);
         return true;
@@ -60,7 +60,7 @@ function guardFolder(address: string): string {
   return process.platform === 'win32' ? join(lockFolder(), address.slice(-24)) : `${address}.guard`;
 }
 
-function enterGuard(address: string): boolean {
+function acquireGuard(address: string): boolean {
   const guard = guardFolder(address);
   try {
     mkdirSync(guard);
@@ -73,7 +73,7 @@ function enterGuard(address: string): boolean {
 }
 
 /** Returns true once the running program has confirmed that it received the command line. */
-function handOver(address: string, own: CommandLine): Promise<boolean> {
+function sendCommandLine(address: string, own: CommandLine): Promise<boolean> {
   return new Promise((settle) => {
     const socket = connect(address, () => socket.end(JSON.stringify(own)));
     readAll(socket).then(

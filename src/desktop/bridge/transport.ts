@@ -91,7 +91,7 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
   }
 
   /** The main process reads the files from a global variable that exists only during this request. */
-  async function learnPaths(files: File[]) {
+  async function requestPaths(files: File[]) {
     const unknown = files.filter((file) => !paths.has(file));
     if (unknown.length === 0) return;
     const name = `files-${crypto.randomUUID()}`;
@@ -107,18 +107,18 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
    * `pathForFile` is synchronous, but paths have to be requested from the main process. So an event that carries files
    * is stopped, and dispatched again once their paths are known.
    */
-  function delay(event: Event, files: File[], again: () => Event) {
+  function defer(event: Event, files: File[], again: () => Event) {
     if (!event.isTrusted || files.length === 0) return;
     event.stopImmediatePropagation();
     event.preventDefault();
     const { target } = event;
-    void learnPaths(files).then(() => target?.dispatchEvent(again()));
+    void requestPaths(files).then(() => target?.dispatchEvent(again()));
   }
 
   function onFilesChosen(event: Event) {
     const { target } = event;
     if (!(target instanceof HTMLInputElement) || target.type !== 'file') return;
-    delay(event, [...(target.files ?? [])], () => new Event(event.type, event));
+    defer(event, [...(target.files ?? [])], () => new Event(event.type, event));
   }
   addEventListener('input', onFilesChosen, true);
   addEventListener('change', onFilesChosen, true);
@@ -134,7 +134,7 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
       const { bubbles, cancelable, composed, clientX, clientY, screenX, screenY } = event;
       const { ctrlKey, shiftKey, altKey, metaKey, button, buttons } = event;
       const position = { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey, button, buttons };
-      delay(event, files, () => new DragEvent('drop', { bubbles, cancelable, composed, ...position, dataTransfer }));
+      defer(event, files, () => new DragEvent('drop', { bubbles, cancelable, composed, ...position, dataTransfer }));
     },
     true,
   );

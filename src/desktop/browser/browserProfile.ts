@@ -36,7 +36,7 @@ interface Surroundings {
 export function prepareBrowserProfile(wanted: string, surroundings?: Surroundings): BrowserProfile {
   const profile = locateBrowserProfile(wanted, surroundings);
   const { folder, user } = profile;
-  if (user) handOverFolder(folder, user);
+  if (user) createProfileForUser(folder, user);
   else {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     if (!existsSync(join(folder, 'Default'))) writePreferences(folder);
@@ -65,7 +65,7 @@ export function locateBrowserProfile(
  * Any user can create files in the parent folder, and the new owner can write to the profile. So root writes to the
  * profile only before changing its owner, and refuses a folder that another user has already created.
  */
-function handOverFolder(folder: string, { uid, gid }: User) {
+function createProfileForUser(folder: string, { uid, gid }: User) {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const found = lstatSync(folder);
   if (found.isDirectory() && found.uid === uid) return;

@@ -56,7 +56,7 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
     ...options,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   });
-  const lastWords = collectLastLine(child);
+  const lastErrorLine = collectLastLine(child);
   const ended = new Promise<number | null>((resolve) => {
     child.once('exit', resolve);
     child.once('error', () => resolve(null));
@@ -64,28 +64,28 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
   const [, , , input, output] = child.stdio as [null, null, Readable, Writable, Readable];
   const protocol = connectProtocol({ input, output });
 
-  const patience = setTimeout(() => child.kill('SIGKILL'), ANSWER_LIMIT_MS);
+  const answerTimeout = setTimeout(() => child.kill('SIGKILL'), ANSWER_LIMIT_MS);
   const started = await Promise.race([protocol.send('Browser.getVersion').catch(() => null), ended.then(() => null)]);
   const exitCode = started ? null : await ended;
-  clearTimeout(patience);
+  clearTimeout(answerTimeout);
   if (!started) {
     if (exitCode !== null && PROFILE_HELD.includes(exitCode)) return null;
-    throw startError(`The browser did not start: ${lastWords()}`);
+    throw startError(`The browser did not start: ${lastErrorLine()}`);
   }
 
   // On SIGTERM, the browser still saves the storage of its pages before it ends.
-  const endWithUs = () => child.kill('SIGTERM');
-  process.once('exit', endWithUs);
+  const endBrowser = () => child.kill('SIGTERM');
+  process.once('exit', endBrowser);
   // Without the pipe, the browser can't be controlled any more, so it is ended.
-  void protocol.closed.then(endWithUs);
-  void ended.then(() => process.off('exit', endWithUs));
+  void protocol.closed.then(endBrowser);
+  void ended.then(() => process.off('exit', endBrowser));
 
   return {
     protocol,
     ended: ended.then(() => undefined),
     openWindow(address: string) {
-      const handOver = [`--user-data-dir=${profile.folder}`, '--test-type', `--app=${address}`];
-      spawn(program, handOver, { ...options, stdio: 'ignore' }).unref();
+      const windowArgs = [`--user-data-dir=${profile.folder}`, '--test-type', `--app=${address}`];
+      spawn(program, windowArgs, { ...options, stdio: 'ignore' }).unref();
     },
     async close() {
       protocol.send('Browser.close').catch(() => {

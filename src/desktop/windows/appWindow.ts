@@ -67,7 +67,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     opening ??= open();
     return opening;
   };
-  const tellPage = (expression: string) => {
+  const runInPage = (expression: string) => {
     if (native && !destroyed) dismiss(native.session.send('Runtime.evaluate', { expression }));
   };
   const input = createInputHold((ignore) => {
@@ -122,7 +122,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
       script: bridgeEnd && bridgeScript(bridgeEnd.token, options.prePageScript ?? ''),
       isEnding: () => destroyed,
       onClose: requestClose,
-      onNotice: takeNotice,
+      onNotice: handleNotice,
     });
     native = { ...found, loads };
     watchBlockingDialogs(found.session);
@@ -131,7 +131,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     await start();
     if (destroyed) closeNative();
     frame.place(native);
-    if (options.title) tellPage(titleExpression(options.title));
+    if (options.title) runInPage(titleExpression(options.title));
     if (input.held) dismiss(found.session.send('Input.setIgnoreInputEvents', { ignore: true }));
     return native;
   }
@@ -148,7 +148,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     dismiss(protocol.send('Target.closeTarget', { targetId: native.targetId }));
   }
 
-  function takeNotice(notice: PageNotice) {
+  function handleNotice(notice: PageNotice) {
     if (notice.kind === 'placement') frame.refresh();
     if (notice.kind === 'link') openWindow(notice.url);
     // The page has already handled the key, and browser shortcuts are disabled, so there is nothing to prevent.
@@ -169,7 +169,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     }
   }
 
-  function holdParent() {
+  function blockParent() {
     if (options.modal && parent) releaseParent = parent.hold(window);
   }
 
@@ -208,7 +208,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
       return frame.maximized;
     },
     show() {
-      if (!frame.visible) holdParent();
+      if (!frame.visible) blockParent();
       frame.show();
       if (native) watchdog.start();
     },
@@ -226,10 +226,10 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     destroy,
     bounds: frame.bounds,
     setBounds: frame.setBounds,
-    setTitle: (title) => tellPage(titleExpression(title)),
+    setTitle: (title) => runInPage(titleExpression(title)),
     setTitleBar(next) {
       titleBar = next;
-      tellPage(titleBarExpression(next));
+      runInPage(titleBarExpression(next));
     },
     on: events.on,
     once: events.once,
@@ -239,12 +239,12 @@ export function createAppWindow(parts: WindowParts): WindowHost {
   pageEvents.on('did-finish-load', () => {
     // Hidden pages are not checked for hangs, because no user is waiting for them.
     if (frame.visible) watchdog.start();
-    if (titleBar) tellPage(titleBarExpression(titleBar));
+    if (titleBar) runInPage(titleBarExpression(titleBar));
   });
   pageEvents.on('gone', watchdog.stop);
   parent?.window.once('closed', destroy);
   if (frame.visible) {
-    holdParent();
+    blockParent();
     dismiss(openOnce());
   }
 

@@ -63,25 +63,25 @@ export function createNativeWindows({
 }): NativeWindows {
   const pages = new Map<string, Session>();
   /** The address of each page's last `window.open` call. The page is blocked until that window exists. */
-  const askedFor = new Map<string, string>();
+  const requestedAddresses = new Map<string, string>();
   /** Pending windows that were opened by a page, by the requested address. */
-  const fromPages = new Map<string, (attached: Attached) => void>();
+  const pendingFromPages = new Map<string, (attached: Attached) => void>();
   /** Pending windows that were opened without a page, in order. They appear before their address is known. */
-  const fromOutside: ((attached: Attached) => void)[] = [];
+  const pendingFromOutside: ((attached: Attached) => void)[] = [];
   let lastId = 0;
-  const first = new Promise<Attached>((resolve) => fromOutside.push(resolve));
+  const first = new Promise<Attached>((resolve) => pendingFromOutside.push(resolve));
   let isFirstTaken = false;
 
   protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const { targetId, openerId, url } = targetInfo;
     if (isPrintDialog(url)) return;
     const session = protocol.session(sessionId);
-    const address = (openerId && askedFor.get(openerId)) || url;
-    const opening = openerId ? fromPages.get(address) : fromOutside.shift();
-    fromPages.delete(address);
+    const address = (openerId && requestedAddresses.get(openerId)) || url;
+    const opening = openerId ? pendingFromPages.get(address) : pendingFromOutside.shift();
+    pendingFromPages.delete(address);
     if (opening) {
       pages.set(targetId, session);
-      session.on('Page.windowOpen', (asked) => askedFor.set(targetId, asked.url));
+      session.on('Page.windowOpen', (asked) => requestedAddresses.set(targetId, asked.url));
       const ready = untilArrived(session, openerId ? EMPTY_PAGE : PAGES_ORIGIN);
       // The browser may end before any code waits for this promise.
       dismiss(ready);
@@ -96,7 +96,7 @@ export function createNativeWindows({
   });
   protocol.on('Target.detachedFromTarget', ({ targetId = '' }) => {
     pages.delete(targetId);
-    askedFor.delete(targetId);
+    requestedAddresses.delete(targetId);
   });
 
   /** Finds a page that responds. A page that hangs would open the window only later. */
@@ -123,20 +123,20 @@ export function createNativeWindows({
         return;
       }
       const address = `${EMPTY_PAGE}#${id}`;
-      fromPages.set(address, resolve);
+      pendingFromPages.set(address, resolve);
       const expression = openExpression(address, size, hidden);
       dismiss(opener.send('Runtime.evaluate', { expression, userGesture: true }));
       // The opener may have started to hang after it was checked. Then the window is opened without it, and a window
       // that the opener still opens later is closed.
       setTimeout(() => {
-        if (fromPages.delete(address)) requestFromOutside(id, size, resolve);
+        if (pendingFromPages.delete(address)) requestFromOutside(id, size, resolve);
       }, OPENING_PATIENCE_MS).unref();
     });
   }
 
   function requestFromOutside(id: number, { width, height }: Size, resolve: (attached: Attached) => void) {
     const address = `${PAGES_ORIGIN}${BLANK_PATH}${id}`;
-    fromOutside.push(resolve);
+    pendingFromOutside.push(resolve);
     // A headless browser ignores such commands, so the protocol creates the window. Its address bar doesn't matter,
     // because nobody sees it.
     if (headless) dismiss(protocol.send('Target.createTarget', { url: address, newWindow: true, width, height }));

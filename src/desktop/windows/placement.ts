@@ -9,20 +9,20 @@ type Size = Pick<Rect, 'width' | 'height'>;
 
 /** A hidden window is visible for a moment while it opens. So it opens as small as possible, on top of its opener. */
 export function openExpression(address: string, { width, height }: Size, hidden: boolean): string {
-  return hidden ? pageCall(openConcealed, address) : pageCall(openCentred, address, { width, height });
+  return hidden ? pageCall(openHidden, address) : pageCall(openCentered, address, { width, height });
 }
 
 /** Also works for a minimized window, which then appears in that place when it is restored. */
 export function placeExpression({ width, height }: Size): string {
-  return pageCall(centre, { width, height });
+  return pageCall(centerWindow, { width, height });
 }
 
-function openConcealed(address: string) {
+function openHidden(address: string) {
   const place = `left=${screenX + outerWidth / 2},top=${screenY + outerHeight / 2}`;
   open(address, '', `popup,noopener,width=1,height=1,${place}`);
 }
 
-function openCentred(address: string, size: Size) {
+function openCentered(address: string, size: Size) {
   const { availWidth, availHeight, availLeft = 0, availTop = 0 } = screen as Screen & Partial<ScreenOffset>;
   const [width, height] = [Math.min(size.width, availWidth), Math.min(size.height, availHeight)];
   const left = Math.round(availLeft + (availWidth - width) / 2);
@@ -30,7 +30,7 @@ function openCentred(address: string, size: Size) {
   open(address, '', `popup,noopener,width=${width},height=${height},left=${left},top=${top}`);
 }
 
-function centre(size: Size) {
+function centerWindow(size: Size) {
   const { availWidth, availHeight, availLeft = 0, availTop = 0 } = screen as Screen & Partial<ScreenOffset>;
   const [width, height] = [Math.min(size.width, availWidth), Math.min(size.height, availHeight)];
   resizeTo(width, height);

@@ -46,7 +46,7 @@ export async function untilPrinted(protocol: Protocol, print: () => Promise<unkn
       isPrinted = true;
     });
     await dialog.send('Runtime.addBinding', { name: BINDING });
-    await dialog.send('Runtime.evaluate', { expression: pageCall(tellOfEnd, BINDING) });
+    await dialog.send('Runtime.evaluate', { expression: pageCall(reportDialogEnd, BINDING) });
   }
 
   try {
@@ -61,7 +61,7 @@ export async function untilPrinted(protocol: Protocol, print: () => Promise<unkn
  * Runs in the dialog, which sends the browser 'dialogClose' when it ends, and 'closePrintPreviewDialog' before that if
  * it was cancelled.
  */
-function tellOfEnd(binding: string): void {
+function reportDialogEnd(binding: string): void {
   const { chrome, [binding]: tell } = globalThis as unknown as Record<string, (text: string) => void> & {
     chrome: { send(message: string, ...values: unknown[]): void };
   };

@@ -48,13 +48,13 @@ export function createWindowFrame({
 
   const act = (work: (native: NativeWindow) => Promise<unknown>) => dismiss(native().then(work));
 
-  async function arrange(window: NativeWindow, bounds: Bounds) {
+  async function applyBounds(window: NativeWindow, bounds: Bounds) {
     await protocol.send('Browser.setWindowBounds', { windowId: await window.windowId, bounds });
   }
 
-  function enter(next: WindowState) {
+  function changeState(next: WindowState) {
     state = next;
-    act((window) => arrange(window, { windowState: next }));
+    act((window) => applyBounds(window, { windowState: next }));
   }
 
   function bringForward() {
@@ -62,16 +62,16 @@ export function createWindowFrame({
   }
 
   /** Makes a hidden page behave as if it were visible, so that it has finished rendering when it is shown. */
-  function actSeen({ session }: NativeWindow, enabled: boolean) {
+  function emulateFocus({ session }: NativeWindow, enabled: boolean) {
     return session.send('Emulation.setFocusEmulationEnabled', { enabled });
   }
 
   async function conceal(window: NativeWindow) {
     if (headless) return;
     // Not awaited: the answer comes only after the page has started to run.
-    dismiss(actSeen(window, true));
+    dismiss(emulateFocus(window, true));
     state = 'minimized';
-    await arrange(window, { windowState: 'minimized' });
+    await applyBounds(window, { windowState: 'minimized' });
     if ((await becomesMinimized(window)) || visible) return;
     // Without a window manager, windows can't be minimized, and a hidden window would cover the others. So it is moved
     // off the screen.
@@ -90,7 +90,7 @@ export function createWindowFrame({
 
   function moveOffScreen(window: NativeWindow) {
     const { width, height } = options;
-    return arrange(window, { left: OFF_SCREEN_LEFT, top: 0, width, height });
+    return applyBounds(window, { left: OFF_SCREEN_LEFT, top: 0, width, height });
   }
 
   function place(window: NativeWindow) {
@@ -117,8 +117,8 @@ export function createWindowFrame({
     },
     show() {
       if (!visible && !headless) {
-        enter('normal');
-        act((window) => actSeen(window, false));
+        changeState('normal');
+        act((window) => emulateFocus(window, false));
         if (offScreen) {
           offScreen = false;
           act(async (window) => place(window));
@@ -134,15 +134,15 @@ export function createWindowFrame({
     focus() {
       if (visible) bringForward();
     },
-    minimize: () => enter('minimized'),
+    minimize: () => changeState('minimized'),
     maximize() {
-      if (state === 'minimized') enter('normal');
-      enter('maximized');
+      if (state === 'minimized') changeState('normal');
+      changeState('maximized');
     },
-    restore: () => enter('normal'),
+    restore: () => changeState('normal'),
     bounds: async () => readBounds(await native()),
     setBounds({ x: left, y: top, width, height }) {
-      act((window) => arrange(window, { left, top, width, height }));
+      act((window) => applyBounds(window, { left, top, width, height }));
     },
     conceal,
     place,
@@ -153,7 +153,7 @@ export function createWindowFrame({
           const { width, height } = await readBounds(window);
           if (state !== 'normal' || !visible || (width >= minWidth && height >= minHeight)) return;
           const least = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
-          await arrange(window, least);
+          await applyBounds(window, least);
         });
       }, CORRECTION_DELAY_MS).unref();
     },
