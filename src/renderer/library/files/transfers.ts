@@ -27,7 +27,7 @@ export function isActive({ state }: UploadRow | DownloadRow): boolean {
   return !['registered', 'cancelled', 'failed', 'paused'].includes(state);
 }
 
-let askAgain: () => void = () => {};
+let pollNow: () => void = () => {};
 
 /** Polls the transfers. The first request also resumes uploads that the previous run did not finish. */
 export function useFileTransfers(userId: string): void {
@@ -58,11 +58,11 @@ export function useFileTransfers(userId: string): void {
       clearTimeout(timer);
       if (!isOver) timer = setTimeout(() => void ask(), isBusy ? BUSY_MS : IDLE_MS);
     }
-    askAgain = () => void ask();
-    askAgain();
+    pollNow = () => void ask();
+    pollNow();
     return () => {
       isOver = true;
-      askAgain = () => {};
+      pollNow = () => {};
       clearTimeout(timer);
     };
   }, [userId]);
@@ -70,7 +70,7 @@ export function useFileTransfers(userId: string): void {
 
 export async function changeTransfer(id: string, action: LibraryFileAction): Promise<void> {
   await orNotice(libraryScope().then((scope) => callFileLibrary('file-library:action', { scope, id, action })));
-  askAgain();
+  pollNow();
 }
 
 export interface UploadPlace {
@@ -81,11 +81,11 @@ export interface UploadPlace {
 
 export async function chooseUploads(place: UploadPlace): Promise<void> {
   const work = libraryScope().then((scope) => callFileLibrary('file-library:pick-upload', { scope, ...place }));
-  tellWhatIsLeft(await orNotice(work));
+  showSkippedFiles(await orNotice(work));
 }
 
 export async function dropUploads(place: UploadPlace, files: readonly File[]): Promise<void> {
-  tellWhatIsLeft(await orNotice(queueFiles(place, files.map(pathForFile))));
+  showSkippedFiles(await orNotice(queueFiles(place, files.map(pathForFile))));
 }
 
 async function queueFiles(place: UploadPlace, paths: readonly string[]): Promise<UploadAnswer> {
@@ -100,8 +100,8 @@ async function queueFiles(place: UploadPlace, paths: readonly string[]): Promise
   return total;
 }
 
-function tellWhatIsLeft(answer: UploadAnswer | null): void {
-  askAgain();
+function showSkippedFiles(answer: UploadAnswer | null): void {
+  pollNow();
   const reasons = ELSEWHERE.flatMap((reason) => {
     const count = answer?.[reason] ?? 0;
     return count > 0 ? [textOf(`fileLibrary:elsewhere.${reason}`, { count })] : [];
@@ -120,7 +120,7 @@ export async function downloadFiles(files: readonly DownloadableFile[]): Promise
   const [first] = files;
   if (!first) return;
   await orNotice<unknown>(files.length === 1 ? downloadOne(first) : downloadTogether(first, files));
-  askAgain();
+  pollNow();
 }
 
 async function downloadOne({ id, boardId, boardName, name: fileName }: DownloadableFile) {
@@ -142,5 +142,5 @@ export async function openOutside({ id, boardId, boardName, name }: Downloadable
       }),
     ),
   );
-  askAgain();
+  pollNow();
 }

@@ -48,10 +48,10 @@ export async function addFiles(files: readonly File[], folderId: string | null):
   const namesOf = (wanted: Outcome) => outcomes.filter(({ outcome }) => outcome === wanted).map(({ name }) => name);
   const [success, duplicate] = [namesOf('saved').length, namesOf('duplicate').length];
   if (success + duplicate > 0) addToast(libraryAddNotice({ total: success + duplicate, success, duplicate }));
-  for (const refusal of REFUSALS) tellRefused(refusal, namesOf(refusal));
+  for (const refusal of REFUSALS) showRefusedFiles(refusal, namesOf(refusal));
 }
 
-function tellRefused(refusal: (typeof REFUSALS)[number], names: readonly string[]): void {
+function showRefusedFiles(refusal: (typeof REFUSALS)[number], names: readonly string[]): void {
   if (!names.length) return;
   const more = names.length > MOST_NAMES ? ` +${names.length - MOST_NAMES}` : '';
   const message = i18n.t(`library:notAdded.${refusal}`, { names: names.slice(0, MOST_NAMES).join(', ') + more });

@@ -68,7 +68,7 @@ export function removeItems(items: readonly Pick<LibraryItem, 'id'>[]): void {
     removeEventListener('pagehide', goOn);
     // Deleted items stay hidden until the reloaded list no longer contains them.
     const isGone =
-      !isWanted && (await tellFailure(Promise.all(ids.map((id) => invokeMain('library:delete-item', id)))));
+      !isWanted && (await showFailure(Promise.all(ids.map((id) => invokeMain('library:delete-item', id)))));
     if (!isGone) mark(false);
   };
   const goOn = () => void decide(false);
@@ -82,11 +82,11 @@ export function removeItems(items: readonly Pick<LibraryItem, 'id'>[]): void {
   });
 }
 
-export const renameItem = (id: string, name: string) => tellFailure(invokeMain('library:rename-item', { id, name }));
+export const renameItem = (id: string, name: string) => showFailure(invokeMain('library:rename-item', { id, name }));
 export const setFavorite = ({ id, isFavorite }: Pick<LibraryItem, 'id' | 'isFavorite'>) =>
-  tellFailure(invokeMain('library:set-favorite', { itemId: id, value: !isFavorite }));
+  showFailure(invokeMain('library:set-favorite', { itemId: id, value: !isFavorite }));
 export const moveItems = (ids: readonly string[], folderId: string | null) =>
-  tellFailure(Promise.all(ids.map((itemId) => invokeMain('library:move-item', { itemId, folderId }))));
+  showFailure(Promise.all(ids.map((itemId) => invokeMain('library:move-item', { itemId, folderId }))));
 
 export async function exportItem(item: LibraryItem): Promise<void> {
   const { assetId, fileExt } = item;
@@ -105,14 +105,14 @@ export function createFolder(name: string): Promise<unknown> {
     parentId: null,
     createdAt: new Date().toISOString(),
   };
-  return tellFailure(invokeMain('library:add-folder', folder));
+  return showFailure(invokeMain('library:add-folder', folder));
 }
 export const renameFolder = (id: string, name: string) =>
-  tellFailure(invokeMain('library:rename-folder', { id, name }));
-export const deleteFolder = (id: string) => tellFailure(invokeMain('library:delete-folder', id));
+  showFailure(invokeMain('library:rename-folder', { id, name }));
+export const deleteFolder = (id: string) => showFailure(invokeMain('library:delete-folder', id));
 
 /** Returns true on success, and shows an error otherwise. */
-async function tellFailure(change: Promise<unknown>): Promise<boolean> {
+async function showFailure(change: Promise<unknown>): Promise<boolean> {
   try {
     await change;
     return true;
