@@ -74,7 +74,7 @@ export function ViewerStage({ nodeId }: { nodeId: string }) {
         </>
       }
     >
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys do what the buttons below do */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys have the same function as the buttons below */}
       <div className={styles.picture} data-ai-panel="image-viewer" onKeyDown={press}>
         {picture === 'missing' && <Message title={t('tools:ai.sourceMissing')} />}
         {!picture && <Skeleton width="100%" height="100%" />}
@@ -98,7 +98,7 @@ function useShownAsset(node: BoardNode | null): string | null {
   const [shown, setShown] = useState<{ key: string; assetId: string } | null>(null);
   const { assetId, turns } = node ? pictureOf(node) : { assetId: null, turns: 0 };
   const key = `${assetId} ${turns}`;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for what the node shows
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `key` changes whenever the node shows another picture
   useEffect(() => {
     let isCurrent = true;
     if (!node || !turns) return;

@@ -51,7 +51,7 @@ export default function ConceptPage({ params }: PageProps) {
       session={isRunShown ? session : { ...session, source: null }}
       startsWithoutHistory
       settings={
-        // biome-ignore lint/a11y/noStaticElementInteractions: only looks at the keys of the fields in it
+        // biome-ignore lint/a11y/noStaticElementInteractions: only handles key presses of the fields inside
         <div onKeyDown={leaveFieldOnEnter}>
           <StepList editor={editor}>
             <StepFields editor={editor} boardId={session.boardId} />

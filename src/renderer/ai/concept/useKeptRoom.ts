@@ -15,7 +15,7 @@ export function useKeptRoom({ settings, change }: Pick<ToolSession, 'settings' |
   newest.current = { settings, change };
   const isEmpty = Object.keys(settings).length === 0;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the page opens. Later, empty means a new start.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the page opens. Later, empty settings mean that the user has started over.
   useEffect(() => {
     if (!isEmpty) return;
     let isCurrent = true;

@@ -137,7 +137,7 @@ function Picture({ entry, onMissing }: { entry: HistoryEntry; onMissing: () => P
   const after = usePicture(assets, pictureIdOf(entry) ?? null);
   const before = usePicture(assets, entry.sourceAssetId ?? null);
   const isMissing = after === 'missing';
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each picture
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run only once for each missing picture
   useEffect(() => {
     if (isMissing) void onMissing();
   }, [isMissing]);

@@ -88,7 +88,7 @@ function useTeamHistory(organizationId: string, { board }: Pick<BoardCanvasCore,
     [organizationId],
   );
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new result on the board is in the history as well
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `resultCount` reloads the list, because new results on the board are also in the history
   useEffect(() => void read(null), [read, resultCount]);
   return {
     ...state,

@@ -41,7 +41,7 @@ export function ModelView({ model, tools }: ModelViewProps) {
   const [hasWires, setWires] = useState(false);
   const shown = scene !== 'failed' ? scene : null;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt begins anew.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` restarts the effect after a failure
   useEffect(() => {
     const element = surface.current;
     if (!element) return;

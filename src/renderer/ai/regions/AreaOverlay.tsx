@@ -27,7 +27,7 @@ export function OtherAreas({ areas, size }: OtherAreasProps) {
   const [width, height] = [Math.round(size.width * scale), Math.round(size.height * scale)];
   // The canvas is only redrawn when one of the other areas changes, not for strokes in the active area.
   const key = areas.map(({ id, color, shapes }) => `${id} ${color} ${shapes.length}`).join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the areas
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `key` changes whenever the areas do
   useEffect(() => {
     const pen = surface.current?.getContext('2d');
     if (!pen) return;

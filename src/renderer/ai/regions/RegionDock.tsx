@@ -101,7 +101,7 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
 function useSourceOfNode(session: BoardSession, node: SceneItem['node']): SourcePicture | null {
   const [source, setSource] = useState<SourcePicture | null>(null);
   const { assetId, turns } = pictureOf(node);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another picture of the node matters
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the node shows another picture
   useEffect(() => {
     let isCurrent = true;
     sourceOfNode(session, node).then(

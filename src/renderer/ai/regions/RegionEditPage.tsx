@@ -46,8 +46,8 @@ export default function RegionEditPage({ params }: PageProps) {
   const analysis = useAnalysis(board, source);
   const domain = classifySceneFromAnalysisItems(analysis.items) ?? settings.domain;
   const image = picture instanceof HTMLImageElement ? picture : null;
-  // Opened again for the next edit. The last one is a layer already and must not be requested twice.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the page opens
+  // Prepares the page for the next edit. The last edit is already a layer and must not be requested again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the page opens
   useEffect(() => {
     if (!shown && settings.areas.length === 0 && isDone(key)) startNextEdit(session);
   }, []);
@@ -134,7 +134,7 @@ let restoredIds = '';
 /** Restores the areas of an earlier edit when it is reopened. */
 function useRestoredAreas(key: string, { areas: stored }: RegionSettings, boardId: string | null): void {
   const wanted = stored.map(({ id }) => id).join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the ids stand for the areas
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the ids change whenever the areas do
   useEffect(() => {
     if (!key || restoredIds === wanted) return;
     restoredIds = wanted;

@@ -36,8 +36,8 @@ export function useAnalysis(session: BoardSession | null, source: SourcePicture 
   }, [session, source]);
   const own = found && found.assetId === source?.assetId ? found.analysis : null;
   const { items, sceneType } = own ?? known ?? NOTHING;
-  // The next picture can be analyzed while the last one is still being looked at.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another picture ends it
+  // The next picture can be analyzed while the analysis of the previous one is still running.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the source picture changes
   useEffect(() => () => setStep(null), [source?.assetId]);
 
   async function run({ assetId, nodeId }: SourcePicture, open: BoardSession): Promise<void> {

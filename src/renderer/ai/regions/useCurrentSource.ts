@@ -13,7 +13,7 @@ export function useCurrentSource({ board: { session }, source, shown, change }: 
   const isOnBoard = source?.boardId === session?.boardId;
   const node = useNode(session, isOnBoard ? (source?.nodeId ?? null) : null);
   const { assetId, turns } = node ? pictureOf(node) : { assetId: null, turns: 0 };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another picture of the node matters
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the node shows another picture
   useEffect(() => {
     let isCurrent = true;
     if (!session || !node || !assetId || shown) return;

@@ -108,7 +108,7 @@ export function CurveEditor({ value, onChange }: CurveEditorProps) {
         <path d={path} />
         {points.map(({ x, y }, index) => (
           <circle
-            // biome-ignore lint/suspicious/noArrayIndexKey: a point is known by its place while it moves
+            // biome-ignore lint/suspicious/noArrayIndexKey: a point is identified by its index while it is dragged
             key={index}
             data-index={index}
             cx={x}

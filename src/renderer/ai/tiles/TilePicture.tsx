@@ -49,7 +49,7 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
 
   if (failedId === assetId) return <Message icon={CircleAlert} title={t('texture.tileManagerGenerateFailed')} />;
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the viewer inside takes the focus
+    // biome-ignore lint/a11y/noStaticElementInteractions: the viewer inside receives the focus
     <div className={styles.picture} onKeyDown={press}>
       <PictureViewer
         size={{ width: side, height: side }}

@@ -71,7 +71,7 @@ export function CageLayer({ size, cage, onChange }: CageLayerProps) {
   const handle = (target: CageTarget, at: Point, label: string, kind: string) => {
     const { x, y } = place(at);
     return (
-      // biome-ignore lint/a11y/useSemanticElements: a button cannot stand in a drawing
+      // biome-ignore lint/a11y/useSemanticElements: an SVG can't contain a button
       <circle
         key={`${target.type} ${'name' in target ? target.name : ''}`}
         role="button"

@@ -106,7 +106,7 @@ function Materials({ groups, folderId, search, onPick }: MaterialsProps) {
     const answers = await Promise.all(pages);
     return { items: answers.flatMap(({ items }) => items), total: answers[0]?.total ?? 0 };
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: more items are read with a larger limit
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a higher limit loads more items
   useEffect(() => {
     if (limit > PAGE) void reload();
   }, [limit]);

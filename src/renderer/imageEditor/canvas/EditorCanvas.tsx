@@ -126,7 +126,7 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
       role="application"
       aria-label={t('canvas')}
       aria-busy={isBusy}
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys of the tools belong to it
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: it handles the shortcuts of the tools
       tabIndex={0}
       data-image-canvas
       data-cursor={tool.cursor}

@@ -237,7 +237,7 @@ function Guides() {
     const { axis, at } = guide;
     const path = axis === 'x' ? `M${at} ${-100_000}V100000` : `M${-100_000} ${at}H100000`;
     return (
-      // biome-ignore lint/suspicious/noArrayIndexKey: guides have no other identity
+      // biome-ignore lint/suspicious/noArrayIndexKey: guides have no id
       <g key={index}>
         <path className={styles.guide} d={path} />
         {!editor.isReadOnly && (

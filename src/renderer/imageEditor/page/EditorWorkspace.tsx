@@ -100,7 +100,7 @@ export function EditorWorkspace({
         </header>
         <OptionBar />
         <ToolRail onPickPicture={() => setPicking(true)} />
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: files can also be added with the button of the rail */}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: files can also be added with a toolbar button */}
         <div
           className={styles.stage}
           onDragOver={(event) => event.preventDefault()}

@@ -88,7 +88,7 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
   const latestBoard = useRef(board);
   latestBoard.current = board;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the node is only where the document was found
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another node must not reopen the same document
   useEffect(() => {
     const request = requestOf(open);
     let isCurrent = true;

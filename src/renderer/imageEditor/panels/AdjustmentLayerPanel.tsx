@@ -17,8 +17,8 @@ export function AdjustmentLayerPanel({ layer }: { layer: AdjustmentLayer }) {
   const { editor } = useImageEditor();
   const { document } = editor;
   const revision = useEditorDocument((state) => state.revision);
-  // Its own sliders don't change what is below it, but there is no cheaper sign of a change than this.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: counts the pixels again after each change
+  // The sliders of this layer don't change the pixels below it, but no other value tells whether those have changed.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `revision` recalculates the histogram after each change
   const bins = useMemo(
     () => (layer.kind === 'levels' ? levelsHistogram(editor.doc(), document.surfaces, layer.id) : null),
     [layer.kind, layer.id, revision],

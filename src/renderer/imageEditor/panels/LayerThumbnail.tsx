@@ -32,7 +32,7 @@ const Drawn = memo(function Drawn({ layerId, field, version, x, y, width, height
   const docWidth = useEditorDocument(({ doc }) => doc.width);
   const size = { width: Math.min(SIDE, SIDE * ratio), height: Math.min(SIDE, SIDE / ratio) };
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the pixels change with the version
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `version` changes whenever the pixels do
   useEffect(() => {
     // Waits until the window is idle, so that painting is not delayed.
     const idle = requestIdleCallback(

@@ -27,7 +27,7 @@ export function PdfFile({ url }: { url: string }) {
   return (
     <ol className={styles.pages}>
       {Array.from({ length: pages.numPages }, (_, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: pages have no other name
+        // biome-ignore lint/suspicious/noArrayIndexKey: pages have no id
         <Page key={index} pages={pages} number={index + 1} />
       ))}
     </ol>

@@ -16,7 +16,7 @@ export const canBecomeSlides = ({ name }: Pick<LibraryFile, 'name'>): boolean =>
 export function SlidesFromFile({ file, onClose }: { file: LibraryFile; onClose: () => void }) {
   const { boardId } = file;
   const [content, setContent] = useState<readonly File[] | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: one file is read once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each file must only be read once
   useEffect(() => {
     void orNotice(readPdf(file)).then((pdf) => (pdf ? setContent([pdf]) : onClose()));
   }, [file.id]);

@@ -42,7 +42,7 @@ export function MaterialsPage({ place, title, search, onClearSearch, onChoosePro
   const isFiltered = Object.keys(facets).length > 0;
   const isNarrowed = search.trim() !== '' || isFiltered;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the favorites are read from their store
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `queryOf` reads the favorites from their store
   const query = useMemo(
     () => ({ ...queryOf(place, groups), search, sortBy, ...(isFiltered && { materialFilters: facets }) }),
     [place, groups, favoriteIds, search, sortBy, facets, isFiltered],

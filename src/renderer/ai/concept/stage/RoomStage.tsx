@@ -27,7 +27,7 @@ export function RoomStage({ editor }: { editor: ConceptEditor }) {
   const shown = presenter === 'failed' ? null : presenter;
   const { width, height } = fitCanvas(space, view, brief.aspectPresetId);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt begins anew.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` restarts the effect after a failure
   useEffect(() => {
     let isCurrent = true;
     let opened: RoomPresenter | null = null;

@@ -12,8 +12,8 @@ export function StepList({ editor, children }: { editor: ConceptEditor; children
   const { domain } = editor.brief;
   const summaryOf = useSummaries(editor.brief);
   const current = useRef<HTMLLIElement>(null);
-  // The last step may have been scrolled far down.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the step changes
+  // The previous step may have been scrolled far down.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever the step changes
   useEffect(() => {
     current.current?.scrollIntoView({ block: 'nearest' });
     // The settings may be taller than the panel, so this scrolls to their beginning.

@@ -174,7 +174,7 @@ export function MaskLayer({ size, shapes, tool, brush, color = COLOR, onDraw, on
         <svg className={styles.corners} viewBox={`0 0 ${size.width} ${size.height}`} aria-hidden>
           <polyline points={lines.map(({ x, y }) => `${x * size.width},${y * size.height}`).join(' ')} />
           {corners.map(({ x, y }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a corner has nothing else
+            // biome-ignore lint/suspicious/noArrayIndexKey: corners have no id
             <circle key={index} cx={x * size.width} cy={y * size.height} data-first={index === 0 || undefined} />
           ))}
           {box && <rect {...rectOf(box, size)} />}

@@ -33,7 +33,7 @@ interface SettingSliderProps {
 export function SettingSlider({ label, shown, onReset, ...range }: SettingSliderProps) {
   return (
     <div className={styles.slider}>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for what the slider can do as well */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: only a shortcut; the slider has the same function */}
       <span onDoubleClick={onReset}>{label}</span>
       <output>{shown}</output>
       <Slider {...range} label={null} thumbLabel={label} />

@@ -28,7 +28,7 @@ export function useResultBoard(boardId: string | null): ResultBoard {
   const [opened, setOpened] = useState<{ boardId: string; session: BoardSession | null } | null>(null);
   const moved = useStore(openBoards.moved, (counts) => counts[boardId ?? ''] ?? 0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a moved board is opened again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `moved` reopens a board that was moved
   useEffect(() => {
     let isShown = true;
     if (!boardId) return;

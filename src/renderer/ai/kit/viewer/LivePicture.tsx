@@ -43,7 +43,7 @@ export function LivePicture<Request>({ request, drawing, label, onFailure }: Liv
   useEffect(() => (finished ? () => URL.revokeObjectURL(finished.address) : undefined), [finished]);
 
   const key = JSON.stringify(request);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every render has a new request, which is mostly the same
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `request` is a new object on every render, while `key` only changes with its content
   useEffect(() => preview.current?.show(request, key), [drawing, key]);
   const address = finished?.key === key ? finished.address : null;
   return (

@@ -111,7 +111,7 @@ export function PictureViewer(props: PictureViewerProps) {
       <section
         ref={surface}
         className={styles.surface}
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: its keys zoom
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it handles the zoom keys
         tabIndex={0}
         aria-label={label}
         data-grab={isSpaceDown || undefined}

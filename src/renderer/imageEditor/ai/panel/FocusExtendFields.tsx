@@ -28,7 +28,7 @@ export function FocusExtendFields({ prompt }: { prompt: string }) {
       },
     });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the frame is where somebody has left it
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must not reset the frame that the user has adjusted
   useEffect(() => {
     show(0.25);
     return () => editor.ui.setState({ frame: null });
