@@ -72,7 +72,7 @@ function useIsDeleted(missingId: string | null): boolean {
     let isShown = true;
     // If the server does not know the sheet, it was deleted permanently.
     void sheets.lists.isDeleted(missingId).then((isDeleted) => {
-      if (isShown && isDeleted !== false) setDeletedId(missingId);
+      if (isShown && isDeleted) setDeletedId(missingId);
     });
     return () => {
       isShown = false;

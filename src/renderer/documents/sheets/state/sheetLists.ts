@@ -94,10 +94,10 @@ export function createSheetLists({
       return find(sheetId) ?? null;
     },
 
-    /** Returns null if the server does not know the sheet, or could not be reached. */
+    /** Returns null if the server could not be reached. It no longer knows sheets that were deleted for good. */
     async isDeleted(sheetId: string): Promise<boolean | null> {
       const answer = await invoke('sheets:states', { sheetIds: [sheetId] }).catch(() => null);
-      return answer?.success ? (answer.states[0]?.deleted ?? null) : null;
+      return answer?.success ? (answer.states[0]?.deleted ?? true) : null;
     },
 
     async create(boardId: string, title: string, snapshot: WorkbookSnapshot): Promise<SheetRecord> {
