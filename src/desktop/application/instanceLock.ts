@@ -1,6 +1,6 @@
 /** Allows one running program per user-data folder. A second start hands its command line to the first one and ends. */
 import { createHash } from 'node:crypto';
-import { lstatSync, mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs';
+import { lstatSync, mkdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -33,7 +33,8 @@ export async function takeInstanceLock(
         await listen(address, onSecondStart);
         return true;
       } finally {
-        rmdirSync(guardFolder(address));
+        // Another start removes a guard that seems abandoned, so it may be gone already.
+        rmSync(guardFolder(address), { recursive: true, force: true });
       }
     }
     await wait(RETRY_MS);
