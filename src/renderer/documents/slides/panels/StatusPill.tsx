@@ -21,7 +21,7 @@ const STATUS_ICONS: Readonly<Record<string, LucideIcon>> = {
   conflict: TriangleAlert,
 };
 
-/** Whether the work is safe on this computer. */
+/** Shows whether the changes are saved on this computer. */
 export function StatusPill() {
   const { t } = useTranslation('markup');
   const { saveState, hasPreviewFailed, access, server } = useSlides((state) => state);
@@ -60,7 +60,7 @@ const SERVER_ICONS: Readonly<Record<Exclude<DrawingServerState, 'synced'>, Lucid
   error: CloudAlert,
 };
 
-/** Why other computers don't have the latest version. */
+/** Shows why other computers don't have the latest version. */
 export function ServerMark() {
   const { t } = useTranslation('markup');
   const server = useSlides((state) => state.server);
