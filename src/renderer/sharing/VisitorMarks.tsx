@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardRecord } from '../../shared/board/records.ts';
-import { colourOf } from '../board/people/people.ts';
+import { userColorOf } from '../board/people/people.ts';
 import { isShared } from '../project/access/boardSharing.ts';
 import { useVisitors } from '../project/access/visitors.ts';
 import type { BoardKind } from '../project/projectItems.ts';
@@ -20,7 +20,7 @@ export function VisitorMarks({ board, kind }: { board: BoardRecord; kind: BoardK
   return (
     <span className={styles.visitors} role="img" aria-label={label} title={label}>
       {people.map(({ userId, name, picture }) => (
-        <span key={userId} className={styles.visitor} style={{ '--person': colourOf(userId) } as CSSProperties}>
+        <span key={userId} className={styles.visitor} style={{ '--person': userColorOf(userId) } as CSSProperties}>
           <Avatar name={name} picture={picture} size={20} />
         </span>
       ))}

@@ -2,7 +2,7 @@
 import { overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
-import { firstFree, freeBeside, freeInView, GAP, ROW, showTogether } from '../../board/canvas/freePlaces.ts';
+import { firstFree, freeBeside, freeInView, GAP, ROW, zoomOutToShowBoth } from '../../board/canvas/freePlaces.ts';
 import { createScene, type Scene, type SceneItem } from '../../board/canvas/scene.ts';
 import { frameFor } from '../../board/gestures/frameMembers.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
@@ -14,7 +14,7 @@ const LONG_SIDE = 360;
 export function placeBeside(canvas: BoardCanvasCore, source: SceneItem): NodeDestination {
   const { scene } = canvas.state.getState();
   const free = freeBeside(scene, source);
-  showTogether(canvas, source, free);
+  zoomOutToShowBoth(canvas, source, free);
   return placeOn(canvas.board, scene, free);
 }
 

@@ -3,8 +3,8 @@ import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
-import { openFrameExport } from '../../board/frames/frameExportDesk.ts';
-import { PeopleHere } from '../../board/people/PeopleHere.tsx';
+import { openFrameExport } from '../../board/frames/frameExportState.ts';
+import { BoardParticipants } from '../../board/people/BoardParticipants.tsx';
 import { HelpTip } from '../../home/help/HelpTip.tsx';
 import { ProjectNameField } from '../../home/ProjectNameField.tsx';
 import { createBoard } from '../../home/project/boardCommands.ts';
@@ -108,7 +108,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
       <SaveConflict session={session} />
       {session.people && kind !== 'own' && !isInConflict && <SharingOver people={session.people} />}
       <div className={styles.together}>
-        {session.people && <PeopleHere people={session.people} />}
+        {session.people && <BoardParticipants people={session.people} />}
         {review && <ReviewsButton review={review} />}
         {isPhone ? (
           <ActionMenu

@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { OpenedGuestBoard } from '../../../shared/board/guestPage.ts';
 import { createCanvas } from '../../board/canvas/canvas.ts';
-import { PeopleHere } from '../../board/people/PeopleHere.tsx';
+import { BoardParticipants } from '../../board/people/BoardParticipants.tsx';
 import { PeopleLayer } from '../../board/people/PeopleLayer.tsx';
 import { type BoardPeople, createOwnPresence } from '../../board/people/people.ts';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
@@ -62,7 +62,7 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
           <h1>{title}</h1>
           <ConnectionState connection={connection} isGuestWriting={guest !== null} />
         </div>
-        {guest && <PeopleHere people={people} />}
+        {guest && <BoardParticipants people={people} />}
       </header>
       <BoardScreen canvas={canvas} controls={!guest && <ZoomControl />}>
         {guest && <PeopleLayer people={people} presence={presence} />}

@@ -4,7 +4,7 @@ import { ChevronLeft, Redo2, Undo2 } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { PeopleHere } from '../../board/people/PeopleHere.tsx';
+import { BoardParticipants } from '../../board/people/BoardParticipants.tsx';
 import { BoardPlanningCalendarPage } from '../../documents/planning/calendar/CalendarPage.tsx';
 import { BoardPlanningGanttPage } from '../../documents/planning/chart/GanttPage.tsx';
 import { MobilePlanningView } from '../../documents/planning/phone/MobilePlanningView.tsx';
@@ -106,7 +106,7 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
       )}
       <SaveState session={session} />
       <span className={styles.tools}>
-        {session.people && <PeopleHere people={session.people} />}
+        {session.people && <BoardParticipants people={session.people} />}
         {tools}
       </span>
     </header>

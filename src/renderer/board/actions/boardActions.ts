@@ -40,7 +40,7 @@ import { FILE_ACTIONS } from './fileActions.ts';
 import { PICTURE_ACTIONS } from './pictureActions.ts';
 import * as edits from './selectionEdits.ts';
 import { TABLE_ACTIONS } from './tableActions.ts';
-import { takesTextLook, toggleTextLook } from './textLooks.ts';
+import { supportsTextLook, toggleTextLook } from './textLooks.ts';
 
 const isFree = ({ editable, locked }: ActionContext) => editable && !locked;
 const hasNodes = (count: number) => (context: ActionContext) => isFree(context) && context.items.length >= count;
@@ -171,7 +171,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
       icon,
       label: `canvas:style.${look}`,
       shortcut,
-      visible: (context) => hasNodes(1)(context) && takesTextLook(context.canvas, context.items),
+      visible: (context) => hasNodes(1)(context) && supportsTextLook(context.canvas, context.items),
       run: ({ canvas }) => toggleTextLook(canvas, look),
     }),
   ),
@@ -181,8 +181,8 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     icon: RotateCw,
     label: 'canvas:actions.turn',
     shortcut: 'Mod+R',
-    visible: (context) => hasNodes(1)(context) && context.items.every(({ node }) => edits.canTurn(node)),
-    run: ({ canvas }) => edits.turnSelection(canvas),
+    visible: (context) => hasNodes(1)(context) && context.items.every(({ node }) => edits.canRotate(node)),
+    run: ({ canvas }) => edits.rotateSelection(canvas),
   },
   {
     id: 'connect',
@@ -209,7 +209,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     label: 'canvas:actions.partDrawings',
     shortcut: 'Mod+Shift+G',
     visible: (context) => hasNodes(1)(context) && context.items.every(({ node }) => node.type === 'drawNode'),
-    run: ({ canvas }) => edits.partDrawings(canvas),
+    run: ({ canvas }) => edits.splitDrawings(canvas),
   },
   ...(
     [

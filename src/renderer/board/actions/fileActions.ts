@@ -1,10 +1,10 @@
 /** Extra actions for documents, links and frames. */
 import { Download, RefreshCw } from 'lucide-react';
-import { tellBoard } from '../canvas/notices.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { downloadDocument } from '../files/documentActions.ts';
 import { documentOf } from '../files/documentNode.ts';
-import { openFrameExport } from '../frames/frameExportDesk.ts';
+import { openFrameExport } from '../frames/frameExportState.ts';
 import { fillLinkCard } from '../links/linkCards.ts';
 import type { ActionContext, BoardAction } from './boardAction.ts';
 
@@ -28,7 +28,8 @@ export const FILE_ACTIONS: readonly BoardAction[] = [
     visible: isOnly(({ node }) => node.type === 'linkNode'),
     enabled: ({ editable }) => editable,
     run: async ({ canvas, items: [item] }) => {
-      if (item && !(await fillLinkCard(canvas, item.id))) tellBoard('canvas:link.unavailable', { type: 'warning' });
+      if (item && !(await fillLinkCard(canvas, item.id)))
+        showBoardNotice('canvas:link.unavailable', { type: 'warning' });
     },
   },
   {

@@ -5,10 +5,10 @@ import { requestCrop } from '../nodes/picture/cropRequest.ts';
 import { savePictureAs } from '../nodes/picture/pictureFiles.ts';
 import { type NodePicture, pictureOf } from '../nodes/picture/pictureOf.ts';
 import type { ActionContext, BoardAction } from './boardAction.ts';
-import { canTurn } from './selectionEdits.ts';
+import { canRotate } from './selectionEdits.ts';
 
 function onlyPicture({ items: [item, ...others] }: ActionContext): (NodePicture & { assetId: string }) | null {
-  if (!item || others.length || !canTurn(item.node) || item.node.data.isGhost === true) return null;
+  if (!item || others.length || !canRotate(item.node) || item.node.data.isGhost === true) return null;
   const { assetId, isStill, turns } = pictureOf(item.node);
   return assetId && !isStill ? { assetId, isStill, turns } : null;
 }

@@ -24,7 +24,7 @@ import {
   selectedItems,
 } from '../canvas/selection.ts';
 import { connectNodes } from '../gestures/connectGesture.ts';
-import { arrangeEdits, inTheirFrames, strokesWith } from '../gestures/frameMembers.ts';
+import { arrangeEdits, assignToFrames, strokesOfSelection } from '../gestures/frameMembers.ts';
 import { moveEdits } from '../gestures/moveGesture.ts';
 import { smallestOf } from '../gestures/resizeGesture.ts';
 import { resizedRect } from '../gestures/resizeRect.ts';
@@ -35,7 +35,7 @@ import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { resizingOf } from '../nodes/resizing.ts';
 import { stickerOf } from '../nodes/sticker/stickerOf.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
-import { fitToWords, growToContent } from '../text/fitToWords.ts';
+import { fitHeightToText, growToContent } from '../text/fitHeightToText.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 import type { TextStyle } from '../text/textStyle.ts';
 
@@ -47,7 +47,7 @@ export function removeSelection(
   const { scene } = canvas.state.getState();
   const ids = withContent ? idsWithContent(scene, selection.nodes) : selection.nodes;
   const nodes = selectedItems(scene, { ...selection, nodes: ids }).filter(({ node }) => !isLocked(node));
-  const drawn = withContent ? strokesWith(scene, selection, canvas.content().flowStrokes) : [];
+  const drawn = withContent ? strokesOfSelection(scene, selection, canvas.content().flowStrokes) : [];
   const edits: BoardEdit[] = [
     { type: 'nodes.remove', ids: nodes.map(({ id }) => id) },
     { type: 'edges.remove', ids: [...selection.edges] },
@@ -88,7 +88,7 @@ function changeEach(
   // A new font or outline can change the height that the text needs.
   for (const { id, set } of patches) {
     const { textStyle, shape } = set.data;
-    if ((textStyle || shape) && mounted.has(id)) fitToWords(canvas, id, merge);
+    if ((textStyle || shape) && mounted.has(id)) fitHeightToText(canvas, id, merge);
   }
 }
 
@@ -181,14 +181,14 @@ export function changeSelectionLayer(canvas: BoardCanvasCore, move: LayerMove): 
   if (!result.ok) console.warn('[board-mutation] node layer order rejected:', result.reason);
 }
 
-export function canTurn(node: BoardNode): boolean {
+export function canRotate(node: BoardNode): boolean {
   return nodeKindOf(node.type)?.media === true;
 }
 
 /** Rotates the selected images around their center. */
-export function turnSelection(canvas: BoardCanvasCore): void {
+export function rotateSelection(canvas: BoardCanvasCore): void {
   const patches = movable(canvas).flatMap(({ id, node, width, height }): RecordPatch[] => {
-    const bounds = canTurn(node) && quarterTurnBounds({ ...node, width, height, style: undefined });
+    const bounds = canRotate(node) && quarterTurnBounds({ ...node, width, height, style: undefined });
     if (!bounds) return [];
     const data = { rotation: ((pictureOf(node).turns + 1) % 4) * 90 } satisfies Partial<CommonData>;
     return [{ id, set: { position: bounds.position, style: { ...bounds.size }, data } }];
@@ -209,12 +209,12 @@ export function joinStrokes(canvas: BoardCanvasCore): void {
   if (!node) return;
   const { ok } = canvas.edit([
     { type: 'strokes.remove', ids: [...selection.strokes] },
-    { type: 'nodes.add', nodes: inTheirFrames(canvas, [node]) },
+    { type: 'nodes.add', nodes: assignToFrames(canvas, [node]) },
   ]);
   if (ok) canvas.select({ nodes: [node.id] });
 }
 
-export function partDrawings(canvas: BoardCanvasCore): void {
+export function splitDrawings(canvas: BoardCanvasCore): void {
   const drawings = movable(canvas).filter(({ node }) => node.type === 'drawNode');
   const strokes = drawings.flatMap((item) => strokesOfDrawing(item.node, item));
   if (!strokes.length) return;

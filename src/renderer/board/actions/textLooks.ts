@@ -44,7 +44,7 @@ export function toggleTextLook(canvas: BoardCanvasCore, look: TextLook): void {
   else changeTextStyle(canvas, payload);
 }
 
-export function takesTextLook(canvas: BoardCanvasCore, items: readonly SceneItem[]): boolean {
+export function supportsTextLook(canvas: BoardCanvasCore, items: readonly SceneItem[]): boolean {
   const isCellChosen = canvas.state.getState().cells !== null;
   return items.every(({ node }) =>
     node.type === 'tableNode'

@@ -58,7 +58,7 @@ export function firstFree({ items, frames }: Scene, spotOf: (attempt: number) =>
 }
 
 /** Zooms out if necessary, so that the source and the result are both visible. */
-export function showTogether({ viewport }: BoardCanvasCore, source: Rect, result: Rect): void {
+export function zoomOutToShowBoth({ viewport }: BoardCanvasCore, source: Rect, result: Rect): void {
   const both = unionOf([source, result]);
   if (!both || contains(viewport.visible(), both)) return;
   const { zoom } = viewport.get();

@@ -1,5 +1,5 @@
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { freeBeside, freeInView, showTogether } from '../canvas/freePlaces.ts';
+import { freeBeside, freeInView, zoomOutToShowBoth } from '../canvas/freePlaces.ts';
 import { PICTURE_SIDE } from '../nodes/picture/newPicture.ts';
 import { addPictures } from './pictures.ts';
 
@@ -10,6 +10,6 @@ export function addPictureBeside(canvas: BoardCanvasCore, nodeId: string, pictur
   const { scene } = canvas.state.getState();
   const source = scene.byId.get(nodeId);
   const free = source ? freeBeside(scene, source, SIZE) : freeInView(canvas, SIZE);
-  if (source) showTogether(canvas, source, free);
+  if (source) zoomOutToShowBoth(canvas, source, free);
   return addPictures(canvas, [picture], { x: free.x + PICTURE_SIDE / 2, y: free.y + PICTURE_SIDE / 2 });
 }

@@ -9,7 +9,7 @@ import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { withContent } from '../canvas/selection.ts';
-import { strokesWith } from '../gestures/frameMembers.ts';
+import { strokesOfSelection } from '../gestures/frameMembers.ts';
 import { shiftedBy } from '../gestures/gesture.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { strokePoints } from '../strokes/flowStrokes.ts';
@@ -37,7 +37,7 @@ export function clipSelection(canvas: BoardCanvasCore): BoardClip | null {
   const waiting = new Set(nodes.flatMap(({ id, data }) => (data.isGhost === true ? id : [])));
   // Skip placeholders of running jobs: a copy would never be filled.
   const ids = withContent(scene, selection.nodes).difference(waiting);
-  const strokes = strokesWith(scene, selection, flowStrokes);
+  const strokes = strokesOfSelection(scene, selection, flowStrokes);
   if (!ids.size && !strokes.length) return null;
   const copied = nodes
     .filter(({ id }) => ids.has(id))

@@ -9,24 +9,24 @@ import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { removeSelection } from '../actions/selectionEdits.ts';
 import { SMALLEST_PICTURE } from '../assets/boardAssets.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { tellBoard } from '../canvas/notices.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 import { isLocked } from '../canvas/selection.ts';
 import { addNode } from '../gestures/placeGesture.ts';
-import { isOnBoardPage, isWriting } from '../keyboard/isEditableTarget.ts';
+import { isEditingText, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
 import { addLinkCard, pastedLink } from '../links/linkCards.ts';
-import { changeTable, chosenCells } from '../nodes/table/boardTables.ts';
+import { changeTable, selectedTableCells } from '../nodes/table/boardTables.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
 import { readWholeTable } from '../nodes/table/readCells.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
-import { fitToWords } from '../text/fitToWords.ts';
+import { fitHeightToText } from '../text/fitHeightToText.ts';
 import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 import { newText } from '../tools/newNodes.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
-import { admitDocuments, keepSharedFiles } from './clipboardDocuments.ts';
+import { admitDocuments, copySharedFiles } from './clipboardDocuments.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
-import { clipBounds, insertRecords, renewedClip } from './copies.ts';
+import { clipBounds, clipWithNewIds, insertRecords } from './copies.ts';
 import { addFiles } from './files.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
 import { commitClipboardImage } from './pictures.ts';
@@ -67,7 +67,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     const isByMenu = menus.contextMenu !== null;
     return {
       hasTextSelection: getSelection()?.isCollapsed === false,
-      isPanelOwner: !isByMenu && (isWriting(target) || !isOnBoardPage(element, target)),
+      isPanelOwner: !isByMenu && (isEditingText(target) || !isOnBoardPage(element, target)),
       hasBoardSelection: selection.nodes.size + selection.strokes.size > 0,
     };
   }
@@ -90,7 +90,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
       return;
     }
     const clip = clipSelection(canvas);
-    if (clip) await Promise.race([keepSharedFiles(clip), pause(MAX_CUT_DELAY_MS)]);
+    if (clip) await Promise.race([copySharedFiles(clip), pause(MAX_CUT_DELAY_MS)]);
     removeSelection(canvas, { withContent: true, selection });
   }
 
@@ -138,7 +138,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
 
 /** Copies the selected table cells, or else the whole selection. */
 function copyOf(canvas: BoardCanvasCore): { html: string; text: string; clip?: BoardClip } | null {
-  const cells = chosenCells(canvas);
+  const cells = selectedTableCells(canvas);
   if (cells) return { html: tableToHtml(cells), text: tableToText(cells) };
   const clip = clipSelection(canvas);
   return clip && { html: clipToHtml(clip), text: clipToText(clip), clip };
@@ -148,7 +148,7 @@ function copyOf(canvas: BoardCanvasCore): { html: string; text: string; clip?: B
 export async function pasteFromMenu(canvas: BoardCanvasCore, place: Point | null): Promise<void> {
   const clipboardData = await readSystemClipboard().catch(() => readCopiedSystemPicture().catch(() => null));
   if (!clipboardData) {
-    tellBoard('canvas:notices.clipboardClosed', { type: 'warning' });
+    showBoardNotice('canvas:notices.clipboardClosed', { type: 'warning' });
     return;
   }
   if (pasteIntoTable(canvas, new ClipboardEvent('paste', { clipboardData, cancelable: true })) === true) return;
@@ -216,13 +216,13 @@ async function receive(
   }
   const textHtml = html ? pastedRichText(html) : plainToHtml(plain);
   if (!textHtml) {
-    if (pictureUrl) tellBoard('canvas:notices.pictureNotFetched', { type: 'warning' });
+    if (pictureUrl) showBoardNotice('canvas:notices.pictureNotFetched', { type: 'warning' });
     return;
   }
   const { node } = newText(at, canvas.viewport.get());
   const merge = `pasted:${node.id}`;
   addNode(canvas, { ...node, data: { ...node.data, textHtml } }, false, merge);
-  fitToWords(canvas, node.id, merge);
+  fitHeightToText(canvas, node.id, merge);
 }
 
 function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point): void {
@@ -241,7 +241,7 @@ function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point)
 
 async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): Promise<void> {
   if (clip.userId !== currentAccount().userId) {
-    tellBoard('canvas:notices.copiedByOtherAccount', { type: 'warning' });
+    showBoardNotice('canvas:notices.copiedByOtherAccount', { type: 'warning' });
     return;
   }
   const nodes = await prepareNodesForPaste({
@@ -256,7 +256,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     y: Math.round(at.y - bounds.y - bounds.height / 2),
   };
   const moved = movedClip(sized, avoidIdenticalNodes(canvas, sized, travel));
-  const records = renewedClip(moved, canvas.board.boardId);
+  const records = clipWithNewIds(moved, canvas.board.boardId);
   const canShow = async (assetId: string) =>
     Boolean(await canvas.assets.loadAsset(assetId, SMALLEST_PICTURE).catch(() => null));
   const { boardId: targetBoardId } = canvas.board;
@@ -264,7 +264,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     const area = clipBounds(moved);
     if (insertRecords(canvas, records) && area) canvas.viewport.show(area, VIEW_MARGIN);
   } else {
-    tellBoard('canvas:boardDocument.notCopied', { type: 'error' });
+    showBoardNotice('canvas:boardDocument.notCopied', { type: 'error' });
   }
 }
 

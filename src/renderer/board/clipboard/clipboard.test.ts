@@ -8,10 +8,10 @@ import { admitBackgroundClipboardRecovery } from './backgroundRecovery.ts';
 import {
   admitDocuments,
   clipboardDocumentOperationKey,
-  keepSharedFiles,
+  copySharedFiles,
   verifyClipboardDocumentAdmissions,
 } from './clipboardDocuments.ts';
-import { renewedClip } from './copies.ts';
+import { clipWithNewIds } from './copies.ts';
 import { orderNodesByEdges } from './insertedNodes.ts';
 import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
 import { convertVideoLayersToStills, prepareNodeForClipboard, rehomeNodeToBoard } from './prepareNodes.ts';
@@ -74,7 +74,7 @@ test.each([
   expect(await admitDocuments(clip, { nodes, targetBoardId: 'mine', canShow }, invoke)).toBe(true);
   expect(copies).toEqual(expected);
   // A cut copies the files before the source board stops sharing them.
-  await keepSharedFiles({ ...clip, nodes }, invoke);
+  await copySharedFiles({ ...clip, nodes }, invoke);
   expect(copies.slice(expected.length)).toEqual(expected.map(() => ['own', 'theirs']));
 });
 
@@ -119,7 +119,7 @@ test.each([
     edges: [],
     strokes: [],
   };
-  const stacks = renewedClip(clip, 'board').nodes.map(({ data }) => (data.layerStack as PlainRecord).stackId);
+  const stacks = clipWithNewIds(clip, 'board').nodes.map(({ data }) => (data.layerStack as PlainRecord).stackId);
   expect(stacks[0]).toBe(stacks[1]);
   expect(stacks[0] === 'stack_1').toBe(isKept);
 });
@@ -127,7 +127,7 @@ test.each([
 test('copies the content of a node unchanged', () => {
   const original = node('n', { assetId: 'a', label: 'Oak' }, { type: 'mediaNode' });
   const clip = { boardId: 'board', scope: null, nodes: [prepareNodeForClipboard(original)], edges: [], strokes: [] };
-  expect(renewedClip(clip, 'board').nodes).toEqual([{ ...original, id: expect.not.stringMatching(/^n$/) }]);
+  expect(clipWithNewIds(clip, 'board').nodes).toEqual([{ ...original, id: expect.not.stringMatching(/^n$/) }]);
 });
 
 test('links a copied document to its new node and board', () => {
@@ -136,7 +136,7 @@ test('links a copied document to its new node and board', () => {
     { sourceFileNodeId: 'doc', sourceBoardId: 'other', assetId: 'x' },
     { type: 'documentFileNode' },
   );
-  const [copy] = renewedClip(
+  const [copy] = clipWithNewIds(
     { boardId: 'other', scope: null, nodes: [document], edges: [], strokes: [] },
     'board',
   ).nodes;

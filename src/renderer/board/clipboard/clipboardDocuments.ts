@@ -89,7 +89,7 @@ export async function admitDocuments(
  * Copies the files of nodes that are being cut from a shared board. Its members can read each other's files only while
  * the board uses them, so a later paste on another board would find nothing. Files of a team stay readable.
  */
-export async function keepSharedFiles(
+export async function copySharedFiles(
   { boardId, scope, nodes }: Pick<BoardClip, 'boardId' | 'scope' | 'nodes'>,
   invoke: InvokeMain = invokeMain,
 ): Promise<void> {

@@ -4,7 +4,7 @@ import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/bo
 import { currentAccount } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
-import { inTheirFrames } from '../gestures/frameMembers.ts';
+import { assignToFrames } from '../gestures/frameMembers.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { type BoardClip, clipSelection, movedClip } from './boardClip.ts';
@@ -13,7 +13,7 @@ import {
   detachImageDocument,
   detachNodeJob,
   detachNodeLayerStack,
-  ownDocument,
+  linkDocumentToNode,
   rehomeNodeToBoard,
 } from './prepareNodes.ts';
 
@@ -24,12 +24,12 @@ export function copyInPlace(canvas: BoardCanvasCore, travel: Point): void {
 
 /** Inserts and selects the clip. Returns false if the board rejected the change. */
 export function insertClip(canvas: BoardCanvasCore, clip: BoardClip): boolean {
-  return insertRecords(canvas, renewedClip(clip, canvas.board.boardId));
+  return insertRecords(canvas, clipWithNewIds(clip, canvas.board.boardId));
 }
 
 export function insertRecords(canvas: BoardCanvasCore, { nodes, edges, strokes }: NewRecords): boolean {
   const edits: BoardEdit[] = [];
-  if (nodes.length) edits.push({ type: 'nodes.add', nodes: inTheirFrames(canvas, nodes) });
+  if (nodes.length) edits.push({ type: 'nodes.add', nodes: assignToFrames(canvas, nodes) });
   if (edges.length) edits.push({ type: 'edges.add', edges });
   if (strokes.length) edits.push({ type: 'strokes.add', strokes });
   if (!edits.length || !canvas.edit(edits).ok) return false;
@@ -51,7 +51,7 @@ export interface NewRecords {
 }
 
 /** Returns the clip with new ids and without references to jobs, documents or layers of the originals. */
-export function renewedClip(
+export function clipWithNewIds(
   { nodes, edges, strokes, boardId }: Omit<BoardClip, 'userId'>,
   targetBoardId: string,
 ): NewRecords {
@@ -72,7 +72,7 @@ export function renewedClip(
     const next = { ...home, id: ids.get(node.id) ?? node.id, ...(parent && { parentId: parent }) } as BoardNode;
     if (node.type !== 'documentFileNode') return next;
     const operationKey = clipboardDocumentOperationKey(operation, documents++);
-    return ownDocument({ ...next, data: { ...next.data, operationKey } }, targetBoardId);
+    return linkDocumentToNode({ ...next, data: { ...next.data, operationKey } }, targetBoardId);
   });
   return {
     nodes: renewed,

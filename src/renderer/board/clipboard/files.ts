@@ -4,7 +4,7 @@ import type { Point } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { tellBoard } from '../canvas/notices.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 import { addPictures, PICTURE_FILES } from './pictures.ts';
 
 const CHOSEN_FILES = `${PICTURE_FILES},.pdf,.ppt,.pptx,.dwg`;
@@ -14,17 +14,17 @@ export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], 
   const files = features.reduce((left, feature) => feature.takeFiles?.(canvas, left, at) ?? left, given);
   const isDocument = ({ name }: File) => canvas.assets.documents !== undefined && documentKindOf(name) !== null;
   const [sent, pictures] = [files.filter(isDocument), files.filter((file) => !isDocument(file))];
-  if (sent.length) bringDocuments(canvas, sent, at);
+  if (sent.length) addDocuments(canvas, sent, at);
   const below = sent.length ? at.y + BOARD_NODE_KINDS.documentFileNode.size.height / 2 : undefined;
   if (pictures.length) await addPictures(canvas, pictures, at, below);
 }
 
-export function bringDocuments(canvas: BoardCanvasCore, files: readonly File[], at: Point): void {
+export function addDocuments(canvas: BoardCanvasCore, files: readonly File[], at: Point): void {
   const notSent = canvas.assets.documents?.bring(files, at);
-  if (notSent) tellBoard('canvas:boardDocument.dropInstead', { type: 'warning' });
+  if (notSent) showBoardNotice('canvas:boardDocument.dropInstead', { type: 'warning' });
 }
 
-export async function bringChosenFiles(canvas: BoardCanvasCore): Promise<void> {
+export async function chooseAndAddFiles(canvas: BoardCanvasCore): Promise<void> {
   const chosen = await chooseFiles(CHOSEN_FILES);
   const { x, y, width, height } = canvas.viewport.visible();
   if (chosen.length) await addFiles(canvas, chosen, { x: x + width / 2, y: y + height / 2 });

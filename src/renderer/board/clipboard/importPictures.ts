@@ -4,7 +4,7 @@ import type { Size } from '../../../shared/board/model.ts';
 import { textOf } from '../../locales/index.ts';
 import { confirm, dismissToast } from '../../ui/index.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
-import { tellBoard } from '../canvas/notices.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 
 export interface ReadPicture {
   image: Blob;
@@ -28,7 +28,7 @@ export async function readPictures(files: readonly Blob[]): Promise<{ pictures: 
 }
 
 /** Asks before large images are scaled down. Returns the files that should still be imported. */
-export async function withoutRefused(files: readonly Blob[]): Promise<readonly Blob[]> {
+export async function confirmLargePictures(files: readonly Blob[]): Promise<readonly Blob[]> {
   const large = files.filter(isTooLarge).length;
   const mayShrink = large > 0 && (await askToShrink(large));
   return mayShrink ? files : files.filter((file) => !isTooLarge(file));
@@ -45,7 +45,7 @@ export async function preparePictures(
   const startedAt = performance.now();
   let done = 0;
   const showProgress = () =>
-    tellBoard('canvas:notices.picturesPreparing', { duration: 0 }, { done, count: files.length });
+    showBoardNotice('canvas:notices.picturesPreparing', { duration: 0 }, { done, count: files.length });
   const slow = setTimeout(showProgress, PROGRESS_DELAY_MS);
   const work = files.map(async (file) => {
     const picture = await prepare(assets, file).catch(() => null);

@@ -4,10 +4,10 @@ import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { tellBoard } from '../canvas/notices.ts';
-import { inTheirFrames } from '../gestures/frameMembers.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
+import { assignToFrames } from '../gestures/frameMembers.ts';
 import { imageNodeSize, newPicture } from '../nodes/picture/newPicture.ts';
-import { preparePictures, type ReadPicture, readPictures, withoutRefused } from './importPictures.ts';
+import { confirmLargePictures, preparePictures, type ReadPicture, readPictures } from './importPictures.ts';
 import type { ArrivingPicture } from './PastePreview.tsx';
 import type { ClipboardItemContent } from './readTransfer.ts';
 
@@ -56,7 +56,7 @@ export async function addPictures(
     await savePictures(canvas, first, merge, outcome);
     return { first, others: read.others };
   });
-  const wanted = await withoutRefused(others);
+  const wanted = await confirmLargePictures(others);
   if (wanted.length) {
     await bringIn(async () => {
       const { pictures, unreadable: count } = await preparePictures(assets, wanted);
@@ -64,7 +64,7 @@ export async function addPictures(
       const next = moveToFreePlace(canvas, rows);
       bringIntoView(canvas, next);
       await savePictures(canvas, next, merge, outcome);
-      if (count) tellBoard('canvas:notices.pictureUnreadable', { type: 'warning' }, { count });
+      if (count) showBoardNotice('canvas:notices.pictureUnreadable', { type: 'warning' }, { count });
     });
   }
   showFailures(outcome.failures);
@@ -85,7 +85,7 @@ async function savePictures(
     const nodes = saved.filter((node) => typeof node !== 'string');
     failures.push(...saved.filter((node) => typeof node === 'string'));
     if (nodes.length) {
-      const result = canvas.edit([{ type: 'nodes.add', nodes: inTheirFrames(canvas, nodes) }], { merge });
+      const result = canvas.edit([{ type: 'nodes.add', nodes: assignToFrames(canvas, nodes) }], { merge });
       if (result.ok) arrived.push(...nodes.map(({ id }) => id));
       else failures.push(...nodes.map(() => result.reason));
     }
@@ -110,7 +110,7 @@ function showFailures(failures: readonly string[]): void {
       : 'canvas:notices.pictureFailed';
   };
   for (const [notice, { length: count }] of Map.groupBy(failures, noticeOf)) {
-    tellBoard(notice, { type: 'error' }, { count });
+    showBoardNotice(notice, { type: 'error' }, { count });
   }
 }
 

@@ -88,7 +88,7 @@ export function rehomeNodeToBoard(node: BoardNode, targetBoardId: string): Board
 }
 
 /** Links an uploaded document to its new node and board. */
-export function ownDocument(node: BoardNode, boardId: string): BoardNode {
+export function linkDocumentToNode(node: BoardNode, boardId: string): BoardNode {
   if (node.type !== 'documentFileNode') return node;
   return { ...node, data: { ...node.data, sourceFileNodeId: node.id, sourceBoardId: boardId } };
 }

@@ -3,7 +3,7 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, Point } from '../../../shared/board/model.ts';
 import { finiteNumberOf, recordOf } from '../../../shared/records/looseValues.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
-import { colourOf } from '../nodes/colours.ts';
+import { plainColorOf } from '../nodes/colors.ts';
 
 const EDGE_WIDTH = 2;
 export const EDGE_DASHES = '6 4';
@@ -12,7 +12,7 @@ export const EDGE_DASHES = '6 4';
 export function edgeStyleOf(style: unknown): { stroke: string; strokeWidth: number } {
   const { stroke, strokeWidth } = recordOf(style);
   const width = finiteNumberOf(strokeWidth) ?? 0;
-  return { stroke: colourOf(stroke), strokeWidth: width > 0 ? width : EDGE_WIDTH };
+  return { stroke: plainColorOf(stroke), strokeWidth: width > 0 ? width : EDGE_WIDTH };
 }
 
 export function createBoardEdge(source: string, target: string): BoardEdge {

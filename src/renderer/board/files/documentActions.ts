@@ -4,7 +4,7 @@ import type { BoardNode } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { tellBoard } from '../canvas/notices.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 import { addPictureBeside } from '../clipboard/addPictureBeside.ts';
 import { type DocumentFacts, documentOf } from './documentNode.ts';
 import type { PdfPages } from './pdfRenderer.ts';
@@ -28,7 +28,7 @@ export async function downloadDocument(canvas: BoardCanvasCore, node: BoardNode)
     if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
   } catch (error) {
     console.warn('[board] a document could not be saved:', codeOf(error) ?? messageOf(error));
-    tellBoard('canvas:boardDocument.notDownloaded', { type: 'error' });
+    showBoardNotice('canvas:boardDocument.notDownloaded', { type: 'error' });
   }
 }
 
@@ -44,6 +44,6 @@ export async function putPageOnBoard(
     await addPictureBeside(canvas, node.id, new File([picture], name, { type: 'image/png' }));
   } catch (error) {
     console.warn('[board] a page could not be drawn:', codeOf(error) ?? messageOf(error));
-    tellBoard('canvas:notices.pictureFailed', { type: 'error' }, { count: 1 });
+    showBoardNotice('canvas:notices.pictureFailed', { type: 'error' }, { count: 1 });
   }
 }

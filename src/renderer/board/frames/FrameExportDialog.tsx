@@ -1,11 +1,11 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Dialog, Progress, SegmentedControl, Switch } from '../../ui/index.ts';
-import { tellBoard } from '../canvas/notices.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 import type { ExportFormat, ExportOptions } from './exportPage.ts';
 import styles from './FrameExport.module.css';
 import { type ExportProgress, exportFailureReason, exportFrames } from './frameExport.ts';
-import { type FrameExport, frameExport } from './frameExportDesk.ts';
+import { type FrameExport, frameExport } from './frameExportState.ts';
 import { useFrameStage } from './useFrameStage.tsx';
 
 const FAILURES = {
@@ -48,8 +48,8 @@ export function FrameExportDialog({ canvas, frames }: FrameExport) {
       const missing = await exportFrames({ frames, options, show, tell: setProgress, signal });
       if (missing !== null) {
         close();
-        if (missing) tellBoard('canvas:frameExport.doneWithout', { type: 'warning' }, { count: missing });
-        else tellBoard('canvas:frameExport.done', { type: 'success' });
+        if (missing) showBoardNotice('canvas:frameExport.doneWithout', { type: 'warning' }, { count: missing });
+        else showBoardNotice('canvas:frameExport.done', { type: 'success' });
       }
     } catch (error) {
       if (signal.aborted) return;

@@ -1,7 +1,7 @@
 import { lazy, Suspense } from 'react';
 import { useStore } from 'zustand';
 import { useCanvas } from '../canvas/CanvasContext.ts';
-import { frameExport } from './frameExportDesk.ts';
+import { frameExport } from './frameExportState.ts';
 
 const FrameExportDialog = lazy(async () => ({ default: (await import('./FrameExportDialog.tsx')).FrameExportDialog }));
 

@@ -8,7 +8,7 @@ import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError
 import { invokeMain } from '../../bridge/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { SceneItem } from '../canvas/scene.ts';
-import { frameColourOf, frameOf } from '../nodes/frame/frameOf.ts';
+import { frameColorOf, frameOf } from '../nodes/frame/frameOf.ts';
 import { captureViewportImage } from './captureViewport.ts';
 import { composeExportPage, type ExportFormat, type ExportOptions, pageLayoutOf } from './exportPage.ts';
 import { pageStyles } from './pageStyles.ts';
@@ -105,7 +105,7 @@ async function exportPage({ frames, options, show, tell, signal }: FrameExportRu
   const footerText = hasFooter ? [label, `${index + 1} / ${total}`].filter(Boolean).join('  ·  ') : '';
   const element = composeExportPage(pageLayoutOf(frame, hasFooter), copy, {
     options,
-    frameColor: frameColourOf(frame.node),
+    frameColor: frameColorOf(frame.node),
     footerText,
   });
   const { width, height } = frame;

@@ -11,7 +11,7 @@ import { addNode } from './placeGesture.ts';
 import { beginResize } from './resizeGesture.ts';
 import type { ResizeHandle } from './resizeRect.ts';
 
-vi.mock('../text/fitToWords.ts');
+vi.mock('../text/fitHeightToText.ts');
 
 function node(id: string, type: string, [x, y, width, height]: readonly number[], parentId?: string): BoardNode {
   const place = { position: { x, y }, style: { width, height } } as Pick<BoardNode, 'position' | 'style'>;

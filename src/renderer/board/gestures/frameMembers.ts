@@ -18,7 +18,7 @@ export function frameFor(scene: Scene, node: BoardNode, place: Rect): SceneItem 
 }
 
 /** Assigns new nodes to the frames under them and puts them above the existing nodes there. */
-export function inTheirFrames(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): BoardNode[] {
+export function assignToFrames(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): BoardNode[] {
   const { scene } = canvas.state.getState();
   const isLoose = ({ parentId, type }: BoardNode) => !parentId && type !== 'frameNode';
   const lowest = nodes.filter(isLoose).reduce((layer, node) => Math.min(layer, layerOf(node)), Infinity);
@@ -92,7 +92,7 @@ export function memberPatches(scene: Scene, nodes: readonly BoardNode[], frame: 
 }
 
 /** Returns the selected strokes and the strokes on selected frames. */
-export function strokesWith(scene: Scene, selection: Selection, strokes: readonly FlowStroke[]): FlowStroke[] {
+export function strokesOfSelection(scene: Scene, selection: Selection, strokes: readonly FlowStroke[]): FlowStroke[] {
   const onFrames = strokesOn(scene, movableItems(scene, selection), strokes);
   return strokes.filter((stroke) => selection.strokes.has(stroke.id) || onFrames.has(stroke));
 }

@@ -10,7 +10,7 @@ import { canvasNodeOf, itemsWithContent, movableItems } from '../canvas/selectio
 import { copyInPlace } from '../clipboard/copies.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { movedStroke } from '../strokes/flowStrokes.ts';
-import { arrangeEdits, strokesWith } from './frameMembers.ts';
+import { arrangeEdits, strokesOfSelection } from './frameMembers.ts';
 import { type Gesture, isModified, type PointerKeys, shiftedBy } from './gesture.ts';
 
 /** Returns null if there is nothing to move, for example because the whole selection is locked. */
@@ -18,7 +18,10 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
   const { scene, selection } = canvas.state.getState();
   const items = movableItems(scene, selection);
   if (!canvas.isEditable() || items.length + selection.strokes.size === 0) return null;
-  const carried = [...itemsWithContent(scene, items), ...strokesWith(scene, selection, canvas.content().flowStrokes)];
+  const carried = [
+    ...itemsWithContent(scene, items),
+    ...strokesOfSelection(scene, selection, canvas.content().flowStrokes),
+  ];
   const ids = new Set(carried.map(({ id }) => id));
   const visible = canvas.viewport.visible();
   const near = scene.items.filter((item) => ids.has(item.id) || overlaps(item, visible)).map(canvasNodeOf);

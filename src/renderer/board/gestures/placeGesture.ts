@@ -5,7 +5,7 @@ import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
-import { inTheirFrames, memberPatches } from './frameMembers.ts';
+import { assignToFrames, memberPatches } from './frameMembers.ts';
 import { findFreePlace } from './freePlace.ts';
 import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
 
@@ -81,7 +81,7 @@ export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
 export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false, merge?: string): void {
   const { scene } = canvas.state.getState();
   const place = { ...node.position, ...sizeOf(node) };
-  const [placed = node] = inTheirFrames(canvas, [node]);
+  const [placed = node] = assignToFrames(canvas, [node]);
   const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [placed] }];
   if (node.type === 'frameNode') {
     const patches = memberPatches(scene, [...canvas.content().nodes, placed], placed, place);

@@ -10,8 +10,8 @@ import { canvasNodeOf, itemsWithContent, movableItems } from '../canvas/selectio
 import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts';
 import { resizingOf } from '../nodes/resizing.ts';
 import { strokePoints } from '../strokes/flowStrokes.ts';
-import { growToContent, heightForWords } from '../text/fitToWords.ts';
-import { arrangeEdits, strokesWith } from './frameMembers.ts';
+import { growToContent, heightForText } from '../text/fitHeightToText.ts';
+import { arrangeEdits, strokesOfSelection } from './frameMembers.ts';
 import { type Gesture, shiftedBy } from './gesture.ts';
 import { type ResizeHandle, resizedRect } from './resizeRect.ts';
 
@@ -59,7 +59,7 @@ function beginScale(canvas: BoardCanvasCore, held: readonly SceneItem[], start: 
     return new Map(items.map((item) => [item.id, rectOf(item)]));
   };
   return rectGesture(canvas, start, rectsAfter, () =>
-    strokesWith(scene, selection, canvas.content().flowStrokes).map((stroke) => ({
+    strokesOfSelection(scene, selection, canvas.content().flowStrokes).map((stroke) => ({
       id: stroke.id,
       set: { points: strokePoints(stroke).map(scaled) },
     })),
@@ -140,7 +140,7 @@ function sizeAfter(canvas: BoardCanvasCore, item: SceneItem, { width, height }: 
   const isWidthAlone = height === item.height;
   const needed =
     resizingOf(node).followsContent &&
-    (isWidthAlone ? heightForWords(node) : measureRenderedNodeHeight(id, canvas.viewport.get()));
+    (isWidthAlone ? heightForText(node) : measureRenderedNodeHeight(id, canvas.viewport.get()));
   return { width: Math.round(width), height: needed ? Math.ceil(needed) : Math.round(height) };
 }
 

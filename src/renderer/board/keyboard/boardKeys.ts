@@ -10,7 +10,7 @@ import { VIEW_ACTIONS } from '../actions/viewActions.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { selectionBounds } from '../canvas/selection.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
-import { isWriting } from './isEditableTarget.ts';
+import { isEditingText } from './isEditableTarget.ts';
 import { matchesShortcut } from './shortcuts.ts';
 
 const ARROWS: Readonly<Record<string, Point>> = {
@@ -26,7 +26,7 @@ const PAN_STEP = 80;
 
 /** Returns true if the board handled the key. */
 export function handleBoardKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
-  if (event.isComposing || isWriting(event.target)) return false;
+  if (event.isComposing || isEditingText(event.target)) return false;
   return cellKey(canvas, event) || moveKey(canvas, event) || selectionKey(canvas, event) || shortcutKey(canvas, event);
 }
 

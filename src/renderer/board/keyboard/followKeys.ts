@@ -1,7 +1,7 @@
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { tellBoard } from '../canvas/notices.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 import { handleBoardKey } from './boardKeys.ts';
-import { isOnBoardPage, isWriting } from './isEditableTarget.ts';
+import { isEditingText, isOnBoardPage } from './isEditableTarget.ts';
 
 /** After this time without a key press, the user has probably noticed that the text was deleted. */
 const TYPING_PAUSE_MS = 1_000;
@@ -23,7 +23,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
     if (before.editing === null || editing !== null || scene.byId.has(before.editing)) return;
     if (canvas.board.isOwnChange()) return;
     ignoredUntil = Date.now() + TYPING_PAUSE_MS;
-    tellBoard('canvas:notices.editedTextDeleted', { type: 'warning' });
+    showBoardNotice('canvas:notices.editedTextDeleted', { type: 'warning' });
   });
 
   const press = (event: KeyboardEvent) => {
@@ -36,7 +36,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
     }
     // The browser sends paste events only if an element has the focus.
     if (event.target === document.body) takeFocus(element);
-    if (event.key === ' ' && !isWriting(event.target)) {
+    if (event.key === ' ' && !isEditingText(event.target)) {
       event.preventDefault();
       if (event.repeat || previousTool !== null) return;
       previousTool = canvas.state.getState().tool;

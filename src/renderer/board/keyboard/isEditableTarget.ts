@@ -13,7 +13,7 @@ export function isOnBoardPage(board: HTMLElement, target: unknown): boolean {
 }
 
 /** Returns true while the user edits text there. Keys and clipboard events must then not go to the board. */
-export function isWriting(target: unknown): boolean {
+export function isEditingText(target: unknown): boolean {
   return isEditableTarget(target) && !(target instanceof Element && target.hasAttribute(WAITING_FIELD));
 }
 

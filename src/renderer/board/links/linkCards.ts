@@ -6,10 +6,10 @@ import type { BoardNode, PlainRecord, Point } from '../../../shared/board/model.
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { tellBoard } from '../canvas/notices.ts';
-import { inTheirFrames } from '../gestures/frameMembers.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
+import { assignToFrames } from '../gestures/frameMembers.ts';
 import { type LinkData, linkOf } from './linkOf.ts';
-import { BARE, fittingSize } from './linkSizes.ts';
+import { BARE_LINK_SIZE, fittingSize } from './linkSizes.ts';
 
 /** Returns the URL if the text consists of a single web address, otherwise null. */
 export function pastedLink(text: string): string | null {
@@ -20,11 +20,14 @@ export function pastedLink(text: string): string | null {
 }
 
 export async function addLinkCard(canvas: BoardCanvasCore, url: string, about: Point): Promise<void> {
-  const position = { x: Math.round(about.x - BARE.width / 2), y: Math.round(about.y - BARE.height / 2) };
+  const position = {
+    x: Math.round(about.x - BARE_LINK_SIZE.width / 2),
+    y: Math.round(about.y - BARE_LINK_SIZE.height / 2),
+  };
   const id = `link_${crypto.randomUUID()}`;
   const data = { url, label: hostOf(url) } satisfies Partial<LinkData>;
-  const node: BoardNode = { id, type: 'linkNode', position, style: { ...BARE }, data };
-  if (!canvas.edit([{ type: 'nodes.add', nodes: inTheirFrames(canvas, [node]) }]).ok) return;
+  const node: BoardNode = { id, type: 'linkNode', position, style: { ...BARE_LINK_SIZE }, data };
+  if (!canvas.edit([{ type: 'nodes.add', nodes: assignToFrames(canvas, [node]) }]).ok) return;
   canvas.select({ nodes: [id] });
   await fillLinkCard(canvas, id);
 }
@@ -69,7 +72,7 @@ export async function openLink(node: BoardNode): Promise<void> {
     return;
   }
   const answer = url ? await invokeMain('link:open-external', { url }).catch(() => null) : null;
-  if (!answer?.ok) tellBoard('canvas:link.notOpened', { type: 'error' });
+  if (!answer?.ok) showBoardNotice('canvas:link.notOpened', { type: 'error' });
 }
 
 export function hostOf(url: string): string {

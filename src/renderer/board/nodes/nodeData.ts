@@ -3,7 +3,7 @@
  * next to its view, such as `shapeOf` and `ShapeData`. Always use them, so that a misspelled key does not compile.
  */
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { colourOf } from './colours.ts';
+import { plainColorOf } from './colors.ts';
 
 // These are types because interfaces are not assignable to `PlainRecord`.
 export type CommonData = {
@@ -28,5 +28,5 @@ export type FillData = {
 };
 
 export function fillOf({ data }: BoardNode): FillData {
-  return { bgColor: colourOf(data.bgColor), bgOpacity: typeof data.bgOpacity === 'number' ? data.bgOpacity : 1 };
+  return { bgColor: plainColorOf(data.bgColor), bgOpacity: typeof data.bgOpacity === 'number' ? data.bgOpacity : 1 };
 }

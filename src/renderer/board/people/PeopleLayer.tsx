@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import type { CollaborationParticipant } from '../../../shared/channels/boardCollaboration.ts';
 import { useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
 import styles from './PeopleLayer.module.css';
-import { type BoardPeople, colourOf, type OwnPresence } from './people.ts';
+import { type BoardPeople, type OwnPresence, userColorOf } from './people.ts';
 import { usePointerOnBoard } from './usePointerOnBoard.ts';
 
 interface PeopleLayerProps {
@@ -54,7 +54,7 @@ function Person({ participant, name, showsPointer }: PersonProps) {
   const { x, y, zoom } = useViewport();
   const scene = useCanvasState((state) => state.scene);
   const { cursor, selection, actorUserId } = participant;
-  const colour = { '--person': colourOf(actorUserId) } as CSSProperties;
+  const colour = { '--person': userColorOf(actorUserId) } as CSSProperties;
   const selected = selection.flatMap((id) => scene.byId.get(id) ?? []);
   return (
     <div style={colour}>

@@ -31,7 +31,7 @@ export interface BoardPeople {
 const COLOURS = ['#b5532f', '#2f7685', '#7a4fa3', '#3b7a4f', '#94691c', '#3d62b3', '#a83f65', '#5f6626'] as const;
 
 /** Returns the same color for a user on every computer. */
-export function colourOf(userId: string): string {
+export function userColorOf(userId: string): string {
   const sum = [...userId].reduce((total, letter) => (total * 31 + letter.charCodeAt(0)) % 9_973, 7);
   return COLOURS[sum % COLOURS.length] ?? COLOURS[0];
 }

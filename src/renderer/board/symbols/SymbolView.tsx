@@ -2,7 +2,7 @@ import { MapPin } from 'lucide-react';
 import { languageSetting } from '../../platform/language.ts';
 import type { StickerData } from '../nodes/sticker/stickerOf.ts';
 import styles from './SymbolView.module.css';
-import { BOARD_SYMBOLS, type SymbolLanguage } from './symbolCatalogue.ts';
+import { BOARD_SYMBOLS, type SymbolLanguage } from './symbolCatalog.ts';
 
 /** Shows a symbol that fills its node, with its name below. */
 export function SymbolView({ sticker }: { sticker: StickerData }) {

@@ -3,11 +3,11 @@ import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
-import { heightForWords } from './fitToWords.ts';
+import { heightForText } from './fitHeightToText.ts';
 import styles from './RichText.module.css';
+import { replaceHtmlKeepingCaret } from './replaceHtmlKeepingCaret.ts';
 import { handleRichTextKey, insertHtmlAtCaret } from './richTextEditing.ts';
 import { pastedRichText, sanitizeBoardHtml } from './sanitizeBoardHtml.ts';
-import { showWords } from './showWords.ts';
 import { type TextData, textHtmlOf } from './textData.ts';
 import { cssOf } from './textStyle.ts';
 import { createTextSync, type TextSync } from './textSync.ts';
@@ -63,12 +63,12 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
     if (!first.current) getSelection()?.collapseToEnd();
     const save = (textHtml: string) => {
       const set: PlainRecord = { data: { textHtml } satisfies Partial<TextData> };
-      const height = heightForWords(current.current);
+      const height = heightForText(current.current);
       if (height) set.style = { width: sizeOf(current.current).width, height };
       canvas.edit([{ type: 'nodes.patch', patches: [{ id: current.current.id, set }] }], { merge: step.current });
     };
     const show = (words: string) => {
-      showWords(editor, words);
+      replaceHtmlKeepingCaret(editor, words);
       // Start a new undo step, so that undo does not revert changes of others.
       step.current = crypto.randomUUID();
     };

@@ -12,6 +12,6 @@ export function textHtmlOf({ data }: BoardNode): string {
   return sanitizeBoardHtml(data.textHtml);
 }
 
-export function plainWordsOf({ data }: BoardNode): string {
+export function nodePlainTextOf({ data }: BoardNode): string {
   return plainTextOf(data.textHtml);
 }

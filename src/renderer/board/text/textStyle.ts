@@ -3,7 +3,7 @@ import type { CSSProperties } from 'react';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { DEFAULT_TEXT_STYLE } from '../../../shared/board/nodes/nodeFactories.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
-import { DARK_INK, inkOn } from '../nodes/colours.ts';
+import { DARK_TEXT_COLOR, readableTextColorOn } from '../nodes/colors.ts';
 import { fillOf } from '../nodes/nodeData.ts';
 import { stickerOf } from '../nodes/sticker/stickerOf.ts';
 
@@ -38,16 +38,16 @@ export function fontStackOf(fontFamily: string): string {
 }
 
 /** Returns the default text color of a node. Empty for the theme's text color. */
-export function inkOf(node: BoardNode): string {
+export function defaultTextColorOf(node: BoardNode): string {
   if (node.type !== 'stickerNode') {
     const { bgColor, bgOpacity } = fillOf(node);
-    return bgOpacity < 0.5 ? '' : inkOn(bgColor);
+    return bgOpacity < 0.5 ? '' : readableTextColorOn(bgColor);
   }
   const { stickerShape, bgColor } = stickerOf(node);
-  return stickerShape === 'note' ? inkOn(bgColor) || DARK_INK : '';
+  return stickerShape === 'note' ? readableTextColorOn(bgColor) || DARK_TEXT_COLOR : '';
 }
 
 export function cssOf(node: BoardNode): CSSProperties {
   const { fontFamily, color, ...style } = textStyleOf(node);
-  return { ...style, fontFamily: fontStackOf(fontFamily), color: color || inkOf(node) || undefined };
+  return { ...style, fontFamily: fontStackOf(fontFamily), color: color || defaultTextColorOf(node) || undefined };
 }

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { BoardEdge, PlainRecord } from '../../../shared/board/model.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import { edgeStyleOf } from '../edges/boardEdges.ts';
-import { Amount, ColourButton, PanelButton } from './controls.tsx';
+import { Amount, ColorButton, PanelButton } from './controls.tsx';
 
 const WIDTHS = { min: 1, max: 16 };
 
@@ -20,7 +20,7 @@ export function EdgeSettings({ edges }: { edges: readonly BoardEdge[] }) {
   };
   return (
     <>
-      <ColourButton
+      <ColorButton
         label={t('style.colour')}
         value={stroke}
         none={t('style.themeColour')}

@@ -8,7 +8,7 @@ import { type ShapeData, STROKE_STYLES, shapeOf } from '../nodes/shape/shapeOf.t
 import { isOpenShape, SHAPES } from '../nodes/shape/shapes.ts';
 import { SHAPE_ICONS } from '../tools/ToolOptionPanels.tsx';
 import { Choices } from './Choices.tsx';
-import { Amount, ColourButton, OpacityButton, PanelButton } from './controls.tsx';
+import { Amount, ColorButton, OpacityButton, PanelButton } from './controls.tsx';
 import styles from './NodeToolbar.module.css';
 import { TextSettings } from './TextSettings.tsx';
 
@@ -32,14 +32,14 @@ export function ShapeSettings({ items }: SettingsProps) {
         ))}
       </PanelButton>
       {!isOpenShape(shape) && (
-        <ColourButton
+        <ColorButton
           label={t('style.fill')}
           value={bgColor}
           none={t('style.noColour')}
           onPick={(colour) => changeData<ShapeData>(canvas, { bgColor: colour || 'transparent' })}
         />
       )}
-      <ColourButton
+      <ColorButton
         label={t('style.stroke')}
         value={strokeColor}
         of="outline"

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { FlowStroke, PlainRecord } from '../../../shared/board/model.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import { drawnLine } from '../nodes/drawing/drawings.ts';
-import { Amount, ColourButton, PanelButton } from './controls.tsx';
+import { Amount, ColorButton, PanelButton } from './controls.tsx';
 
 /** Settings for selected freehand strokes. */
 export function StrokeSettings({ strokes }: { strokes: readonly FlowStroke[] }) {
@@ -18,7 +18,7 @@ export function StrokeSettings({ strokes }: { strokes: readonly FlowStroke[] }) 
   };
   return (
     <>
-      <ColourButton label={t('style.colour')} value={color} onPick={(picked) => change({ color: picked })} />
+      <ColorButton label={t('style.colour')} value={color} onPick={(picked) => change({ color: picked })} />
       <PanelButton icon={Brush} label={t('style.strokeWidth')}>
         <Amount
           label={t('style.strokeWidth')}

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import type { SymbolLanguage } from '../symbols/symbolCatalogue.ts';
+import type { SymbolLanguage } from '../symbols/symbolCatalog.ts';
 import styles from './SymbolLanguageToggles.module.css';
 
 interface SymbolLanguageTogglesProps {

@@ -21,8 +21,8 @@ import {
   type TableModel,
   type TableSelection,
 } from '../../../shared/board/table/tableModel.ts';
-import { inkOn } from '../nodes/colours.ts';
-import { ColourButton, FontSizeField, TextAlignButton } from './controls.tsx';
+import { readableTextColorOn } from '../nodes/colors.ts';
+import { ColorButton, FontSizeField, TextAlignButton } from './controls.tsx';
 import styles from './NodeToolbar.module.css';
 import { NodeDangerButton, NodeIconButton } from './nodeButtons.tsx';
 
@@ -94,15 +94,15 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
         onClick={() => change({ fontWeight: cell.fontWeight >= 600 ? 400 : 700 })}
       />
       <TextAlignButton value={cell.textAlign} onChange={(textAlign) => change({ textAlign })} />
-      <ColourButton
+      <ColorButton
         label={t('style.textColour')}
         of="letters"
         value={cell.textColor}
         none={t('style.themeColour')}
-        shownWithout={inkOn(cell.backgroundColor) || 'var(--sorn-ink)'}
+        shownWithout={readableTextColorOn(cell.backgroundColor) || 'var(--sorn-ink)'}
         onPick={(textColor) => change({ textColor })}
       />
-      <ColourButton
+      <ColorButton
         label={t('style.background')}
         value={cell.backgroundColor}
         none={t('style.noColour')}

@@ -6,8 +6,8 @@ import { hasTextLook, type TextLook, toggleTextLook } from '../actions/textLooks
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { run } from '../text/richTextEditing.ts';
-import { inkOf, type TextStyle, textStyleOf } from '../text/textStyle.ts';
-import { ColourButton, FontSizeField, TextAlignButton } from './controls.tsx';
+import { defaultTextColorOf, type TextStyle, textStyleOf } from '../text/textStyle.ts';
+import { ColorButton, FontSizeField, TextAlignButton } from './controls.tsx';
 import { FontPicker } from './FontPicker.tsx';
 import { NodeIconButton } from './nodeButtons.tsx';
 
@@ -32,12 +32,12 @@ export function TextSettings({ items }: { items: readonly SceneItem[] }) {
     <>
       <FontPicker value={style.fontFamily} onChange={(fontFamily) => change({ fontFamily })} />
       <FontSizeField value={style.fontSize} onChange={(fontSize) => change({ fontSize }, 'font-size')} />
-      <ColourButton
+      <ColorButton
         label={t('style.textColour')}
         of="letters"
         value={style.color}
         none={t('style.themeColour')}
-        shownWithout={inkOf(first.node) || 'var(--sorn-ink)'}
+        shownWithout={defaultTextColorOf(first.node) || 'var(--sorn-ink)'}
         onPick={(color) => change({ color })}
       />
       {isWriting ? (

@@ -14,7 +14,7 @@ import { NodeIconButton } from './nodeButtons.tsx';
 import { useOutsideClosePopover } from './useOutsideClosePopover.ts';
 
 /** If "no color" can be chosen, it replaces the last entry. */
-export const BOARD_COLOURS = [
+export const BOARD_COLORS = [
   '#2c2a27',
   '#8d8980',
   '#ffffff',
@@ -46,7 +46,7 @@ interface ColourButtonProps {
   onPick: (colour: string) => void;
 }
 
-export function ColourButton({
+export function ColorButton({
   label,
   value,
   colours,
@@ -58,7 +58,7 @@ export function ColourButton({
 }: ColourButtonProps) {
   const { open, setOpen } = useOutsideClosePopover();
   const isNone = !value || value === 'transparent';
-  const shown = colours ?? BOARD_COLOURS.slice(0, none ? -1 : undefined);
+  const shown = colours ?? BOARD_COLORS.slice(0, none ? -1 : undefined);
   return (
     <Popover position="top" opened={open} onChange={setOpen}>
       <Popover.Target>

@@ -8,14 +8,14 @@ import { CALLOUT_TONES, type CalloutTone, PAPER_STICKERS } from '../../../shared
 import { changeData, changeFramePreset, changeStickerShape } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SettingsProps } from '../features.ts';
-import { FRAME_COLOURS, type FrameData, frameColourOf, frameOf } from '../nodes/frame/frameOf.ts';
+import { FRAME_COLORS, type FrameData, frameColorOf, frameOf } from '../nodes/frame/frameOf.ts';
 import { type FillData, fillOf } from '../nodes/nodeData.ts';
-import { NOTE_COLOURS } from '../nodes/sticker/noteColours.ts';
+import { NOTE_COLORS } from '../nodes/sticker/noteColors.ts';
 import { type StickerData, stickerOf } from '../nodes/sticker/stickerOf.ts';
 import { symbolLanguageOf } from '../symbols/SymbolView.tsx';
 import { FramePresets } from '../tools/FramePresets.tsx';
 import { Choices } from './Choices.tsx';
-import { ColourButton, OpacityButton, PanelButton } from './controls.tsx';
+import { ColorButton, OpacityButton, PanelButton } from './controls.tsx';
 import { ShapeSettings } from './ShapeSettings.tsx';
 import { SymbolLanguageToggles } from './SymbolLanguageToggles.tsx';
 import { TextSettings } from './TextSettings.tsx';
@@ -34,7 +34,7 @@ function TextNodeSettings({ items }: SettingsProps) {
   return (
     <>
       <TextSettings items={items} />
-      <ColourButton
+      <ColorButton
         label={t('style.background')}
         value={first ? fillOf(first.node).bgColor : ''}
         none={t('style.noColour')}
@@ -55,7 +55,7 @@ function StickerSettings({ items }: SettingsProps) {
   if (shape === 'symbol') {
     return (
       <>
-        <ColourButton
+        <ColorButton
           label={t('style.colour')}
           value={sticker.color}
           none={t('style.themeColour')}
@@ -79,15 +79,15 @@ function StickerSettings({ items }: SettingsProps) {
         onChange={(next) => next !== shape && changeStickerShape(canvas, next)}
       />
       {shape === 'note' && (
-        <ColourButton
+        <ColorButton
           label={t('style.colour')}
           value={sticker.bgColor}
-          colours={NOTE_COLOURS}
+          colours={NOTE_COLORS}
           onPick={(bgColor) => changeData<StickerData>(canvas, { bgColor })}
         />
       )}
       {shape === 'callout' && (
-        <ColourButton
+        <ColorButton
           label={t('sticker.tone')}
           value={TONE_COLOURS[sticker.calloutTone]}
           colours={Object.values(TONE_COLOURS)}
@@ -126,13 +126,13 @@ function FrameSettings({ items }: SettingsProps) {
           onChoose={(preset) => changeFramePreset(canvas, preset)}
         />
       </PanelButton>
-      <ColourButton
+      <ColorButton
         label={t('style.colour')}
-        value={frameColourOf(first.node)}
-        colours={FRAME_COLOURS.filter(Boolean)}
+        value={frameColorOf(first.node)}
+        colours={FRAME_COLORS.filter(Boolean)}
         none={t('style.noColour')}
         onPick={(picked) =>
-          changeData<FrameData>(canvas, { colorIdx: Math.max(0, FRAME_COLOURS.indexOf(picked as '')) })
+          changeData<FrameData>(canvas, { colorIdx: Math.max(0, FRAME_COLORS.indexOf(picked as '')) })
         }
       />
     </>

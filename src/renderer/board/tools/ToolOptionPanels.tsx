@@ -18,14 +18,14 @@ import { PAPER_STICKERS } from '../../../shared/board/nodes/stickers.ts';
 import { ColorSwatch, IconButton, SearchField } from '../../ui/index.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import { SHAPES, type ShapeKind } from '../nodes/shape/shapes.ts';
-import { NOTE_COLOURS } from '../nodes/sticker/noteColours.ts';
-import { BOARD_SYMBOLS, SYMBOL_GROUPS, searchSymbols } from '../symbols/symbolCatalogue.ts';
+import { NOTE_COLORS } from '../nodes/sticker/noteColors.ts';
+import { BOARD_SYMBOLS, SYMBOL_GROUPS, searchSymbols } from '../symbols/symbolCatalog.ts';
 import { Choices } from '../toolbar/Choices.tsx';
 import { dragOntoBoard } from './dragOntoBoard.ts';
 import { FramePresets } from './FramePresets.tsx';
 import { newSymbol } from './newNodes.ts';
 import styles from './ToolOptionPanels.module.css';
-import { BRUSH_SIZES, PEN_COLOURS, type ToolOptions, toolOptions } from './toolOptions.ts';
+import { BRUSH_SIZES, PEN_COLORS, type ToolOptions, toolOptions } from './toolOptions.ts';
 
 function choose(options: Partial<ToolOptions>): void {
   toolOptions.setState(options);
@@ -44,7 +44,7 @@ export function StickerOptions() {
       />
       {sticker === 'note' && (
         <div className={styles.swatches}>
-          {NOTE_COLOURS.map((colour) => (
+          {NOTE_COLORS.map((colour) => (
             <ColorSwatch
               key={colour}
               color={colour}
@@ -120,7 +120,7 @@ export function PenOptions() {
         ))}
       </div>
       <div className={styles.swatches}>
-        {PEN_COLOURS.map((colour) => (
+        {PEN_COLORS.map((colour) => (
           <ColorSwatch
             key={colour}
             color={colour}

@@ -13,7 +13,7 @@ import {
   Type,
 } from 'lucide-react';
 import { SELECT_TOOL } from '../canvas/canvas.ts';
-import { bringChosenFiles } from '../clipboard/files.ts';
+import { chooseAndAddFiles } from '../clipboard/files.ts';
 import { beginConnect } from '../gestures/connectGesture.ts';
 import { beginDraw } from '../gestures/drawGesture.ts';
 import { placesNode } from '../gestures/placeGesture.ts';
@@ -76,7 +76,7 @@ export const CORE_TOOLS: readonly BoardTool[] = [
     label: 'canvas:tools.picture',
     icon: ImagePlus,
     shortcut: 'I',
-    run: (canvas) => void bringChosenFiles(canvas),
+    run: (canvas) => void chooseAndAddFiles(canvas),
   },
   {
     id: 'frame',

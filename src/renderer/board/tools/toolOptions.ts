@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { FRAME_PRESETS } from '../../../shared/board/nodes/framePresets.ts';
 import type { PaperSticker } from '../../../shared/board/nodes/stickers.ts';
 import type { ShapeKind } from '../nodes/shape/shapes.ts';
-import { NOTE_COLOURS } from '../nodes/sticker/noteColours.ts';
+import { NOTE_COLORS } from '../nodes/sticker/noteColors.ts';
 import type { PenKind } from '../strokes/flowStrokes.ts';
 import type { ToolGroupId } from './toolGroups.ts';
 
@@ -20,7 +20,7 @@ export interface ToolOptions {
   lastTools: Readonly<Partial<Record<ToolGroupId, string>>>;
 }
 
-export const PEN_COLOURS = [
+export const PEN_COLORS = [
   '#e5484d',
   '#f2a33a',
   '#f5d90a',
@@ -35,11 +35,11 @@ export const BRUSH_SIZES = [2, 4, 8] as const;
 
 export const toolOptions = createStore<ToolOptions>(() => ({
   sticker: 'note',
-  noteColour: NOTE_COLOURS[0],
+  noteColour: NOTE_COLORS[0],
   symbolId: 'view',
   shape: 'rectangle',
   pen: 'pen',
-  penColours: { pen: PEN_COLOURS[0], highlighter: PEN_COLOURS[2] },
+  penColours: { pen: PEN_COLORS[0], highlighter: PEN_COLORS[2] },
   brushSize: BRUSH_SIZES[1],
   framePresetId: FRAME_PRESETS[0]?.id ?? '',
   lastTools: {},

@@ -9,7 +9,7 @@ import type { Point } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { freeInView } from '../../board/canvas/freePlaces.ts';
-import { tellBoard } from '../../board/canvas/notices.ts';
+import { showBoardNotice } from '../../board/canvas/notices.ts';
 import { addPictures } from '../../board/clipboard/pictures.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { type CarriedItem, carriedItems, carriedOnlineItems, fileNameOf, mimeTypeOf } from '../carriedItems.ts';
@@ -80,7 +80,7 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
   event.preventDefault();
   event.stopPropagation();
   if (!canvas.isEditable()) {
-    tellBoard('canvas:notices.commit_failed', { type: 'warning' });
+    showBoardNotice('canvas:notices.commit_failed', { type: 'warning' });
     return;
   }
   const at = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
@@ -89,7 +89,7 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
   if (onlineItems) for (const id of onlineItems) refusals.push(await copyOnlineItem(id, at));
   else refusals.push(...(await put(canvas, carriedItems(event.dataTransfer) ?? [], at)));
   const { length: count } = refusals.filter((refusal) => refusal !== null);
-  if (count) tellBoard('canvas:notices.pictureFailed', { type: 'error' }, { count });
+  if (count) showBoardNotice('canvas:notices.pictureFailed', { type: 'error' }, { count });
 }
 
 async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Point): Promise<Refusal[]> {

@@ -2,7 +2,7 @@
 import { type CSSProperties, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useCanvasState, useViewport } from '../../board/canvas/CanvasContext.ts';
-import { type BoardPeople, colourOf } from '../../board/people/people.ts';
+import { type BoardPeople, userColorOf } from '../../board/people/people.ts';
 import { usePointerOnBoard } from '../../board/people/usePointerOnBoard.ts';
 import { useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import styles from './LiveReviewCursors.module.css';
@@ -65,7 +65,7 @@ function JoinedReview({ live, people, isReviewing }: JoinedReviewProps) {
           cursors={shown.flatMap(({ sessionId: actorSessionId, actorUserId, guestName }) => {
             const cursor = cursors[actorSessionId];
             const name = guestName ?? profiles.get(actorUserId)?.name;
-            return cursor ? { ...cursor, actorSessionId, colour: colourOf(actorUserId), name } : [];
+            return cursor ? { ...cursor, actorSessionId, colour: userColorOf(actorUserId), name } : [];
           })}
         />
       </g>

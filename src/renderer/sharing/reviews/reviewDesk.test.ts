@@ -1,14 +1,14 @@
 import { expect, it, vi } from 'vitest';
-import { tellBoard } from '../../board/canvas/notices.ts';
+import { showBoardNotice } from '../../board/canvas/notices.ts';
 import { commentOn, reviewDesk } from './reviewDesk.ts';
 
-vi.mock('../../board/canvas/notices.ts', () => ({ tellBoard: vi.fn() }));
+vi.mock('../../board/canvas/notices.ts', () => ({ showBoardNotice: vi.fn() }));
 
 it('a read-only user gets a message instead of a text field', () => {
   reviewDesk.setState({ isReadOnly: true });
   commentOn('sofa');
   expect(reviewDesk.getState().draft).toBeNull();
-  expect(tellBoard).toHaveBeenCalledExactlyOnceWith('tools:project.review.failure.readOnly');
+  expect(showBoardNotice).toHaveBeenCalledExactlyOnceWith('tools:project.review.failure.readOnly');
   reviewDesk.setState({ isReadOnly: false });
   commentOn('sofa');
   expect(reviewDesk.getState().draft).toMatchObject({ nodeId: 'sofa' });

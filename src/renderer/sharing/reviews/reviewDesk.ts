@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardReviewAnchor } from '../../../shared/channels/boardReview.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../../board/canvas/canvas.ts';
-import { tellBoard } from '../../board/canvas/notices.ts';
+import { showBoardNotice } from '../../board/canvas/notices.ts';
 import type { BeginGesture } from '../../board/gestures/gesture.ts';
 import { nodeAt } from '../../board/gestures/hitTest.ts';
 
@@ -44,10 +44,10 @@ function commentAt(canvas: BoardCanvasCore, point: Point): void {
   const [x, y] = [Math.round(point.x), Math.round(point.y)];
   if (under) commentOn(under.id);
   else if (reviewDesk.getState().takesPlaces) beginThread({ kind: 'board', x, y, nodeId: null });
-  else tellBoard('canvas:notices.commentNeedsThing');
+  else showBoardNotice('canvas:notices.commentNeedsThing');
 }
 
 function beginThread(draft: BoardReviewAnchor): void {
-  if (reviewDesk.getState().isReadOnly) tellBoard('tools:project.review.failure.readOnly');
+  if (reviewDesk.getState().isReadOnly) showBoardNotice('tools:project.review.failure.readOnly');
   else reviewDesk.setState({ threadId: null, draft });
 }

@@ -6,14 +6,14 @@ import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 
 export interface Brush {
   surface: OffscreenCanvasRenderingContext2D;
-  colours: BoardColours;
+  colours: BoardColors;
   /** Canvas pixels per board unit. */
   scale: number;
   /** Returns a small version of a stored image, or null until it is loaded. */
   picture(assetId: string): ImageBitmap | null;
 }
 
-export interface BoardColours {
+export interface BoardColors {
   canvas: string;
   ink: string;
   muted: string;
@@ -24,7 +24,7 @@ export interface BoardColours {
   accent: string;
 }
 
-const NAMES: Readonly<Record<keyof BoardColours, string>> = {
+const NAMES: Readonly<Record<keyof BoardColors, string>> = {
   canvas: '--sorn-canvas',
   ink: '--sorn-ink',
   muted: '--sorn-ink-muted',
@@ -35,11 +35,11 @@ const NAMES: Readonly<Record<keyof BoardColours, string>> = {
   accent: '--sorn-tarvex',
 };
 
-export function readBoardColours(element: Element): BoardColours {
+export function readBoardColors(element: Element): BoardColors {
   const style = getComputedStyle(element);
   return Object.fromEntries(
     Object.entries(NAMES).map(([name, property]) => [name, style.getPropertyValue(property).trim()]),
-  ) as Record<keyof BoardColours, string>;
+  ) as Record<keyof BoardColors, string>;
 }
 
 /** Fills the rectangle with the image and crops the rest, like `object-fit: cover`. */

@@ -5,7 +5,7 @@ const MAX_PARALLEL = 6;
 /** Notifications are throttled because each one redraws the whole board. */
 const NOTIFY_INTERVAL_MS = 200;
 const RETRY_MS = 30_000;
-export const ARRIVING_AGAIN_MS = 1_000;
+export const UPLOADING_RETRY_MS = 1_000;
 /** Previews of slides are not assets: their cards contain a URL instead of an asset id. */
 const ADDRESS = /^[a-z][\w+.-]*:\/\//;
 
@@ -39,7 +39,7 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArr
         .catch(() => null)
         .then((picture) => {
           pictures.set(assetId, picture);
-          const again = assets.isArriving?.(assetId) ? ARRIVING_AGAIN_MS : RETRY_MS;
+          const again = assets.isArriving?.(assetId) ? UPLOADING_RETRY_MS : RETRY_MS;
           if (!picture) setTimeout(forgetMissing, again, assetId);
           loading -= 1;
           loadNext();

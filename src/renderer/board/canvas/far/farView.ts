@@ -11,7 +11,7 @@ import { opacityOf } from '../../nodes/nodeData.ts';
 import type { BoardCanvasCore } from '../canvas.ts';
 import type { SceneItem } from '../scene.ts';
 import { createSheet } from '../sheet.ts';
-import { type BoardColours, type Brush, readBoardColours } from './brush.ts';
+import { type BoardColors, type Brush, readBoardColors } from './brush.ts';
 import { paintNode } from './paintNode.ts';
 
 export interface FarSheetOptions {
@@ -49,7 +49,7 @@ interface Drawn {
 export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
   const { viewport, state, pictures } = canvas;
   const sheet = createSheet(surface);
-  let colours: BoardColours = readBoardColours(surface);
+  let colours: BoardColors = readBoardColors(surface);
   let drawn: Drawn | null = null;
   let frame = 0;
   let hasNewPictures = false;
@@ -202,7 +202,7 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
      */
     redraw,
     readColours(): void {
-      colours = readBoardColours(surface);
+      colours = readBoardColors(surface);
       drawn = null;
       redrawSoon();
     },

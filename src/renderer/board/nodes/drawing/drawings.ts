@@ -4,7 +4,7 @@ import { type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardNode, FlowStroke, PlainRecord, Point } from '../../../../shared/board/model.ts';
 import { finiteNumberOf, isRecord, listOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { movedStroke, strokeBounds, strokePath, strokePoints } from '../../strokes/flowStrokes.ts';
-import { colourOf } from '../colours.ts';
+import { plainColorOf } from '../colors.ts';
 
 export interface DrawnLine {
   id: string;
@@ -38,7 +38,7 @@ export function drawnLine(stroke: FlowStroke): DrawnLine {
   return {
     id: textOf(stroke.id),
     path: strokePath(stroke),
-    color: colourOf(stroke.color) || 'currentColor',
+    color: plainColorOf(stroke.color) || 'currentColor',
     size: finiteNumberOf(stroke.size) || 2,
     opacity: typeof stroke.opacity === 'number' ? stroke.opacity : 1,
   };

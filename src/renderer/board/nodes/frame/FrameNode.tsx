@@ -6,14 +6,14 @@ import type { SceneItem } from '../../canvas/scene.ts';
 import { matchesShortcut } from '../../keyboard/shortcuts.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import styles from './FrameNode.module.css';
-import { type FrameData, frameColourOf, frameOf } from './frameOf.ts';
+import { type FrameData, frameColorOf, frameOf } from './frameOf.ts';
 
 function FrameNode({ node }: NodeViewProps) {
   const { t } = useTranslation('canvas');
   const isNaming = useCanvasState(({ editing }) => editing === node.id);
   const label = frameOf(node).label;
   return (
-    <div className={styles.frame} style={{ '--frame': frameColourOf(node) } as React.CSSProperties}>
+    <div className={styles.frame} style={{ '--frame': frameColorOf(node) } as React.CSSProperties}>
       <div className={styles.caption} data-node-caption>
         {isNaming ? <NameField nodeId={node.id} label={label} /> : <span>{label || t('frame.unnamed')}</span>}
       </div>
@@ -62,8 +62,8 @@ function NameField({ nodeId: id, label }: { nodeId: string; label: string }) {
 function paint(brush: Brush, item: SceneItem): void {
   const { surface, colours, scale } = brush;
   const { x, y, width, height, node } = item;
-  surface.fillStyle = frameColourOf(node) || colours.surface;
-  surface.globalAlpha *= frameColourOf(node) ? 0.14 : 1;
+  surface.fillStyle = frameColorOf(node) || colours.surface;
+  surface.globalAlpha *= frameColorOf(node) ? 0.14 : 1;
   surface.fillRect(x, y, width, height);
   surface.globalAlpha = 1;
   surface.strokeStyle = colours.outline;

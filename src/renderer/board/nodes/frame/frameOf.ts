@@ -10,13 +10,13 @@ export type FrameData = {
 };
 
 /** The first entry is a frame without a color. */
-export const FRAME_COLOURS = ['', '#8fb0f4', '#86c39a', '#dfb066', '#f08a7e', '#b79ae0'] as const;
+export const FRAME_COLORS = ['', '#8fb0f4', '#86c39a', '#dfb066', '#f08a7e', '#b79ae0'] as const;
 
 export function frameOf({ data }: BoardNode): FrameData {
   const { label, colorIdx, presetId } = data;
   return { label: textOf(label), colorIdx: finiteNumberOf(colorIdx) ?? 0, presetId: textOf(presetId) };
 }
 
-export function frameColourOf(node: BoardNode): string {
-  return FRAME_COLOURS[frameOf(node).colorIdx] ?? '';
+export function frameColorOf(node: BoardNode): string {
+  return FRAME_COLORS[frameOf(node).colorIdx] ?? '';
 }

@@ -4,7 +4,7 @@ import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { Button, Message } from '../../../ui/index.ts';
 import type { BoardAssets } from '../../assets/boardAssets.ts';
 import { useCanvas } from '../../canvas/CanvasContext.ts';
-import { tellBoard } from '../../canvas/notices.ts';
+import { showBoardNotice } from '../../canvas/notices.ts';
 import { RegionPicker } from '../../stage/RegionPicker.tsx';
 import type { Region } from '../../stage/region.ts';
 import { StageFrame } from '../../stage/StageFrame.tsx';
@@ -59,7 +59,7 @@ export function CropStage({ nodeId }: { nodeId: string }) {
       closeCrop();
     } catch (error) {
       console.warn('[board] a picture could not be cropped:', messageOf(error));
-      tellBoard('canvas:notices.pictureFailed', { type: 'error' }, { count: 1 });
+      showBoardNotice('canvas:notices.pictureFailed', { type: 'error' }, { count: 1 });
       setCropping(false);
     }
   }

@@ -6,7 +6,7 @@ import { type PictureSize, pictureSizeFor, SMALLEST_PICTURE } from '../../assets
 import { requestImage } from '../../assets/imageDecodeQueue.ts';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
 import { type Brush, drawCovering } from '../../canvas/far/brush.ts';
-import { ARRIVING_AGAIN_MS } from '../../canvas/far/farPictures.ts';
+import { UPLOADING_RETRY_MS } from '../../canvas/far/farPictures.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { nodeDisplayTitle } from '../nodeDisplayTitle.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
@@ -103,7 +103,7 @@ export function StoredPicture({ assetId, detail, style, name }: StoredPicturePro
         const isArriving = assets.isArriving?.(assetId) === true;
         setMissing(isArriving ? 'arriving' : 'missing');
         noteShown();
-        if (isArriving) timer = setTimeout(attempt, ARRIVING_AGAIN_MS, FIRST_RETRY_MS);
+        if (isArriving) timer = setTimeout(attempt, UPLOADING_RETRY_MS, FIRST_RETRY_MS);
         else timer = setTimeout(attempt, delay, Math.min(delay * 2, MAX_RETRY_MS));
       });
     attempt(FIRST_RETRY_MS);

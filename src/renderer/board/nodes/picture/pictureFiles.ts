@@ -4,7 +4,7 @@ import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedEr
 import { invokeMain } from '../../../bridge/index.ts';
 import { saveDownload } from '../../../platform/downloads/downloadActivity.ts';
 import { imageUrlToPngDataUrl } from '../../../ui/imageSurfaces.ts';
-import { tellBoard } from '../../canvas/notices.ts';
+import { showBoardNotice } from '../../canvas/notices.ts';
 import { drawPicture } from './drawPicture.ts';
 import type { NodePicture } from './pictureOf.ts';
 import { type ReadableAssets, readPicture, readPictureFile } from './readPicture.ts';
@@ -28,7 +28,7 @@ export async function savePictureAs({ assets, assetId, name, turns = 0 }: Stored
     if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
   } catch (error) {
     console.warn('[board] a picture could not be saved as a file:', codeOf(error) ?? messageOf(error));
-    tellBoard('canvas:picture.notSaved', { type: 'error' });
+    showBoardNotice('canvas:picture.notSaved', { type: 'error' });
   }
 }
 
@@ -37,10 +37,10 @@ export async function copyPicture({ assets, assetId }: Pick<StoredPicture, 'asse
   try {
     const address = await assets.loadAsset(assetId, 4096);
     await invokeMain('clipboard:write-image', { dataUrl: await imageUrlToPngDataUrl(address ?? '') });
-    tellBoard('canvas:picture.copied', { type: 'success' });
+    showBoardNotice('canvas:picture.copied', { type: 'success' });
   } catch (error) {
     console.warn('[board] a picture could not be copied:', codeOf(error) ?? messageOf(error));
-    tellBoard('canvas:picture.notCopied', { type: 'error' });
+    showBoardNotice('canvas:picture.notCopied', { type: 'error' });
   }
 }
 

@@ -5,10 +5,10 @@ import type { Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { RichText } from '../../text/RichText.tsx';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
-import { paintWords } from '../paintWords.ts';
+import { paintNodeText } from '../paintNodeText.ts';
 import styles from './ShapeNode.module.css';
 import { shapeOf } from './shapeOf.ts';
-import { dashesOf, isOpenShape, shapePath, wordsAreaOf } from './shapes.ts';
+import { dashesOf, isOpenShape, shapePath, shapeTextArea } from './shapes.ts';
 
 function ShapeNode({ node, size }: NodeViewProps) {
   const look = lookOf(node);
@@ -27,7 +27,7 @@ function ShapeNode({ node, size }: NodeViewProps) {
         />
       </svg>
       {!isOpenShape(look.shape) && (
-        <div className={styles.words} style={paddingOf(wordsAreaOf(look.shape, size), size)}>
+        <div className={styles.words} style={paddingOf(shapeTextArea(look.shape, size), size)}>
           <RichText node={node} />
         </div>
       )}
@@ -65,7 +65,7 @@ function paint(brush: Brush, item: SceneItem): void {
     surface.stroke(outline);
   }
   surface.restore();
-  if (!isOpenShape(shape)) paintWords(brush, item, { area: wordsAreaOf(shape, item), centred: true });
+  if (!isOpenShape(shape)) paintNodeText(brush, item, { area: shapeTextArea(shape, item), centred: true });
 }
 
 function lookOf(node: BoardNode) {

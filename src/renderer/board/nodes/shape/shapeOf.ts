@@ -1,7 +1,7 @@
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { SHAPE_DEFAULTS } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { finiteNumberOf, recordOf } from '../../../../shared/records/looseValues.ts';
-import { colourOf } from '../colours.ts';
+import { plainColorOf } from '../colors.ts';
 import { type FillData, fillOf } from '../nodeData.ts';
 import { SHAPES, type ShapeKind } from './shapes.ts';
 
@@ -22,7 +22,7 @@ export function shapeOf(node: BoardNode): ShapeData {
   return {
     ...fillOf(node),
     shape: SHAPES.find((known) => known === shape) ?? 'rectangle',
-    strokeColor: colourOf(strokeColor) || SHAPE_DEFAULTS.strokeColor,
+    strokeColor: plainColorOf(strokeColor) || SHAPE_DEFAULTS.strokeColor,
     strokeStyle: STROKE_STYLES.find((known) => known === strokeStyle) ?? 'solid',
     strokeWidth: typeof strokeWidth === 'number' ? strokeWidth : SHAPE_DEFAULTS.strokeWidth,
     lineDirection: directionOf(recordOf(lineDirection)),

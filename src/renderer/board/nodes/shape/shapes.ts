@@ -73,7 +73,7 @@ const WORD_EDGES: Partial<Record<ShapeKind, { top: number; bottom: number; side:
   triangle: { top: 0.5, bottom: 0.04, side: 0.25 },
 };
 
-export function wordsAreaOf(shape: ShapeKind, { width, height }: Size): Rect {
+export function shapeTextArea(shape: ShapeKind, { width, height }: Size): Rect {
   const { top, bottom, side } = WORD_EDGES[shape] ?? { top: 0, bottom: 0, side: 0 };
   const [x, y] = [Math.max(side * width, PADDING), Math.max(top * height, PADDING)];
   return {
@@ -88,7 +88,7 @@ export function wordsAreaOf(shape: ShapeKind, { width, height }: Size): Rect {
  * Returns the height of a shape for a given text height. The margins are fractions of the result, so they can't just be
  * added.
  */
-export function heightAroundWords(shape: ShapeKind, words: number): number {
+export function heightAroundText(shape: ShapeKind, words: number): number {
   const { top, bottom } = WORD_EDGES[shape] ?? { top: 0, bottom: 0 };
   return Math.max(words + 2 * PADDING, (words + PADDING) / (1 - top), words / (1 - top - bottom));
 }

@@ -4,7 +4,7 @@ import type { SceneItem } from '../../canvas/scene.ts';
 import { SymbolView } from '../../symbols/SymbolView.tsx';
 import { RichText } from '../../text/RichText.tsx';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
-import { paintWords } from '../paintWords.ts';
+import { paintNodeText } from '../paintNodeText.ts';
 import styles from './StickerNode.module.css';
 import { stickerOf } from './stickerOf.ts';
 
@@ -32,7 +32,7 @@ function paint(brush: Brush, item: SceneItem): void {
   if (shape === 'symbol') surface.fillStyle = colours.muted;
   const inset = shape === 'symbol' ? item.width / 4 : 0;
   surface.fillRect(item.x + inset, item.y + inset, item.width - 2 * inset, item.height - 2 * inset);
-  if (shape !== 'symbol') paintWords(brush, item, { padding: 12, centred: true });
+  if (shape !== 'symbol') paintNodeText(brush, item, { padding: 12, centred: true });
 }
 
 export const stickerView: NodeView = {

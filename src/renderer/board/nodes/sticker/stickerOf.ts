@@ -6,9 +6,9 @@ import {
   type StickerShape,
 } from '../../../../shared/board/nodes/stickers.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
-import type { SymbolLanguage } from '../../symbols/symbolCatalogue.ts';
-import { colourOf } from '../colours.ts';
-import { NOTE_COLOURS } from './noteColours.ts';
+import type { SymbolLanguage } from '../../symbols/symbolCatalog.ts';
+import { plainColorOf } from '../colors.ts';
+import { NOTE_COLORS } from './noteColors.ts';
 
 export type StickerData = {
   stickerShape: StickerShape;
@@ -26,10 +26,10 @@ export function stickerOf({ data }: BoardNode): StickerData {
   const { stickerShape, bgColor, calloutTone, symbolId, symbolLang, color } = data;
   return {
     stickerShape: normalizeStickerShape(stickerShape),
-    bgColor: colourOf(bgColor) || NOTE_COLOURS[0],
+    bgColor: plainColorOf(bgColor) || NOTE_COLORS[0],
     calloutTone: normalizeCalloutTone(calloutTone),
     symbolId: textOf(symbolId),
     symbolLang: symbolLang === 'ko' || symbolLang === 'en' ? symbolLang : '',
-    color: colourOf(color),
+    color: plainColorOf(color),
   };
 }

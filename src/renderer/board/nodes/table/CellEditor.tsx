@@ -5,7 +5,7 @@ import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import { changesOf } from '../../../../shared/board/text/mergeTexts.ts';
 import { WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
-import { movedPlace } from '../../text/showWords.ts';
+import { caretAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
 import { createTextSync, type TextSync } from '../../text/textSync.ts';
 import styles from './TableNode.module.css';
 
@@ -120,7 +120,10 @@ function arrowOf({ key, shiftKey, ctrlKey, metaKey, altKey }: ReactKeyboardEvent
 
 function showText(field: HTMLTextAreaElement, text: string): void {
   const changes = changesOf(field.value, text);
-  const [start, end] = [movedPlace(field.selectionStart, changes), movedPlace(field.selectionEnd, changes)];
+  const [start, end] = [
+    caretAfterChanges(field.selectionStart, changes),
+    caretAfterChanges(field.selectionEnd, changes),
+  ];
   field.value = text;
   field.setSelectionRange(start, end);
 }

@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from 'react';
 import type { VisibleTableCell } from '../../../../shared/board/table/tableModel.ts';
 import { fontStackOf } from '../../text/textStyle.ts';
-import { inkOn } from '../colours.ts';
+import { readableTextColorOn } from '../colors.ts';
 import styles from './TableNode.module.css';
 
 export interface DrawnCell extends VisibleTableCell {
@@ -31,7 +31,7 @@ export const CellView = memo(function CellView(props: CellViewProps) {
         gridArea: `${row + 1} / ${column + 1} / span ${rowSpan} / span ${columnSpan}`,
         alignItems: ALIGN.get(cell.verticalAlign),
         textAlign: cell.textAlign as 'left',
-        color: cell.textColor || inkOn(cell.backgroundColor),
+        color: cell.textColor || readableTextColorOn(cell.backgroundColor),
         backgroundColor: cell.backgroundColor,
         fontFamily: fontStackOf(cell.fontFamily),
         fontSize: cell.fontSize,

@@ -13,9 +13,9 @@ import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { isLocked } from '../../canvas/selection.ts';
-import { inkOn } from '../colours.ts';
+import { readableTextColorOn } from '../colors.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
-import { changeTable, settleBorder } from './boardTables.ts';
+import { changeTable, fitRowsAfterBorderDrag } from './boardTables.ts';
 import { CellEditor } from './CellEditor.tsx';
 import type { DrawnCell } from './CellView.tsx';
 import { createFitTest } from './fitTest.ts';
@@ -72,7 +72,7 @@ function TableNode({ node, size }: NodeViewProps) {
             canvas.selectCells(node.id, { row: table.rows - 1, column: table.columns - 1 });
             change({ action: `insert-${axis}` });
           }}
-          onSettle={(border) => settleBorder(canvas, node.id, border)}
+          onSettle={(border) => fitRowsAfterBorderDrag(canvas, node.id, border)}
           onPress={(event) => {
             const item = canvas.state.getState().scene.byId.get(node.id);
             const point = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
@@ -116,7 +116,7 @@ function paint(brush: Brush, item: SceneItem): void {
     surface.strokeRect(rect.x, rect.y, rect.width, rect.height);
     const words = { x: rect.x + 8, y: rect.y, width: Math.max(1, rect.width - 16), height: rect.height };
     const { text, fontSize, fontWeight: weight } = cell;
-    const colour = cell.textColor || inkOn(cell.backgroundColor) || colours.ink;
+    const colour = cell.textColor || readableTextColorOn(cell.backgroundColor) || colours.ink;
     drawText(brush, { text, fontSize, weight, colour, align: cell.textAlign as 'left', centred: true }, words);
   }
 }

@@ -37,7 +37,7 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
  * Grows rows to their text after a border was dragged. During the drag this would push the border away from the
  * pointer.
  */
-export function settleBorder(canvas: BoardCanvasCore, nodeId: string, command: BorderMove): void {
+export function fitRowsAfterBorderDrag(canvas: BoardCanvasCore, nodeId: string, command: BorderMove): void {
   fitRows(canvas, nodeId, mergeKeyOf(nodeId, null, command));
 }
 
@@ -55,7 +55,7 @@ function mergeKeyOf(nodeId: string, selection: TableSelection | null, command: T
 }
 
 /** Returns the selected cells for a copy, or null if there are none or a cell is being edited. */
-export function chosenCells(canvas: BoardCanvasCore): TableModel | null {
+export function selectedTableCells(canvas: BoardCanvasCore): TableModel | null {
   const { scene, cells } = canvas.state.getState();
   const item = cells && scene.byId.get(cells.nodeId);
   const table = item && tableOfNode(item.node);

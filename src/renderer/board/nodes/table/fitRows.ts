@@ -7,7 +7,7 @@ import {
   visibleTableCells,
 } from '../../../../shared/board/table/tableModel.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
-import { onceDrawn } from '../drawnElement.ts';
+import { whenNodeRendered } from '../nodeElement.ts';
 import { edgesOf } from './tableEdges.ts';
 import { tableOfNode } from './tableOfNode.ts';
 
@@ -19,7 +19,7 @@ const AROUND = 9;
  * cell is measured.
  */
 export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string, written?: TableRect): void {
-  onceDrawn(nodeId, (element) => {
+  whenNodeRendered(nodeId, (element) => {
     const item = canvas.state.getState().scene.byId.get(nodeId);
     const table = item && tableOfNode(item.node);
     if (!table || !canvas.isEditable()) return;

@@ -4,7 +4,7 @@ import type { SceneItem } from '../../canvas/scene.ts';
 import { RichText } from '../../text/RichText.tsx';
 import { fillOf } from '../nodeData.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
-import { paintWords } from '../paintWords.ts';
+import { paintNodeText } from '../paintNodeText.ts';
 import styles from './TextNode.module.css';
 
 function TextNode({ node }: NodeViewProps) {
@@ -22,7 +22,7 @@ function paint(brush: Brush, item: SceneItem): void {
     brush.surface.fillStyle = fill;
     brush.surface.fillRect(item.x, item.y, item.width, item.height);
   }
-  paintWords(brush, item, { padding: 4 });
+  paintNodeText(brush, item, { padding: 4 });
 }
 
 export const textView: NodeView = { View: TextNode, paint, isWritable: () => true };

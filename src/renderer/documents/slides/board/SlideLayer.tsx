@@ -5,7 +5,7 @@ import { useStore } from 'zustand';
 import type { Point } from '../../../../shared/board/model.ts';
 import { OFFICE_DESKTOP_FLAG } from '../../../../shared/office/officeDesktopSwitch.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
-import { bringDocuments } from '../../../board/clipboard/files.ts';
+import { addDocuments } from '../../../board/clipboard/files.ts';
 import { isFlagOn } from '../../../bridge/index.ts';
 import { addToast, Button } from '../../../ui/index.ts';
 import { type CardTitles, useCardTitles } from '../../items/cards/useCardTitles.ts';
@@ -57,7 +57,7 @@ export function SlideLayer() {
       <DeckDialog
         files={files}
         boardId={boardId}
-        onKeep={() => bringDocuments(canvas, files, at)}
+        onKeep={() => addDocuments(canvas, files, at)}
         onAddAsOffice={
           isFlagOn(OFFICE_DESKTOP_FLAG) && files.every(isEditableDeck)
             ? () => void addOfficeFiles(canvas, files, at)

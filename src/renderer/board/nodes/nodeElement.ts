@@ -1,5 +1,5 @@
 /** Returns the DOM element of a node, or null if the node is not mounted. */
-export function drawnElement(nodeId: string): Element | null {
+export function findNodeElement(nodeId: string): Element | null {
   return document.querySelector(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`);
 }
 
@@ -7,10 +7,10 @@ export function drawnElement(nodeId: string): Element | null {
 const MAX_FRAMES = 30;
 
 /** Calls `measure` when the latest change of the node is rendered. Does nothing if the node is not mounted in time. */
-export function onceDrawn(nodeId: string, measure: (element: Element) => void, frames = MAX_FRAMES): void {
+export function whenNodeRendered(nodeId: string, measure: (element: Element) => void, frames = MAX_FRAMES): void {
   requestAnimationFrame(() => {
-    const element = drawnElement(nodeId);
+    const element = findNodeElement(nodeId);
     if (element) measure(element);
-    else if (frames > 1) onceDrawn(nodeId, measure, frames - 1);
+    else if (frames > 1) whenNodeRendered(nodeId, measure, frames - 1);
   });
 }

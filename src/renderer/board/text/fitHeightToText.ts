@@ -3,24 +3,24 @@ import type { BoardNode } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
-import { drawnElement, onceDrawn } from '../nodes/drawnElement.ts';
+import { findNodeElement, whenNodeRendered } from '../nodes/nodeElement.ts';
 import { resizingOf } from '../nodes/resizing.ts';
 import { shapeOf } from '../nodes/shape/shapeOf.ts';
-import { heightAroundWords } from '../nodes/shape/shapes.ts';
+import { heightAroundText } from '../nodes/shape/shapes.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
 
 /** These nodes keep the height that the user chose, as long as the text fits. */
 const AUTO_GROWING_KINDS: ReadonlySet<string> = new Set(['stickerNode', 'shapeNode']);
 
 /** Returns the height that the text needs, or null if the height stays the same or the node is not mounted. */
-export function heightForWords(node: BoardNode): number | null {
+export function heightForText(node: BoardNode): number | null {
   const { followsContent } = resizingOf(node);
-  const box = drawnElement(node.id);
+  const box = findNodeElement(node.id);
   const words = box?.querySelector<HTMLElement>('[data-node-content]');
   if (!words || !(followsContent || AUTO_GROWING_KINDS.has(node.type))) return null;
   const needed =
     node.type === 'shapeNode'
-      ? heightAroundWords(shapeOf(node).shape, words.offsetHeight)
+      ? heightAroundText(shapeOf(node).shape, words.offsetHeight)
       : words.offsetHeight + edgesAround(words, box);
   const { height } = sizeOf(node);
   const wanted = Math.max(nodeKindOf(node.type)?.minSize.height ?? 0, Math.ceil(needed));
@@ -40,17 +40,17 @@ function edgesAround(words: Element, box: Element | null): number {
 export function growToContent(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
   const type = canvas.state.getState().scene.byId.get(nodeId)?.node.type ?? '';
   if (type === 'tableNode') fitRows(canvas, nodeId, merge);
-  else if (AUTO_GROWING_KINDS.has(type)) fitToWords(canvas, nodeId, merge);
+  else if (AUTO_GROWING_KINDS.has(type)) fitHeightToText(canvas, nodeId, merge);
 }
 
 /** Smaller differences are ignored, because they are not worth an edit. */
 const TOLERANCE = 4;
 
 /** Adapts the height when the latest change is rendered, within the undo step `merge`. */
-export function fitToWords(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
-  onceDrawn(nodeId, () => {
+export function fitHeightToText(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
+  whenNodeRendered(nodeId, () => {
     const node = canvas.state.getState().scene.byId.get(nodeId)?.node;
-    const height = node && canvas.isEditable() ? heightForWords(node) : null;
+    const height = node && canvas.isEditable() ? heightForText(node) : null;
     if (!node || !height || Math.abs(height - sizeOf(node).height) < TOLERANCE) return;
     const style = { width: sizeOf(node).width, height };
     canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { style } }] }], { merge });

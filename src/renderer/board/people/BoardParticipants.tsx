@@ -3,12 +3,12 @@ import type { CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { Avatar, Tip } from '../../ui/index.ts';
-import styles from './PeopleHere.module.css';
-import { type BoardPeople, colourOf } from './people.ts';
+import styles from './BoardParticipants.module.css';
+import { type BoardPeople, userColorOf } from './people.ts';
 
 const MAX_SHOWN = 5;
 
-export function PeopleHere({ people }: { people: BoardPeople }) {
+export function BoardParticipants({ people }: { people: BoardPeople }) {
   const { t } = useTranslation('project');
   const { participants } = useStore(people.here);
   const profiles = useStore(people.profiles);
@@ -22,7 +22,7 @@ export function PeopleHere({ people }: { people: BoardPeople }) {
         const name = guestName ?? profile?.name ?? t('board.somebody');
         return (
           <Tip key={actorUserId} label={name}>
-            <li className={styles.person} style={{ '--person': colourOf(actorUserId) } as CSSProperties}>
+            <li className={styles.person} style={{ '--person': userColorOf(actorUserId) } as CSSProperties}>
               <Avatar name={name} picture={profile?.picture ?? null} size={24} />
             </li>
           </Tip>

@@ -1,8 +1,8 @@
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { type Brush, drawText } from '../canvas/far/brush.ts';
 import type { SceneItem } from '../canvas/scene.ts';
-import { plainWordsOf } from '../text/textData.ts';
-import { inkOf, textStyleOf } from '../text/textStyle.ts';
+import { nodePlainTextOf } from '../text/textData.ts';
+import { defaultTextColorOf, textStyleOf } from '../text/textStyle.ts';
 
 interface WordsOptions {
   padding?: number;
@@ -12,8 +12,12 @@ interface WordsOptions {
 }
 
 /** Paints the text of a node for the far view. */
-export function paintWords(brush: Brush, item: SceneItem, { padding = 0, area, centred = false }: WordsOptions): void {
-  const text = plainWordsOf(item.node);
+export function paintNodeText(
+  brush: Brush,
+  item: SceneItem,
+  { padding = 0, area, centred = false }: WordsOptions,
+): void {
+  const text = nodePlainTextOf(item.node);
   if (!text) return;
   const { fontSize, fontWeight, textAlign, color } = textStyleOf(item.node);
   const { x, y, width, height } = area ?? {
@@ -30,7 +34,7 @@ export function paintWords(brush: Brush, item: SceneItem, { padding = 0, area, c
       fontSize,
       weight: fontWeight,
       align: textAlign,
-      colour: color || inkOf(item.node) || brush.colours.ink,
+      colour: color || defaultTextColorOf(item.node) || brush.colours.ink,
       centred,
     },
     rect,

@@ -6,18 +6,18 @@ import { isLightColor } from '@mantine/core';
 const COLOUR = /^(#[0-9a-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/]+\))$/i;
 
 /** Returns an empty string if the value is not a plain color. */
-export function colourOf(value: unknown): string {
+export function plainColorOf(value: unknown): string {
   return typeof value === 'string' && COLOUR.test(value) ? value : '';
 }
 
-export const DARK_INK = '#2c2a27';
+export const DARK_TEXT_COLOR = '#2c2a27';
 const LIGHT_INK = '#f8f7f4';
 
 /**
  * Returns a readable text color for a fill, which is the same in both themes. Returns an empty string if there is no
  * opaque fill; the text then uses the theme's color.
  */
-export function inkOn(fill: unknown): string {
+export function readableTextColorOn(fill: unknown): string {
   if (typeof fill !== 'string' || !/^#[0-9a-f]{6}$/i.test(fill)) return '';
-  return isLightColor(fill) ? DARK_INK : LIGHT_INK;
+  return isLightColor(fill) ? DARK_TEXT_COLOR : LIGHT_INK;
 }

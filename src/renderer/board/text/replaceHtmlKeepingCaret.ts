@@ -4,7 +4,7 @@ import { changesOf, type TextChange } from '../../../shared/board/text/mergeText
 /** These elements count as one character, so that a caret in an empty line can be restored. */
 const BREAKS: ReadonlySet<string> = new Set(['BR', 'DIV', 'P', 'UL', 'OL', 'LI']);
 
-export function showWords(element: HTMLElement, html: string): void {
+export function replaceHtmlKeepingCaret(element: HTMLElement, html: string): void {
   const selection = getSelection();
   const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = selection ?? {};
   const isInside = element.contains(anchorNode ?? null) && element.contains(focusNode ?? null);
@@ -15,12 +15,12 @@ export function showWords(element: HTMLElement, html: string): void {
       : [];
   element.innerHTML = html;
   const changes = changesOf(before, lettersIn(element));
-  const [anchor, focus] = places.map((place) => pointAt(element, movedPlace(place, changes)));
+  const [anchor, focus] = places.map((place) => pointAt(element, caretAfterChanges(place, changes)));
   if (anchor && focus) selection?.setBaseAndExtent(...anchor, ...focus);
 }
 
 /** Returns the new caret position. Text that is inserted exactly at the caret goes after it. */
-export function movedPlace(place: number, changes: readonly TextChange[]): number {
+export function caretAfterChanges(place: number, changes: readonly TextChange[]): number {
   let moved = place;
   for (const { start, end, text } of changes) {
     if (start < place) moved += text.length - (Math.min(end, place) - start);

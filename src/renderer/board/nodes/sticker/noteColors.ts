@@ -1,5 +1,5 @@
 /** Paper colors of notes. They are the same in both themes. */
-export const NOTE_COLOURS = [
+export const NOTE_COLORS = [
   '#f3dc8e',
   '#f0bfa3',
   '#e6b3b8',
