@@ -37,7 +37,7 @@ import { submitCutOut } from './tools/cutOut.ts';
 import { restoreErase, submitErase } from './tools/erase.ts';
 import { restoreModel, submitModel } from './tools/model.ts';
 import type { AiTool, SelectedPicture } from './tools/registry.ts';
-import { restoreStylise, submitStylise } from './tools/stylise.ts';
+import { restoreStylize, submitStylize } from './tools/stylize.ts';
 import { restoreTexture, submitSeamless, submitTexture } from './tools/texture.ts';
 import { restoreTiles, submitTiles } from './tools/tiles.ts';
 import type { Restore } from './tools/tool.ts';
@@ -126,10 +126,10 @@ export const AI_TOOLS: readonly AiTool[] = [
     id: 'stylise',
     label: 'tools:ai.stylise',
     icon: Palette,
-    submit: submitStylise,
+    submit: submitStylize,
     historyTypes: ['IMG2STYLE'],
     products: ['interiorPreset', 'archPreset'],
-    restore: restoreStylise,
+    restore: restoreStylize,
     page: () => import('./pages/StylizerPage.tsx'),
     toolbar: { group: 'change', run: () => showPanel('styles') },
     dock: { order: 4, Panel: PresetDock },

@@ -13,7 +13,7 @@ import { cancelRun, type RunPlace, retrySubmit, runAgain } from '../run/runs.ts'
 import type { Waiting } from '../run/waitingNode.ts';
 import { waitingViewOf } from '../run/waitingView.ts';
 import { aiToolOf } from '../tools/registry.ts';
-import { rewordInDock } from './generateDock.ts';
+import { reusePromptInDock } from './generateDock.ts';
 import styles from './WaitingPicture.module.css';
 
 interface WaitingPictureProps {
@@ -31,7 +31,7 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
   const view = waitingViewOf(waiting, job, { userId: currentExpectedUserId(), isListed });
   const remove = () => place.board.edit([{ type: 'nodes.remove', ids: [node.id] }]);
   const reword = () => {
-    rewordInDock(waiting.generation.settings);
+    reusePromptInDock(waiting.generation.settings);
     remove();
   };
   const tool = aiToolOf(waiting.generation.tool);

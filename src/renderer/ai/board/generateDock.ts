@@ -30,7 +30,7 @@ export function changeSettings(changes: Partial<CreateSettings>): void {
 }
 
 /** Opens the dock with the prompt of an earlier picture. */
-export function rewordInDock(settings: PlainRecord): void {
+export function reusePromptInDock(settings: PlainRecord): void {
   generateDock.setState({ isOpen: true, tool: 'create', settings: readCreateSettings(settings) });
 }
 
@@ -52,7 +52,10 @@ export function isImageToolSourceNode(node: BoardNode): boolean {
 const IMAGE_NODE_TYPES = new Set(['mediaNode', 'referenceNode', 'sourceNode', 'renderNode']);
 
 /** Returns the selected picture if exactly one is selected and it is not a reference yet. */
-export function offeredPicture(selected: readonly BoardNode[], taken: readonly CreateReference[]): BoardNode | null {
+export function suggestedReference(
+  selected: readonly BoardNode[],
+  taken: readonly CreateReference[],
+): BoardNode | null {
   const [node] = selected;
   if (selected.length !== 1 || !node || !isImageToolSourceNode(node)) return null;
   const { assetId } = pictureOf(node);

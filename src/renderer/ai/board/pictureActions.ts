@@ -14,7 +14,7 @@ import {
   type ToolbarEntry,
   type ToolbarGroup,
 } from '../tools/registry.ts';
-import { isImageToolSourceNode, rewordInDock } from './generateDock.ts';
+import { isImageToolSourceNode, reusePromptInDock } from './generateDock.ts';
 import { placeBeside } from './places.ts';
 import { openStage } from './stage.ts';
 
@@ -42,7 +42,7 @@ const RESULT: readonly ResultAction[] = [
     icon: TextCursorInput,
     label: 'tools:ai.reword',
     isFor: ({ made }) => made?.tool === 'create',
-    run: ({ made }) => made && rewordInDock(made.settings),
+    run: ({ made }) => made && reusePromptInDock(made.settings),
   },
   {
     id: 'ai-settings',

@@ -12,7 +12,7 @@ import {
 } from './brief/conceptPrompt.ts';
 import { customDraftOf, resolveDimensionSelection } from './brief/dimensions.ts';
 import { EMPTY_HISTORY, recordHistoryEdit, stepHistory } from './furniture/editHistory.ts';
-import { addFurniture, dressMockup } from './furniture/furnitureEdits.ts';
+import { addFurniture, changeMockupLook } from './furniture/furnitureEdits.ts';
 import { kindOfNames } from './furniture/kinds.ts';
 import { duplicateMockup, type Mockup, normalizeMockups } from './furniture/mockups.ts';
 import { snapLiftDrag, snapMove } from './furniture/moving.ts';
@@ -104,9 +104,9 @@ describe('a building', () => {
 describe('furniture', () => {
   it('is labeled with the number of its product, or as the photo of the user', () => {
     const brief = readConceptBrief({ furnitureMockups: [chair({}), chair({ id: 'other' }), chair({ id: 'open' })] });
-    const linked = { ...brief, ...dressMockup(brief, 'other', { itemId: 'oak', name: 'Oak chair' }) };
+    const linked = { ...brief, ...changeMockupLook(brief, 'other', { itemId: 'oak', name: 'Oak chair' }) };
     const ownPhoto = { assetId: 'photo', name: 'My chair', boardId: null };
-    const dressed = { ...linked, ...dressMockup(linked, 'chair', 'ownPhoto'), ownPhoto };
+    const dressed = { ...linked, ...changeMockupLook(linked, 'chair', 'ownPhoto'), ownPhoto };
     expect([...mockupTags(dressed)]).toEqual([
       ['chair', '★'],
       ['other', '1'],
@@ -115,7 +115,7 @@ describe('furniture', () => {
       'chair (as the picture "own photo" shows it, labeled ★), chair (number 1 on the furniture board), chair. ',
     );
     // The photo replaces the product, which is then no longer used.
-    expect(dressMockup(dressed, 'other', 'ownPhoto').furniture).toEqual([]);
+    expect(changeMockupLook(dressed, 'other', 'ownPhoto').furniture).toEqual([]);
   });
 
   it('ignores damaged and duplicate volumes', () => {

@@ -9,7 +9,7 @@ import { type EditHistory, EMPTY_HISTORY, recordHistoryEdit, stepHistory } from 
 import type { Guide } from './furniture/moving.ts';
 import type { Domain, SurfaceId } from './room/roomShape.ts';
 import type { RoomView } from './scene/roomCameras.ts';
-import { exchangeKeptRoom, forgetKeptRoom, useKeptRoom } from './useKeptRoom.ts';
+import { removeSavedRoom, switchSavedRoom, useSavedRoom } from './useSavedRoom.ts';
 
 const STEP_IDS = ['room', 'surfaceInput', 'furniture', 'camera', 'wishes'] as const;
 export type StepId = (typeof STEP_IDS)[number];
@@ -57,7 +57,7 @@ export type ConceptEditor = ReturnType<typeof useConceptEditor>;
 export function useConceptEditor(session: ToolSession) {
   const state = useStore(editor);
   const { step, selection, views, history, guides } = state;
-  useKeptRoom(session);
+  useSavedRoom(session);
   const brief = useMemo(() => readConceptBrief(session.settings), [session.settings]);
   // Pointer events arrive more often than the page renders, so the newest brief is kept in a ref.
   const newest = useRef(brief);
@@ -127,12 +127,12 @@ export function useConceptEditor(session: ToolSession) {
     async enterDomain(domain: Domain) {
       const left = newest.current;
       if (left.domain === domain) return;
-      const kept = await exchangeKeptRoom({ domain: left.domain, settings: settingsOf(left) }, domain);
+      const kept = await switchSavedRoom({ domain: left.domain, settings: settingsOf(left) }, domain);
       // This change can be undone, too.
       if (newest.current === left) change(readConceptBrief({ ...kept, domain }));
     },
     startAnew() {
-      forgetKeptRoom();
+      removeSavedRoom();
       editor.setState(FIRST_STATE);
       const { domain } = newest.current;
       session.change({ settings: domain === 'interior' ? {} : { domain }, source: null, shown: null });

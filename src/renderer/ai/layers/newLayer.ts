@@ -126,11 +126,11 @@ function frameFor({ width, height }: Size): Size {
 }
 
 async function storeMask(mask: Blob, turns: NodePicture['turns'], boardId: string): Promise<string> {
-  return storePicture(turns ? await turnedBack(mask, turns) : mask, { boardId, feature: FEATURE });
+  return storePicture(turns ? await rotateToStored(mask, turns) : mask, { boardId, feature: FEATURE });
 }
 
 /** Converts a picture from the rotation on the board to the rotation in which it is stored. */
-export async function turnedBack(picture: Blob, turns: NodePicture['turns']): Promise<Blob> {
+export async function rotateToStored(picture: Blob, turns: NodePicture['turns']): Promise<Blob> {
   const image = await createImageBitmap(picture);
   const surface = drawPicture(image, turnsOf(-90 * turns));
   image.close();

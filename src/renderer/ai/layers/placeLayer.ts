@@ -21,13 +21,13 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast } from '../../ui/index.ts';
 import type { FinishedRun } from '../run/destinations.ts';
-import { isOpen, savedOf } from '../run/openSessions.ts';
+import { isSessionOpen, waitUntilSaved } from '../run/openSessions.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { composeView } from './composeView.ts';
 import { nodeOf, showLayers } from './layerChanges.ts';
 import { createLayerEngine, type LayerEngine } from './layerEngine.ts';
 import { addLayers, missingLayers } from './layerRules.ts';
-import { type LayerTarget, readLayerTarget, turnedBack } from './newLayer.ts';
+import { type LayerTarget, readLayerTarget, rotateToStored } from './newLayer.ts';
 
 type Stack = Omit<LayerStack, 'version'>;
 
@@ -109,13 +109,13 @@ async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' |
   }
   // Another computer may add its first layer at the same time. The last one to save shows both layers.
   for (;;) {
-    if (!stack || !isOpen(session)) return null;
+    if (!stack || !isSessionOpen(session)) return null;
     const shown = await showMissing(session, nodeId, stack, target);
     if (!shown) break;
     if (!(await savedAfter(session, shown))) return null;
     stack = await loadLayerStack(boardId, stack.stackId);
   }
-  if (!(await savedOf(session))) return null;
+  if (!(await waitUntilSaved(session))) return null;
   await engine.release();
   return 'placed';
 }
@@ -130,7 +130,7 @@ async function newLayerOf(
   let resultAssetId = job.resultAssetId ?? job.assetId;
   if (!resultAssetId) return null;
   if (turns) {
-    const upright = await turnedBack(await readPictureFile(session.assets, resultAssetId), turns);
+    const upright = await rotateToStored(await readPictureFile(session.assets, resultAssetId), turns);
     resultAssetId = await storePicture(upright, { boardId, feature: 'layer' });
   }
   const known = layersOf(nodeOf(session, nodeId) ?? { data: {} });
@@ -248,7 +248,7 @@ function savedAfter(session: BoardSession, { content, isOnlyEdit }: Shown): Prom
   };
   const release = session.saving.subscribe(takeNewer);
   takeNewer();
-  return savedOf(session).finally(release);
+  return waitUntilSaved(session).finally(release);
 }
 
 /** Waits until the board is open. Returns null if it was deleted. */

@@ -6,15 +6,15 @@ import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
 import { completeStyle } from '../kit/presets/presetGroups.ts';
 import { StyleChoice } from '../kit/presets/StyleChoice.tsx';
-import { readStyliseSettings, type StyliseSettings } from '../tools/stylise.ts';
+import { readStylizeSettings, type StylizeSettings } from '../tools/stylize.ts';
 
 /** Applies the style of a preset to a picture. */
 export default function StylizerPage({ params }: PageProps) {
   const { t } = useTranslation('img2style');
   const session = useTool('stylise', params);
-  const settings = readStyliseSettings(session.settings);
+  const settings = readStylizeSettings(session.settings);
   const { style, domain, wishes } = settings;
-  const change = (changes: Partial<StyliseSettings>) => session.change({ settings: { ...settings, ...changes } });
+  const change = (changes: Partial<StylizeSettings>) => session.change({ settings: { ...settings, ...changes } });
   return (
     <ToolPage
       session={session}

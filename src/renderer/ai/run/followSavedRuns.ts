@@ -1,6 +1,6 @@
-import { readSavedRun, type SavedRun, savedRuns } from './elsewhere.ts';
 import { aiJobs } from './jobs.ts';
-import { isForElsewhere } from './waitingNode.ts';
+import { readSavedRun, type SavedRun, savedRuns } from './resultDelivery.ts';
+import { isResultOffBoard } from './waitingNode.ts';
 
 /**
  * Calls `onRun` once for each run whose result is not a new node on a board, including runs from before a restart.
@@ -19,7 +19,7 @@ export function followSavedRuns(onRun: (run: SavedRun) => void): () => void {
 
   const look = () => {
     for (const job of aiJobs.store.getState().jobs.values()) {
-      if (isForElsewhere(job) && !known.has(job.id)) void read(job.id);
+      if (isResultOffBoard(job) && !known.has(job.id)) void read(job.id);
     }
   };
   look();

@@ -35,7 +35,7 @@ export type Jobs = ReturnType<typeof createJobs>;
 type JobNews = Partial<Omit<RendererJob, 'meta'>> & { id: string; meta?: LooseRecord | undefined };
 
 /** The statuses of finished jobs. */
-export const ENDS: readonly unknown[] = ['success', 'failed', 'cancelled'];
+export const FINISHED_STATUSES: readonly unknown[] = ['success', 'failed', 'cancelled'];
 const MOST_PAST_JOBS = 100;
 const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000];
 const ACCEPTED = { serverBacked: true, isUnconfirmed: false };
@@ -54,8 +54,8 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
   /** Ignores events of other accounts, and late events of finished jobs. */
   function applyEvent(news: JobNews): void {
     if (news.ownerUserId !== currentAccount().userId) return;
-    const isOver = ENDS.includes(store.getState().jobs.get(news.id)?.status);
-    if (!isOver || ENDS.includes(news.status)) change(news);
+    const isOver = FINISHED_STATUSES.includes(store.getState().jobs.get(news.id)?.status);
+    if (!isOver || FINISHED_STATUSES.includes(news.status)) change(news);
   }
 
   /** Repeats the request until the server has answered. Otherwise, finished pictures would seem to be missing. */
@@ -104,7 +104,7 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
     const jobs = new Map(store.getState().jobs);
     for (const job of listed) {
       // Events are newer than the list.
-      if (!jobs.has(job.id) || ENDS.includes(job.status)) {
+      if (!jobs.has(job.id) || FINISHED_STATUSES.includes(job.status)) {
         jobs.set(job.id, { ...job, meta: { ...job.meta, serverBacked: true } });
       }
     }

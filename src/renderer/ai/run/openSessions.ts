@@ -2,7 +2,7 @@ import { openBoards } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 
 /** Returns false once the board was closed or reopened. */
-export function isOpen(session: BoardSession): boolean {
+export function isSessionOpen(session: BoardSession): boolean {
   return openBoards.get(session.boardId) === session;
 }
 
@@ -10,11 +10,11 @@ export function isOpen(session: BoardSession): boolean {
  * Resolves with true when the server has saved the board. A closed session never saves again, so this resolves with
  * false once the board is reopened.
  */
-export function savedOf(session: BoardSession): Promise<boolean> {
+export function waitUntilSaved(session: BoardSession): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const look = () => {
     const isSaved = session.saving.getState().status === 'saved';
-    if (isSaved || !isOpen(session)) resolve(isSaved);
+    if (isSaved || !isSessionOpen(session)) resolve(isSaved);
   };
   const releases = [session.saving.subscribe(look), openBoards.opened.subscribe(look)];
   look();

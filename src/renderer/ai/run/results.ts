@@ -10,7 +10,7 @@ import type { LifecycleUpdate, RendererJob } from '../../../shared/channels/job.
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
 import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
-import { ENDS, type Jobs } from './jobs.ts';
+import { FINISHED_STATUSES, type Jobs } from './jobs.ts';
 import { completedJobOf, hadPlaceholder, readWaiting, resultNode } from './waitingNode.ts';
 
 export interface WaitingBoard {
@@ -73,7 +73,14 @@ export function createResults(options: ResultsOptions) {
   /** Acknowledges a job whose placeholder or board was deleted. Its result stays in the history. */
   function discard(job: RendererJob, target?: WaitingBoard): void {
     const { id, ownerUserId } = job;
-    if (!ownerUserId || busy.has(id) || expected.has(id) || !ENDS.includes(job.status) || !hadPlaceholder(job)) return;
+    if (
+      !ownerUserId ||
+      busy.has(id) ||
+      expected.has(id) ||
+      !FINISHED_STATUSES.includes(job.status) ||
+      !hadPlaceholder(job)
+    )
+      return;
     handleOnce(job, async () => {
       if (target && (!(await target.saved()) || isShown(target, id))) return settleAgain(target, id);
       try {

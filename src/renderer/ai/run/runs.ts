@@ -12,9 +12,9 @@ import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import type { NodeDestination, RunDestination } from './destinations.ts';
-import { readSavedRun, type SavedRun, savedRuns } from './elsewhere.ts';
 import { failureText } from './failures.ts';
 import { aiJobs } from './jobs.ts';
+import { readSavedRun, type SavedRun, savedRuns } from './resultDelivery.ts';
 import { submitRun } from './submitRun.ts';
 import { type Generation, type JobIds, newJobIds, newWaitingNode, readWaiting } from './waitingNode.ts';
 

@@ -14,9 +14,9 @@ import { showOnBoard } from '../board/showOnBoard.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { onDestination } from './destinations.ts';
-import { createElsewhere, type SavedRun } from './elsewhere.ts';
 import { aiJobs } from './jobs.ts';
-import { isOpen, savedOf } from './openSessions.ts';
+import { isSessionOpen, waitUntilSaved } from './openSessions.ts';
+import { createResultDelivery, type SavedRun } from './resultDelivery.ts';
 import { createResults, type WaitingBoard } from './results.ts';
 import { recoverPendingVideoJobs } from './videoRecovery.ts';
 
@@ -33,7 +33,7 @@ const results = createResults({
   onPlaced: (boardId, job) => void notifyElsewhere(boardId, job.resultAssetId),
 });
 
-const elsewhere = createElsewhere({ jobs: aiJobs, onPlaced: (run) => void notifyAboutRun(run) });
+const elsewhere = createResultDelivery({ jobs: aiJobs, onPlaced: (run) => void notifyAboutRun(run) });
 
 export function useAccountJobs(): void {
   useEffect(() => {
@@ -54,8 +54,8 @@ export function useAccountJobs(): void {
         followed.add(session);
         session.board.store.subscribe((view, before) => {
           const isNews = view.content.nodes !== before.content.nodes || view.editable !== before.editable;
-          if (isNews && isOpen(session)) results.settle(waitingBoardOf(session));
-          else if (!isOpen(session)) followed.delete(session);
+          if (isNews && isSessionOpen(session)) results.settle(waitingBoardOf(session));
+          else if (!isSessionOpen(session)) followed.delete(session);
         });
       }
       settleAll();
@@ -95,8 +95,8 @@ export function useAccountJobs(): void {
 function waitingBoardOf(session: BoardSession): WaitingBoard {
   return {
     board: session.board,
-    isOpen: () => isOpen(session),
-    saved: () => savedOf(session),
+    isOpen: () => isSessionOpen(session),
+    saved: () => waitUntilSaved(session),
     current() {
       const open = openBoards.get(session.boardId);
       return open && waitingBoardOf(open);

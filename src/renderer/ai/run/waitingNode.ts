@@ -32,7 +32,7 @@ export function hadPlaceholder({ tempTaskId }: Pick<RendererJob, 'tempTaskId'>):
 }
 
 /** Returns true if the result is not a new node on a board. */
-export function isForElsewhere({ tempTaskId }: Pick<RendererJob, 'tempTaskId'>): boolean {
+export function isResultOffBoard({ tempTaskId }: Pick<RendererJob, 'tempTaskId'>): boolean {
   return tempTaskId?.startsWith(ELSEWHERE) === true;
 }
 

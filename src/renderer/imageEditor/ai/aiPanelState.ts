@@ -4,7 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { AnalysisItem } from '../../ai/regions/analysis/analysisItems.ts';
 import type { Quality } from '../../ai/tools/quality.ts';
-import { readStyliseSettings, type StyliseSettings } from '../../ai/tools/stylise.ts';
+import { readStylizeSettings, type StylizeSettings } from '../../ai/tools/stylize.ts';
 import type { Selection } from '../document/selection.ts';
 import type { EditReference } from './imageEditSettings.ts';
 import type { Scope } from './startEditorRun.ts';
@@ -34,7 +34,7 @@ export interface AiPanelState {
   /** False until the user has chosen a size. Until then, the size depends on the document. */
   isSizeChosen: boolean;
   requests: readonly EditDraft[];
-  style: Omit<StyliseSettings, keyof Quality>;
+  style: Omit<StylizeSettings, keyof Quality>;
   /** The prompt for "focus and extend". */
   framePrompt: string;
   createPrompt: string;
@@ -43,7 +43,7 @@ export interface AiPanelState {
 export const newRequest = (): EditDraft => ({ id: crypto.randomUUID(), prompt: '', area: 'current', reference: null });
 
 const noSettings: PlainRecord = {};
-const { tier, size, ...noStyle } = readStyliseSettings(noSettings);
+const { tier, size, ...noStyle } = readStylizeSettings(noSettings);
 
 export const aiPanel = createStore<AiPanelState>(() => ({
   found: null,

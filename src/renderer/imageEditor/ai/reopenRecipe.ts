@@ -7,7 +7,7 @@ import { readWholeEntry } from '../../ai/kit/page/openTool.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import { readCreateSettings } from '../../ai/tools/create.ts';
 import { aiToolOf } from '../../ai/tools/registry.ts';
-import { readStyliseSettings } from '../../ai/tools/stylise.ts';
+import { readStylizeSettings } from '../../ai/tools/stylize.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { selectPicture } from '../selection/selections.ts';
 import { AI_TOOL_IDS, type AiPanelState, type AiToolId, aiPanel, newRequest } from './aiPanelState.ts';
@@ -85,7 +85,7 @@ function panelStateOf(tool: AiToolId, settings: Parameters<typeof readImageEditS
     return { framePrompt: prompt, quality: { tier, size } };
   }
   if (tool === 'stylise') {
-    const { tier, size, ...style } = readStyliseSettings(settings);
+    const { tier, size, ...style } = readStylizeSettings(settings);
     return { style, quality: { tier, size } };
   }
   return tool === 'create' ? { createPrompt: readCreateSettings(settings).prompt } : {};

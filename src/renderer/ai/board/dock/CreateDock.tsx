@@ -10,7 +10,7 @@ import { openTool } from '../../kit/page/openTool.ts';
 import { startRun } from '../../run/runs.ts';
 import type { DockPanelProps } from '../../tools/registry.ts';
 import { AspectChoice, ModelChoice, References } from '../CreateFields.tsx';
-import { addReference, changeSettings, offeredPicture, useSettingsOn } from '../generateDock.ts';
+import { addReference, changeSettings, suggestedReference, useSettingsOn } from '../generateDock.ts';
 import { placeInView } from '../places.ts';
 import { withShownPicture } from '../shownPicture.ts';
 import styles from './Dock.module.css';
@@ -27,7 +27,7 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const selected = selectedItems(scene, selection).map(({ node }) => node);
   const isReady = settings.prompt.trim() !== '';
-  const offered = offeredPicture(selected, settings.references);
+  const offered = suggestedReference(selected, settings.references);
   const fields = { boardId, settings, onChange: changeSettings };
 
   useEffect(() => field.current?.focus({ preventScroll: true }), []);

@@ -10,7 +10,7 @@ import { completeStyle, usePresetGroups } from '../../kit/presets/presetGroups.t
 import type { DockPanelProps } from '../../tools/registry.ts';
 import type { SavedStyle } from '../../tools/savedStyle.ts';
 import { BUILT_IN_STYLES } from '../../tools/stylePresets.ts';
-import { readStyliseSettings } from '../../tools/stylise.ts';
+import { readStylizeSettings } from '../../tools/stylize.ts';
 import { runTool } from '../runTool.ts';
 import { PictureDock } from './PictureDock.tsx';
 
@@ -43,7 +43,7 @@ function Styles({ item }: { item: SceneItem }) {
 
   async function apply(style: SavedStyle): Promise<void> {
     try {
-      const settings = readStyliseSettings({});
+      const settings = readStylizeSettings({});
       runTool(canvas, item, 'stylise', { ...settings, style: await completeStyle(style) });
     } catch (error) {
       console.warn('[ai] a style could not be read:', messageOf(error));

@@ -69,7 +69,7 @@ export function removeMockup({ furniture, furnitureMockups }: ConceptBrief, id: 
 /**
  * Changes the look of a piece: an item of the library, the user's own photo, or nothing yet. Its size stays the same.
  */
-export function dressMockup(
+export function changeMockupLook(
   { furniture, furnitureMockups }: ConceptBrief,
   id: string,
   look: FurnitureItem | 'ownPhoto' | null,

@@ -76,7 +76,7 @@ export function cameraHeights({ domain, heightM }: Space): readonly [lowest: num
 /**
  * Returns the length of one camera step in meters. Steps are longer for buildings, which are larger and further away.
  */
-export function paceOf({ domain, widthM, depthM, heightM }: Space): number {
+export function cameraStepLength({ domain, widthM, depthM, heightM }: Space): number {
   return domain === 'interior' ? 1 : Math.max(widthM, depthM, heightM) / 2;
 }
 
@@ -145,12 +145,12 @@ export function moveCamera(
  * Returns the position as shares of the square, from its upper left corner. Returns null for a point behind the camera.
  */
 export function gatePoint(controls: CameraControls, point: Point3): readonly [number, number] | null {
-  const [across, up, ahead] = seenFrom(controls, point);
+  const [across, up, ahead] = toCameraSpace(controls, point);
   return ahead <= 0 ? null : [0.5 + across / (2 * REACH * ahead), 0.5 - up / (2 * REACH * ahead)];
 }
 
 /** Returns the position relative to the camera: to the right, above and ahead. */
-export function seenFrom(controls: CameraControls, [px, py, pz]: Point3): Point3 {
+export function toCameraSpace(controls: CameraControls, [px, py, pz]: Point3): Point3 {
   const {
     position: [x, y, z],
     direction: [dx, dz],

@@ -1,6 +1,6 @@
 /** Calculates the format of the captured view, and the position of the surfaces in it. */
 import type { Size } from '../../../../shared/board/model.ts';
-import { type CameraControls, gatePoint, poseOf, seenFrom } from './camera.ts';
+import { type CameraControls, gatePoint, poseOf, toCameraSpace } from './camera.ts';
 import {
   type Domain,
   faceVertices3D,
@@ -81,7 +81,9 @@ export function surfacePolygonsOf(space: Space, controls: CameraControls, size: 
     const places =
       space.domain === 'architecture' && id === 'floor'
         ? groundOutline(space, controls)
-        : clip(faces[id], (point) => seenFrom(controls, point)[2] - NEAR).map((point) => gatePoint(controls, point));
+        : clip(faces[id], (point) => toCameraSpace(controls, point)[2] - NEAR).map((point) =>
+            gatePoint(controls, point),
+          );
     const seen = places.flatMap((place) =>
       place ? [[place[0] * fullGateSize - offsetX, place[1] * fullGateSize - offsetY, 0] as const] : [],
     );

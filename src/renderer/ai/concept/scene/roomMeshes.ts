@@ -53,7 +53,7 @@ export function surfaceMesh(id: SurfaceId, frame: SurfaceFrame, openings: readon
 }
 
 /** Extends the ground to the horizon. It has the same light as the edge of the ground around the building. */
-export function groundBeyond(frame: SurfaceFrame): Mesh {
+export function horizonGround(frame: SurfaceFrame): Mesh {
   const { width, height } = frame;
   const far = 40 * Math.max(width, height);
   const shape = new Shape()

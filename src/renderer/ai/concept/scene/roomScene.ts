@@ -32,7 +32,7 @@ import { type Point3, type Space, SURFACE_IDS, type SurfaceId, surfaceFrames, WA
 import type { LightMap } from './bakeLight.ts';
 import { createRoomCameras, type RoomView } from './roomCameras.ts';
 import type { RoomLight } from './roomLights.ts';
-import { addJoinery, groundBeyond, lightTexture, skyTexture, surfaceMesh } from './roomMeshes.ts';
+import { addJoinery, horizonGround, lightTexture, skyTexture, surfaceMesh } from './roomMeshes.ts';
 import { renderStructure, type StructureKind } from './structurePictures.ts';
 
 /** The material of a surface. */
@@ -187,7 +187,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       sceneSky?.dispose();
       sceneSky = null;
       if (space.domain === 'architecture') {
-        const beyond = groundBeyond(frames.floor);
+        const beyond = horizonGround(frames.floor);
         // The ground to the horizon has the same material as the ground around the building.
         (beyond.material as Material).dispose();
         if (faces.floor) beyond.material = faces.floor.material;

@@ -4,7 +4,7 @@ import { spaceOf } from '../brief/conceptBrief.ts';
 import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
 import { normalizeYaw } from '../furniture/mockups.ts';
 import { warnOfFullRoom } from '../furniture/warnOfFullRoom.ts';
-import { type CameraMove, moveCamera, paceOf } from '../room/camera.ts';
+import { type CameraMove, cameraStepLength, moveCamera } from '../room/camera.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
 
 const STEP_M = 0.1;
@@ -70,7 +70,7 @@ export function walk({ current, change }: ConceptEditor, move: CameraMove, meter
   const space = spaceOf(current());
   const { cameraControls } = current();
   const { forward = 0, right = 0, up = 0 } = move;
-  const distance = meters * paceOf(space);
+  const distance = meters * cameraStepLength(space);
   const moved = moveCamera(space, cameraControls, {
     ...{ forward: forward * distance, right: right * distance, up: up * distance },
   });

@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useRef } from 'react';
 import { spaceOf } from '../brief/conceptBrief.ts';
 import { bottomOf } from '../furniture/mockups.ts';
 import { snapMove } from '../furniture/moving.ts';
-import { GATE_ANGLE, moveCamera, paceOf } from '../room/camera.ts';
+import { cameraStepLength, GATE_ANGLE, moveCamera } from '../room/camera.ts';
 import type { Hit, RoomScene } from '../scene/roomScene.ts';
 import type { ConceptEditor, StepId } from '../useConceptEditor.ts';
 
@@ -94,7 +94,9 @@ export function useStagePointer(
       event.preventDefault();
       const space = spaceOf(current());
       const { cameraControls } = current();
-      const moved = moveCamera(space, cameraControls, { forward: -event.deltaY * WHEEL_METERS * paceOf(space) });
+      const moved = moveCamera(space, cameraControls, {
+        forward: -event.deltaY * WHEEL_METERS * cameraStepLength(space),
+      });
       change({ cameraControls: { ...cameraControls, ...moved } }, 'wheel');
     }
 

@@ -6,7 +6,7 @@ import { Button, IconButton } from '../../../ui/index.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
-import { dressMockup } from '../furniture/furnitureEdits.ts';
+import { changeMockupLook } from '../furniture/furnitureEdits.ts';
 import type { Mockup } from '../furniture/mockups.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
 import { CatalogItems } from './FurnitureCatalog.tsx';
@@ -24,7 +24,7 @@ export function FurnitureLook({ editor, boardId, mockup }: FurnitureLookProps) {
   const { brief, change, current } = editor;
   const { ownPhoto } = brief;
   const { id, kind, itemId } = mockup;
-  const dress = (look: Parameters<typeof dressMockup>[2]) => change(dressMockup(current(), id, look));
+  const dress = (look: Parameters<typeof changeMockupLook>[2]) => change(changeMockupLook(current(), id, look));
   const isOwn = mockup.ownPhoto && ownPhoto !== null;
   return (
     <>
@@ -62,7 +62,7 @@ export function FurnitureLook({ editor, boardId, mockup }: FurnitureLookProps) {
         <SourcePicker
           boardId={boardId}
           onPick={({ assetId, name, boardId: from }) =>
-            change({ ...dressMockup(current(), id, 'ownPhoto'), ownPhoto: { assetId, name, boardId: from } })
+            change({ ...changeMockupLook(current(), id, 'ownPhoto'), ownPhoto: { assetId, name, boardId: from } })
           }
           onClose={() => setPicking(false)}
         />

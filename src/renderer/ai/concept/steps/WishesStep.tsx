@@ -5,7 +5,7 @@ import { Button, Select, TextArea, TextField } from '../../../ui/index.ts';
 import { QualityChoice } from '../../kit/page/QualityChoice.tsx';
 import { SettingSection } from '../../kit/page/SettingFields.tsx';
 import { StyleChoice } from '../../kit/presets/StyleChoice.tsx';
-import type { StyleDomain } from '../../tools/stylise.ts';
+import type { StyleDomain } from '../../tools/stylize.ts';
 import { type SpaceType, spaceTypesOf } from '../brief/choices.ts';
 import { LIGHTING_IDS } from '../scene/roomLights.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';

@@ -5,7 +5,7 @@ import type { PresetDetail, PresetSummary } from '../../../../shared/presets/pre
 import { Button, Message, SegmentedControl, SkeletonTiles } from '../../../ui/index.ts';
 import type { SavedStyle } from '../../tools/savedStyle.ts';
 import { BUILT_IN_STYLES } from '../../tools/stylePresets.ts';
-import type { StyleDomain } from '../../tools/stylise.ts';
+import type { StyleDomain } from '../../tools/stylize.ts';
 import { NO_BUTTONS } from '../../tools/videoButtons.ts';
 import { openTool } from '../page/openTool.ts';
 import { PresetCard, titleOf, translated } from './PresetCard.tsx';

@@ -16,8 +16,8 @@ import {
   type ResultDestination,
   type WindowDestination,
 } from './destinations.ts';
-import { ENDS, type Jobs } from './jobs.ts';
-import { type Generation, isForElsewhere, type JobIds } from './waitingNode.ts';
+import { FINISHED_STATUSES, type Jobs } from './jobs.ts';
+import { type Generation, isResultOffBoard, type JobIds } from './waitingNode.ts';
 
 export interface SavedRun extends JobIds {
   generation: Generation;
@@ -32,7 +32,7 @@ const ABANDONED_AFTER_MS = 7 * 24 * 60 * 60 * 1_000;
 
 const WINDOW: ResultDestination = { name: 'window', place: async () => 'placed' };
 
-export interface ElsewhereOptions {
+export interface ResultDeliveryOptions {
   jobs: Jobs;
   drafts?: Drafts;
   onPlaced?: (run: SavedRun, job: RendererJob) => void;
@@ -43,7 +43,7 @@ export interface ElsewhereOptions {
 
 export const savedRuns = createDrafts('ai-run');
 
-export function createElsewhere(options: ElsewhereOptions) {
+export function createResultDelivery(options: ResultDeliveryOptions) {
   const { jobs, drafts = savedRuns, onPlaced, invoke = invokeMain, wait = pause, now = Date.now } = options;
   /** Jobs that are being handled, or that wait for a retry. */
   const busy = new Set<string>();
@@ -51,7 +51,7 @@ export function createElsewhere(options: ElsewhereOptions) {
   /** Call it whenever the jobs or the destinations have changed. */
   function settle(): void {
     for (const job of jobs.store.getState().jobs.values()) {
-      if (!isForElsewhere(job) || !ENDS.includes(job.status) || busy.has(job.id)) continue;
+      if (!isResultOffBoard(job) || !FINISHED_STATUSES.includes(job.status) || busy.has(job.id)) continue;
       busy.add(job.id);
       void finish(job).finally(() => busy.delete(job.id));
     }

@@ -6,8 +6,8 @@ import type { InvokeMain } from '../../bridge/index.ts';
 import type { DraftDatabase } from '../../platform/drafts/draftDatabase.ts';
 import { createDrafts } from '../../platform/drafts/drafts.ts';
 import { type FinishedRun, registerDestination } from './destinations.ts';
-import { createElsewhere, type SavedRun } from './elsewhere.ts';
 import { createJobs } from './jobs.ts';
+import { createResultDelivery, type SavedRun } from './resultDelivery.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1_000;
 const job = { id: 'job', ownerUserId: 'u', tempTaskId: 'run_1', status: 'success', assetId: 'a', meta: {} };
@@ -37,7 +37,7 @@ function openComputer() {
     const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
     const drafts = createDrafts('ai-run', database);
     const options = { jobs, drafts, invoke: invoke as unknown as InvokeMain, wait: async () => {}, now: () => now };
-    const elsewhere = createElsewhere(options);
+    const elsewhere = createResultDelivery(options);
     jobs.store.subscribe(elsewhere.settle);
     await jobs.readList();
     return { jobs, drafts };

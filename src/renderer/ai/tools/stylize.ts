@@ -8,13 +8,13 @@ import { pictureData, type Restore, requireSource, type SubmitTool } from './too
 
 export type StyleDomain = 'interior' | 'architecture';
 
-export type StyliseSettings = Quality & { style: SavedStyle | null; domain: StyleDomain; wishes: string };
+export type StylizeSettings = Quality & { style: SavedStyle | null; domain: StyleDomain; wishes: string };
 
 /** Enough for results of 2K. A larger source would only take longer to upload. */
 const SOURCE_SIDE = 2048;
 
 /** Reads saved settings. Values that this version doesn't know are replaced by the defaults. */
-export function readStyliseSettings(settings: PlainRecord): StyliseSettings {
+export function readStylizeSettings(settings: PlainRecord): StylizeSettings {
   return {
     ...readQuality(settings),
     style: readStyle(settings),
@@ -32,9 +32,9 @@ function readStyle({ style, presetId }: PlainRecord): SavedStyle | null {
   return textOf(presetId) ? findBuiltInStyle(textOf(presetId)) : null;
 }
 
-export const submitStylise: SubmitTool = async ({ request, settings, source, assets, invoke }) => {
+export const submitStylize: SubmitTool = async ({ request, settings, source, assets, invoke }) => {
   const { nodeId, assetId } = requireSource({ source });
-  const { style, domain, wishes, ...quality } = readStyliseSettings(settings);
+  const { style, domain, wishes, ...quality } = readStylizeSettings(settings);
   const { data: sourceBase64, mime: sourceMime } = await pictureData(assets, assetId, SOURCE_SIDE);
   const facts = { feature: 'img2style', domain, imageEditDomain: domain, sceneType: domain, stylePreset: style };
   const policy = qualityPolicy(quality);
@@ -53,7 +53,7 @@ export const submitStylise: SubmitTool = async ({ request, settings, source, ass
   });
 };
 
-export const restoreStylise: Restore = ({ options }) => {
+export const restoreStylize: Restore = ({ options }) => {
   const edit = recordOf(options.img2imgEdit);
   const { id, label, category, promptText } = recordOf(edit.stylePreset);
   return {

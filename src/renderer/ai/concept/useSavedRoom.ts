@@ -9,7 +9,7 @@ import type { Domain } from './room/roomShape.ts';
 const SAVE_DELAY_MS = 600;
 const rooms = createDrafts('concept-room');
 
-export function useKeptRoom({ settings, change }: Pick<ToolSession, 'settings' | 'change'>): void {
+export function useSavedRoom({ settings, change }: Pick<ToolSession, 'settings' | 'change'>): void {
   const room = useRef(rooms.of('current')).current;
   const newest = useRef({ settings, change });
   newest.current = { settings, change };
@@ -45,7 +45,7 @@ export function useKeptRoom({ settings, change }: Pick<ToolSession, 'settings' |
 }
 
 /** Saves the plan of one domain, and returns the saved plan of the other one. */
-export async function exchangeKeptRoom(
+export async function switchSavedRoom(
   { domain, settings }: { domain: Domain; settings: PlainRecord },
   next: Domain,
 ): Promise<PlainRecord> {
@@ -54,6 +54,6 @@ export async function exchangeKeptRoom(
   return isRecord(kept) ? (kept as PlainRecord) : {};
 }
 
-export function forgetKeptRoom(): void {
+export function removeSavedRoom(): void {
   void rooms.of('current').remove();
 }
