@@ -34,14 +34,14 @@ const EXTENSION = /\.[a-z0-9]{2,5}$/i;
  * Returns true for pictures and documents. A picture that is still being generated may have no file yet, but is already
  * in the history.
  */
-export function canKeep(node: BoardNode): boolean {
+export function canAddToLibrary(node: BoardNode): boolean {
   const isKind = isSupportedLibraryItem({ nodeType: node.type, assetType: 'image' }) && !isMotionOrModelNode(node);
   return isKind && (sourceOf(node) !== null || typeof node.data.historyId === 'string');
 }
 
 export async function addToLibrary(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): Promise<void> {
   const permits = createPermits(AT_ONCE);
-  const kept = nodes.filter(canKeep);
+  const kept = nodes.filter(canAddToLibrary);
   const outcomes = await Promise.all(kept.map((node) => permits.run(() => keep(canvas, node))));
   const count = (wanted: Outcome) => outcomes.filter((outcome) => outcome === wanted).length;
   await i18n.loadNamespaces('library');

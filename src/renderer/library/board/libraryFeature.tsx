@@ -3,7 +3,7 @@ import { LibraryBig } from 'lucide-react';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { openLibrary } from '../openLibrary.ts';
-import { addToLibrary, canKeep } from './addToLibrary.ts';
+import { addToLibrary, canAddToLibrary } from './addToLibrary.ts';
 import { useShownToLibrary } from './libraryOnBoard.ts';
 
 export const libraryFeature: BoardFeature = {
@@ -25,7 +25,7 @@ export const libraryFeature: BoardFeature = {
       icon: LibraryBig,
       label: 'canvas:actions.addToLibrary',
       shortcut: 'Mod+Shift+S',
-      visible: ({ items }) => items.some(({ node }) => canKeep(node)),
+      visible: ({ items }) => items.some(({ node }) => canAddToLibrary(node)),
       run: ({ canvas, items }) =>
         void addToLibrary(
           canvas,

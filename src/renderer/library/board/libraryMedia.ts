@@ -12,15 +12,15 @@ import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { captureAccountScope, invokeMain } from '../../bridge/index.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
-import type { CarriedItem } from '../carriedItems.ts';
+import type { DraggedItem } from '../draggedItems.ts';
 import type { Refusal } from './shownBoard.ts';
 
-const isOfKind = (kind: 'video' | 'model_3d', { fileExt }: CarriedItem) =>
+const isOfKind = (kind: 'video' | 'model_3d', { fileExt }: DraggedItem) =>
   LIBRARY_KINDS[kind].extensions.includes(normalizeExt(fileExt ?? ''));
 
-export const isLibraryMedia = (item: CarriedItem) => isOfKind('video', item) || isOfKind('model_3d', item);
+export const isLibraryMedia = (item: DraggedItem) => isOfKind('video', item) || isOfKind('model_3d', item);
 
-export async function putMedia(canvas: BoardCanvasCore, item: CarriedItem, at: Point): Promise<Refusal> {
+export async function putMedia(canvas: BoardCanvasCore, item: DraggedItem, at: Point): Promise<Refusal> {
   const { boardId } = canvas.board;
   const folder = findBoard(projects.store.getState().projects, boardId)?.project;
   // The file would stay in the storage of this account, so colleagues could not open it.

@@ -12,14 +12,14 @@ import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
 import { addPictures } from '../../board/clipboard/pictures.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { type CarriedItem, carriedItems, carriedOnlineItems, fileNameOf, mimeTypeOf } from '../carriedItems.ts';
+import { type DraggedItem, fileNameOf, mimeTypeOf, readDraggedItems, readDraggedOnlineItems } from '../draggedItems.ts';
 import { isLibraryMedia, putMedia } from './libraryMedia.ts';
 import { copyOnlineItem } from './onlineItems.ts';
 import { placesOfMedia, sizeOfRows } from './placesInRows.ts';
 import { type Refusal, showBoard } from './shownBoard.ts';
 
 /** A `File` comes from the online library, so it has no local path. */
-type Arriving = CarriedItem | File;
+type Arriving = DraggedItem | File;
 
 interface Arrival {
   item: Arriving;
@@ -74,8 +74,8 @@ async function putInView(canvas: BoardCanvasCore, items: readonly Arriving[]): P
 }
 
 async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void> {
-  const onlineItems = carriedOnlineItems(event.dataTransfer);
-  const items = onlineItems ?? carriedItems(event.dataTransfer);
+  const onlineItems = readDraggedOnlineItems(event.dataTransfer);
+  const items = onlineItems ?? readDraggedItems(event.dataTransfer);
   if (!items || !(event.target instanceof Element) || !event.target.closest('[data-board-canvas]')) return;
   event.preventDefault();
   event.stopPropagation();
@@ -87,7 +87,7 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
   const refusals: Refusal[] = [];
   // One after the other, because each item looks for a free place beside those before it.
   if (onlineItems) for (const id of onlineItems) refusals.push(await copyOnlineItem(id, at));
-  else refusals.push(...(await put(canvas, carriedItems(event.dataTransfer) ?? [], at)));
+  else refusals.push(...(await put(canvas, readDraggedItems(event.dataTransfer) ?? [], at)));
   const { length: count } = refusals.filter((refusal) => refusal !== null);
   if (count) showBoardNotice('canvas:notices.pictureFailed', { type: 'error' }, { count });
 }
@@ -114,7 +114,7 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
   );
 }
 
-const isMedia = (item: Arriving): item is CarriedItem => !(item instanceof File) && isLibraryMedia(item);
+const isMedia = (item: Arriving): item is DraggedItem => !(item instanceof File) && isLibraryMedia(item);
 
 /** Returns the file with its local path. The path is needed to upload documents. */
 async function readFile(item: Arriving): Promise<[File, string] | null> {

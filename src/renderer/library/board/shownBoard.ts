@@ -1,6 +1,6 @@
 /** The board that the main window shows. Items can arrive long before the window has loaded its first board. */
 import type { Point } from '../../../shared/board/model.ts';
-import type { CarriedItem } from '../carriedItems.ts';
+import type { DraggedItem } from '../draggedItems.ts';
 
 /** The reason why an item was not added to the board, or null if it was added. */
 export type Refusal = string | null;
@@ -9,7 +9,7 @@ export interface ShownBoard {
   boardId: string;
   isEditable: () => boolean;
   /** Adds a library item or a local file. Without a point, it is placed in a free part of the view. */
-  putDown: (item: CarriedItem | File, at?: Point) => Promise<Refusal>;
+  putDown: (item: DraggedItem | File, at?: Point) => Promise<Refusal>;
 }
 
 let shown: ShownBoard | null = null;
@@ -24,6 +24,6 @@ export function showBoard(board: ShownBoard): () => void {
 
 export const shownBoard = (): ShownBoard | null => shown;
 
-export async function putOnShownBoard(item: CarriedItem): Promise<Refusal> {
+export async function putOnShownBoard(item: DraggedItem): Promise<Refusal> {
   return shown ? shown.putDown(item) : 'no_open_board';
 }

@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { ownProjects, ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { addToast } from '../../ui/index.ts';
-import { fileLibraryRequest, orNotice } from './libraryCalls.ts';
+import { fileLibraryRequest, notifyOnFailure } from './libraryCalls.ts';
 
 export function CopyFilesDialog({ files, onClose }: { files: readonly LibraryFile[]; onClose: () => void }) {
   const { t } = useTranslation('fileLibrary');
@@ -10,7 +10,7 @@ export function CopyFilesDialog({ files, onClose }: { files: readonly LibraryFil
     onClose();
     for (const [boardId, own] of Map.groupBy(files, (file) => file.boardId)) {
       const body = { boardId, ids: own.map(({ id }) => id), targetBoardId: target.id };
-      if (!(await orNotice(fileLibraryRequest('copyToProject', body)))) return;
+      if (!(await notifyOnFailure(fileLibraryRequest('copyToProject', body)))) return;
     }
     addToast({ type: 'success', message: t('copied', { project: target.name }) });
   }

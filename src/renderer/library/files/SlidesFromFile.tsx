@@ -5,7 +5,7 @@
 import { lazy, Suspense, useEffect, useState } from 'react';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { openSlides } from '../../documents/slides/list/slideCommands.ts';
-import { callFileLibrary, libraryScope, orNotice } from './libraryCalls.ts';
+import { callFileLibrary, libraryScope, notifyOnFailure } from './libraryCalls.ts';
 
 const ImportDialog = lazy(async () => ({
   default: (await import('../../documents/slides/import/ImportDialog.tsx')).ImportDialog,
@@ -18,7 +18,7 @@ export function SlidesFromFile({ file, onClose }: { file: LibraryFile; onClose: 
   const [content, setContent] = useState<readonly File[] | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each file must only be read once
   useEffect(() => {
-    void orNotice(readPdf(file)).then((pdf) => (pdf ? setContent([pdf]) : onClose()));
+    void notifyOnFailure(readPdf(file)).then((pdf) => (pdf ? setContent([pdf]) : onClose()));
   }, [file.id]);
   if (!content) return null;
   return (

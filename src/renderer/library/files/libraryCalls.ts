@@ -25,7 +25,7 @@ export async function callFileLibrary<Name extends keyof FileLibraryCalls>(
   return answer.value;
 }
 
-export function holdScope(next: LibraryScope): void {
+export function setLibraryScope(next: LibraryScope): void {
   scope = next;
 }
 
@@ -84,7 +84,7 @@ export function libraryErrorText(code: string | null): string {
  * For actions that the user has started. Returns null after a failure, which is shown as a notification, and for a
  * download that the user cancelled in the list of transfers.
  */
-export async function orNotice<Result>(work: Promise<Result>): Promise<Result | null> {
+export async function notifyOnFailure<Result>(work: Promise<Result>): Promise<Result | null> {
   try {
     return await work;
   } catch (error) {

@@ -6,7 +6,7 @@ import { pathForFile } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { downloadActivity, readDownloadActivity } from '../../platform/downloads/downloadActivity.ts';
 import { addToast } from '../../ui/index.ts';
-import { callFileLibrary, holdScope, libraryScope, orNotice } from './libraryCalls.ts';
+import { callFileLibrary, libraryScope, notifyOnFailure, setLibraryScope } from './libraryCalls.ts';
 
 interface Transfers {
   uploads: readonly UploadRow[];
@@ -42,7 +42,7 @@ export function useFileTransfers(userId: string): void {
         const watching = uploads.some(isActive);
         const snapshot = await callFileLibrary('file-library:snapshot', { userId, watching });
         if (isOver) return;
-        holdScope(snapshot.scope);
+        setLibraryScope(snapshot.scope);
         const before = new Set(uploads.filter(({ state }) => state === 'registered').map(({ id }) => id));
         const isNew = snapshot.transfers.some(({ id, state }) => state === 'registered' && !before.has(id));
         transfers.setState({
@@ -69,7 +69,7 @@ export function useFileTransfers(userId: string): void {
 }
 
 export async function changeTransfer(id: string, action: LibraryFileAction): Promise<void> {
-  await orNotice(libraryScope().then((scope) => callFileLibrary('file-library:action', { scope, id, action })));
+  await notifyOnFailure(libraryScope().then((scope) => callFileLibrary('file-library:action', { scope, id, action })));
   pollNow();
 }
 
@@ -81,11 +81,11 @@ export interface UploadPlace {
 
 export async function chooseUploads(place: UploadPlace): Promise<void> {
   const work = libraryScope().then((scope) => callFileLibrary('file-library:pick-upload', { scope, ...place }));
-  showSkippedFiles(await orNotice(work));
+  showSkippedFiles(await notifyOnFailure(work));
 }
 
 export async function dropUploads(place: UploadPlace, files: readonly File[]): Promise<void> {
-  showSkippedFiles(await orNotice(queueFiles(place, files.map(pathForFile))));
+  showSkippedFiles(await notifyOnFailure(queueFiles(place, files.map(pathForFile))));
 }
 
 async function queueFiles(place: UploadPlace, paths: readonly string[]): Promise<UploadAnswer> {
@@ -119,7 +119,7 @@ export interface DownloadableFile {
 export async function downloadFiles(files: readonly DownloadableFile[]): Promise<void> {
   const [first] = files;
   if (!first) return;
-  await orNotice<unknown>(files.length === 1 ? downloadOne(first) : downloadTogether(first, files));
+  await notifyOnFailure<unknown>(files.length === 1 ? downloadOne(first) : downloadTogether(first, files));
   pollNow();
 }
 
@@ -135,7 +135,7 @@ async function downloadTogether({ boardId, boardName }: DownloadableFile, files:
 
 /** Opens the file in the computer's default program for its type. */
 export async function openOutside({ id, boardId, boardName, name }: DownloadableFile): Promise<void> {
-  await orNotice(
+  await notifyOnFailure(
     libraryScope().then((scope) =>
       callFileLibrary('file-library:download', {
         ...{ scope, boardId, boardName, id, fileName: name, open: true, waitForCheck: true },

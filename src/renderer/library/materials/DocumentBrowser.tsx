@@ -25,7 +25,7 @@ import { DOCUMENT_DRAG_TYPE, dragDocuments, readDraggedDocuments } from '../file
 import styles from '../files/FileBrowser.module.css';
 import { moveMenu } from '../files/fileMenu.ts';
 import { LibraryRows } from '../files/LibraryRows.tsx';
-import { fileLibraryRequest, orNotice } from '../files/libraryCalls.ts';
+import { fileLibraryRequest, notifyOnFailure } from '../files/libraryCalls.ts';
 import { useChanges } from '../files/useChanges.ts';
 import { useFileSelection } from '../files/useFileSelection.ts';
 import { DOCUMENT_ICONS, titleOf } from './documentLook.ts';
@@ -79,7 +79,7 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
   async function create(kind: NewDocument): Promise<void> {
     if (filter.boardId) return NEW_DOCUMENTS[kind](filter.boardId);
     if (space.space !== 'personal') return setCreating(kind);
-    const home = await orNotice(findHomeProject());
+    const home = await notifyOnFailure(findHomeProject());
     if (home) await NEW_DOCUMENTS[kind](home);
   }
 

@@ -2,7 +2,7 @@ import { Image } from 'lucide-react';
 import { useStore } from 'zustand';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { type TextKey, textOf } from '../../locales/index.ts';
-import { carryOnlineItems } from '../carriedItems.ts';
+import { dragOnlineItems } from '../draggedItems.ts';
 import { CardFrame, type CardFrameProps } from '../window/CardFrame.tsx';
 import { brandLabel, materialDisplayName, sizeAndFinishLabels } from './materialLabels.ts';
 import styles from './Online.module.css';
@@ -31,7 +31,7 @@ export function OnlineCard({ item, name, dragged, ...frame }: OnlineCardProps) {
         .filter(Boolean)
         .join(' · ')}
       onFavorite={() => void toggleFavorite(item.id)}
-      onDragStart={({ dataTransfer }) => carryOnlineItems(dataTransfer, dragged)}
+      onDragStart={({ dataTransfer }) => dragOnlineItems(dataTransfer, dragged)}
     />
   );
 }

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { LibraryItem } from '../../../shared/library/libraryRecords.ts';
 import { getLibraryAssetType, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
-import { carryItems } from '../carriedItems.ts';
+import { dragItems } from '../draggedItems.ts';
 import { CardFrame, type CardFrameProps } from './CardFrame.tsx';
 import { draggedIds } from './draggedIds.ts';
 import { setFavorite } from './itemCommands.ts';
@@ -27,7 +27,7 @@ export function ItemCard({ item, isNaming, dragged, onNamed, ...frame }: ItemCar
   const { name, isFavorite } = item;
 
   const beginDrag = (event: DragEvent) => {
-    carryItems(event.dataTransfer, dragged);
+    dragItems(event.dataTransfer, dragged);
     draggedIds.current = dragged.map(({ id }) => id);
   };
   return (

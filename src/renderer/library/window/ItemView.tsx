@@ -5,7 +5,7 @@ import type { LibraryItem } from '../../../shared/library/libraryRecords.ts';
 import { getLibraryAssetType } from '../../../shared/library/libraryTypePolicy.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { Button, Dialog, Message, Skeleton } from '../../ui/index.ts';
-import { mimeTypeOf } from '../carriedItems.ts';
+import { mimeTypeOf } from '../draggedItems.ts';
 import styles from './ItemView.module.css';
 import { useThumbnail } from './thumbnails.ts';
 

@@ -7,7 +7,7 @@ import { ownProjects, ProjectDialog } from '../../documents/items/CopyItemDialog
 import { openLibraryFileAsSlides } from '../../documents/items/documentWindows.ts';
 import { readProjectsOnce } from '../../project/readProjects.ts';
 import { Button, IconButton, ListState, type MenuAnchor, Message, PointMenu, SkeletonTiles } from '../../ui/index.ts';
-import { fileNameOf } from '../carriedItems.ts';
+import { fileNameOf } from '../draggedItems.ts';
 import { CARD_SHAPE } from './ItemGrid.tsx';
 import { ItemList } from './ItemList.tsx';
 import styles from './ItemsPage.module.css';

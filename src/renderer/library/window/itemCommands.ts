@@ -5,7 +5,7 @@ import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { followTransfer } from '../boardTransfer.ts';
-import { fileNameOf } from '../carriedItems.ts';
+import { fileNameOf } from '../draggedItems.ts';
 import { removals } from './libraryStore.ts';
 
 const UNDO_MS = 7_000;

@@ -4,12 +4,12 @@ import { extToMime } from '../../shared/assets/assetMimeUtils.ts';
 import type { LibraryItem } from '../../shared/library/libraryRecords.ts';
 import { isRecord, listOf, parsedJson } from '../../shared/records/looseValues.ts';
 
-export type CarriedItem = Pick<LibraryItem, 'name' | 'assetId' | 'fileExt' | 'mimeType' | 'width' | 'height'>;
+export type DraggedItem = Pick<LibraryItem, 'name' | 'assetId' | 'fileExt' | 'mimeType' | 'width' | 'height'>;
 
 const DRAG_TYPE = 'application/x-tarvexbrd-library-items';
 const ONLINE_DRAG_TYPE = 'application/x-tarvexbrd-online-items';
 
-export function carryItems(transfer: DataTransfer, items: readonly CarriedItem[]): void {
+export function dragItems(transfer: DataTransfer, items: readonly DraggedItem[]): void {
   const carried = items.map(({ name, assetId, fileExt, mimeType, width, height }) => {
     return { name, assetId, fileExt, mimeType, width, height };
   });
@@ -18,27 +18,27 @@ export function carryItems(transfer: DataTransfer, items: readonly CarriedItem[]
 }
 
 /** Only the ids of online items are transferred. The board downloads the pictures after the drop. */
-export function carryOnlineItems(transfer: DataTransfer, items: readonly { id: string }[]): void {
+export function dragOnlineItems(transfer: DataTransfer, items: readonly { id: string }[]): void {
   transfer.setData(ONLINE_DRAG_TYPE, JSON.stringify(items.map(({ id }) => id)));
   transfer.effectAllowed = 'copy';
 }
 
-export function carriedOnlineItems(transfer: DataTransfer | null): string[] | null {
+export function readDraggedOnlineItems(transfer: DataTransfer | null): string[] | null {
   if (!transfer?.types.includes(ONLINE_DRAG_TYPE)) return null;
   return listOf(parsedJson(transfer.getData(ONLINE_DRAG_TYPE))).filter((id) => typeof id === 'string');
 }
 
 /** Returns null if the transfer does not come from the library. */
-export function carriedItems(transfer: DataTransfer | null): CarriedItem[] | null {
+export function readDraggedItems(transfer: DataTransfer | null): DraggedItem[] | null {
   if (!transfer?.types.includes(DRAG_TYPE)) return null;
-  return listOf(parsedJson(transfer.getData(DRAG_TYPE))).filter(isRecord) as unknown as CarriedItem[];
+  return listOf(parsedJson(transfer.getData(DRAG_TYPE))).filter(isRecord) as unknown as DraggedItem[];
 }
 
-export function fileNameOf({ name, fileExt }: Pick<CarriedItem, 'name' | 'fileExt'>): string {
+export function fileNameOf({ name, fileExt }: Pick<DraggedItem, 'name' | 'fileExt'>): string {
   return `${name}${fileExt ?? ''}`;
 }
 
 /** Files with an uppercase extension were stored without a useful MIME type, so it is derived from the extension. */
-export function mimeTypeOf({ mimeType, fileExt }: Pick<CarriedItem, 'mimeType' | 'fileExt'>): string {
+export function mimeTypeOf({ mimeType, fileExt }: Pick<DraggedItem, 'mimeType' | 'fileExt'>): string {
   return mimeType?.startsWith('image/') ? mimeType : extToMime(fileExt);
 }
