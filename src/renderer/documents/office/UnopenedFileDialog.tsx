@@ -7,7 +7,7 @@ import { importOfficeFile } from '../pages/import/importPages.ts';
 import { DeckDialog } from '../slides/deck/DeckDialog.tsx';
 import { openSlides } from '../slides/list/slideCommands.ts';
 import { useOfficeList } from './list/useOfficeList.ts';
-import { askOffice, describeOfficeError } from './officeCalls.ts';
+import { callOffice, describeOfficeError } from './officeCalls.ts';
 import { downloadOfficeFile, type NamedOfficeFile, unopenedFile } from './openFiles.ts';
 
 const close = () => unopenedFile.setState({ file: null });
@@ -22,7 +22,7 @@ export default function UnopenedFileDialog({ file }: { file: NamedOfficeFile }) 
 
   async function makeSlides(): Promise<void> {
     try {
-      const { name, bytes } = await askOffice('office-files:read', { fileId: id, boardId, target: 'slides' });
+      const { name, bytes } = await callOffice('office-files:read', { fileId: id, boardId, target: 'slides' });
       setDeck(new File([bytes], name));
     } catch (error) {
       close();

@@ -7,7 +7,7 @@ import { i18n } from '../../locales/index.ts';
 type Channel = keyof OfficeFilesCalls;
 type Success<Name extends Channel> = Exclude<OfficeFilesCalls[Name]['answer'], OfficeFailure>;
 
-export async function askOffice<Name extends Channel>(
+export async function callOffice<Name extends Channel>(
   channel: Name,
   argument: OfficeFilesCalls[Name]['argument'],
 ): Promise<Success<Name>> {

@@ -4,7 +4,7 @@ import { chooseFiles, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, confirm, dismissToast } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
-import { askOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
+import { callOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
 import { loadOfficeRows } from './officeRows.ts';
 
 export const OFFICE_FILE_TYPES = '.docx,.hwp,.hwpx,.xlsx,.xls,.xlsm,.ods,.csv,.pptx';
@@ -39,7 +39,7 @@ export async function importOfficeFiles(
     try {
       const path = pathForFile(file);
       const content = path ? { path } : { bytes: new Uint8Array(await file.arrayBuffer()) };
-      const added = await askOffice('office-files:import-bytes', { boardId, name, ...content });
+      const added = await callOffice('office-files:import-bytes', { boardId, name, ...content });
       onAdded?.(added.file, index);
     } catch (error) {
       addToast({
@@ -63,7 +63,7 @@ export async function chooseOfficeFiles(boardId: string, onAdded?: (file: AddedF
 /** Creates an empty file. */
 export async function createOfficeFile(boardId: string, kind: 'docx' | 'hwpx'): Promise<AddedFile | null> {
   try {
-    const { file } = await askOffice(`office-files:create-${kind}`, { boardId, title: t('officeFiles:untitled') });
+    const { file } = await callOffice(`office-files:create-${kind}`, { boardId, title: t('officeFiles:untitled') });
     await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list shows an error with a retry button.
     return file;
   } catch (error) {
@@ -73,13 +73,13 @@ export async function createOfficeFile(boardId: string, kind: 'docx' | 'hwpx'): 
 }
 
 export const renameOfficeFile = (boardId: string, fileId: string, title: string) =>
-  attempt(boardId, 'renameFailed', () => askOffice('office-files:rename', { fileId, title }));
+  attempt(boardId, 'renameFailed', () => callOffice('office-files:rename', { fileId, title }));
 
 /** Copies the file to another project. Without a target, duplicates it in its own. */
 export const copyOfficeFile = (boardId: string, { id: fileId, title }: AddedFile, target?: CopyTarget) =>
   attempt(boardId, 'copyFailed', async () => {
     const name = target ? null : t('pages:copy.name', { name: title });
-    await askOffice('office-files:copy', { fileId, targetBoardId: target?.id ?? boardId, title: name });
+    await callOffice('office-files:copy', { fileId, targetBoardId: target?.id ?? boardId, title: name });
     if (target) addToast({ type: 'success', message: t('officeFiles:copied', { name: target.name }) });
   });
 
@@ -90,5 +90,5 @@ export async function removeOfficeFile(boardId: string, { id: fileId, title }: A
     confirmLabel: t('officeFiles:remove'),
     danger: true,
   });
-  if (isAgreed) await attempt(boardId, 'removeFailed', () => askOffice('office-files:delete', { fileId }));
+  if (isAgreed) await attempt(boardId, 'removeFailed', () => callOffice('office-files:delete', { fileId }));
 }

@@ -5,7 +5,7 @@ import { createStore } from 'zustand/vanilla';
 import type { OfficeFileRecord, OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
-import { askOffice } from './officeCalls.ts';
+import { callOffice } from './officeCalls.ts';
 
 interface OfficeFacts {
   /** The version of the file in the list when this was loaded. */
@@ -39,7 +39,7 @@ onAccountCleanup(() => {
 
 export async function loadOfficeRows(boardId: string): Promise<void> {
   readAt.set(boardId, Date.now());
-  const { files } = await askOffice('office-files:list', { boardId });
+  const { files } = await callOffice('office-files:list', { boardId });
   officeRows.setState(({ rowsByBoard }) => ({ rowsByBoard: { ...rowsByBoard, [boardId]: files } }));
 }
 
@@ -89,7 +89,7 @@ async function readFacts(fileId: string, updatedAt: string | null): Promise<void
   const keep = (facts: OfficeFacts | null) =>
     officeRows.setState((state) => ({ facts: { ...state.facts, [fileId]: facts } }));
   try {
-    const { file, previewDataUrl } = await askOffice('office-files:preview', { fileId });
+    const { file, previewDataUrl } = await callOffice('office-files:preview', { fileId });
     keep({ updatedAt, file, picture: previewDataUrl });
   } catch (error) {
     if (codeOf(error) === 'office_file_not_found') keep(null);

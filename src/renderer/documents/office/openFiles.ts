@@ -6,7 +6,7 @@ import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts
 import { i18n } from '../../locales/index.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { touchRecentItem } from '../items/recentItems.ts';
-import { askOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
+import { callOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
 import { refreshOfficeRows } from './officeRows.ts';
 
 export type OpenStep = 'opening' | 'open' | 'saving' | 'saved' | 'failed' | 'stopped';
@@ -59,7 +59,7 @@ export async function openOfficeFile(file: NamedOfficeFile): Promise<void> {
   openFiles.setState(({ files }) => ({ files: { ...files, [fileId]: opening } }));
   touchRecentItem(fileId);
   try {
-    const answer = await askOffice('office-files:open', { fileId });
+    const answer = await callOffice('office-files:open', { fileId });
     if ('alreadyOpen' in answer) {
       update(fileId, null);
       // A reloaded window no longer shows the button that finishes editing. Without it, the file would stay open.
@@ -150,7 +150,7 @@ const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? path;
 /** Ends editing in programs that don't report when they close a file. */
 export async function finishOfficeFile(fileId: string): Promise<void> {
   try {
-    await askOffice('office-files:finish', { fileId });
+    await callOffice('office-files:finish', { fileId });
     dismissToast(finishKeyOf(fileId));
   } catch (error) {
     addToast({ type: 'error', message: describeOfficeError(error) });
@@ -159,7 +159,7 @@ export async function finishOfficeFile(fileId: string): Promise<void> {
 
 export async function downloadOfficeFile(fileId: string): Promise<void> {
   try {
-    await askOffice('office-files:download', { fileId });
+    await callOffice('office-files:download', { fileId });
   } catch (error) {
     if (!isCancelled(error))
       addToast({ type: 'error', title: t('officeFiles:downloadFailed'), message: describeOfficeError(error) });

@@ -9,9 +9,9 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import { Button, Message } from '../../ui/index.ts';
 import { OpenItemChrome } from '../items/chrome/OpenItemChrome.tsx';
 import { touchRecentItem } from '../items/recentItems.ts';
-import { describeSlideError } from './errorWords.ts';
+import { describeSlideError } from './errorTexts.ts';
+import { BackLink } from './panels/BackLink.tsx';
 import SlideWorkspace from './panels/SlideWorkspace.tsx';
-import { WayBack } from './panels/WayBack.tsx';
 import styles from './SlidesPage.module.css';
 import { drawingSpaceOf } from './session/drawingCalls.ts';
 import { createSlideSession, type SlideSession } from './session/slideSession.ts';
@@ -47,7 +47,7 @@ export default function SlidesPage({ params: { id = '', document: documentId = '
     );
   }
   return (
-    <OpenItemChrome chrome={{ before: <WayBack boardId={id} canvas={canvas ?? null} /> }} name={t('title')}>
+    <OpenItemChrome chrome={{ before: <BackLink boardId={id} canvas={canvas ?? null} /> }} name={t('title')}>
       {session ? (
         <OpenedSlides key={session.id} session={session} boardId={id} canvas={canvas ?? null} />
       ) : (

@@ -10,8 +10,8 @@ import {
   libraryNotes,
 } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { askOffice } from '../../documents/office/officeCalls.ts';
-import { askDrawings } from '../../documents/slides/session/drawingCalls.ts';
+import { callOffice } from '../../documents/office/officeCalls.ts';
+import { callDrawings } from '../../documents/slides/session/drawingCalls.ts';
 import { fileLibraryRequest } from '../files/libraryCalls.ts';
 import { type MaterialRow, rowsOf } from './documentRows.ts';
 
@@ -28,8 +28,8 @@ export async function readDocuments({ space, boards }: LibrarySpace): Promise<Sp
   const ids = boards.map(({ id }) => id);
   const [{ notes, categories, writable }, office, excel, sheets, slides] = await Promise.all([
     readNotes(space),
-    readPages<OfficeHomeRow>(ids, (page) => askOffice('office-files:list-home-docs', page)),
-    readPages<OfficeHomeRow>(ids, (page) => askOffice('office-files:list-excel', page)),
+    readPages<OfficeHomeRow>(ids, (page) => callOffice('office-files:list-home-docs', page)),
+    readPages<OfficeHomeRow>(ids, (page) => callOffice('office-files:list-excel', page)),
     readPages<SheetListEntry>(ids, async (page) => {
       const answer = await invokeMain('sheets:list', page);
       if (!answer.success) throw codedError(answer.error);
@@ -88,7 +88,7 @@ async function readSlides(space: string, boardIds: readonly string[]) {
   const isTeam = space !== 'personal' && space !== 'shared';
   const read = async (boardId: string | null) => {
     const documentSpace = boardId ? ({ kind: 'team', boardId } as const) : ({ kind: 'personal' } as const);
-    const { documents } = await askDrawings('drawing-document:list-summaries', { documentSpace, boardId });
+    const { documents } = await callDrawings('drawing-document:list-summaries', { documentSpace, boardId });
     return documents.map((document) => ({ ...document, boardId: boardId ?? document.boardId }));
   };
   const lists = await Promise.all((isTeam ? boardIds : [null]).map((boardId) => read(boardId).catch(() => [])));

@@ -10,7 +10,7 @@ import { ChooseDocumentDialog } from '../../items/cards/ChooseDocumentDialog.tsx
 import { useWaitingCards, type WaitingCards } from '../../items/cards/useWaitingCards.ts';
 import { useOfficeList } from '../list/useOfficeList.ts';
 import { OfficeIcon } from '../OfficeIcon.tsx';
-import { askOffice } from '../officeCalls.ts';
+import { callOffice } from '../officeCalls.ts';
 import { type AddedFile, chooseOfficeFiles, createOfficeFile } from '../officeCommands.ts';
 import { useFreshOfficeRows } from '../officeRows.ts';
 import { type CardOfficeFile, officeCards, officeFileOf } from './officeCards.ts';
@@ -21,9 +21,9 @@ const close = () => dialog.setState({ canvas: null });
 export const chooseOfficeFile = (canvas: BoardCanvasCore) => dialog.setState({ canvas });
 
 const FILES: WaitingCards<CardOfficeFile> = {
-  list: async (boardId) => (await askOffice('office-files:pending-placements', { boardId })).files,
+  list: async (boardId) => (await callOffice('office-files:pending-placements', { boardId })).files,
   markPlaced: (boardId, fileIds, cardRemoved) =>
-    askOffice('office-files:mark-placed', { boardId, fileIds, cardRemoved }),
+    callOffice('office-files:mark-placed', { boardId, fileIds, cardRemoved }),
   idOf: (node: BoardNode) => officeFileOf(node)?.id ?? null,
   ...officeCards,
 };

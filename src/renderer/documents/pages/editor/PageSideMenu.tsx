@@ -18,7 +18,7 @@ import { useTranslation } from 'react-i18next';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { selectBlockForHandle } from './currentBlock.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
-import { groupOf, joinPictures, neighbourOf, separatePictures } from './pictures/sideBySide.ts';
+import { groupOf, joinPictures, neighborOf, separatePictures } from './pictures/sideBySide.ts';
 
 /** The offset that centers the menu on the first line of a block, in pixels. Text blocks need none. */
 const FIRST_LINES: Readonly<Record<string, number>> = { heading1: 21, heading2: 17, heading3: 15.5, table: 15 };
@@ -98,7 +98,7 @@ function SideBySideMenuItem() {
   const block = blockId && editor.getBlock(blockId);
   if (!Generic || !block) return null;
   const group = groupOf(editor, block);
-  if (!group && !neighbourOf(editor, block)) return null;
+  if (!group && !neighborOf(editor, block)) return null;
   return (
     <Generic.Menu.Item
       className="bn-menu-item"

@@ -3,7 +3,7 @@ import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
-import { askOffice, describeOfficeError } from '../../office/officeCalls.ts';
+import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
 import { loadOfficeRows } from '../../office/officeRows.ts';
 import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
 import { createPagePictures } from '../editor/pictures/pagePictures.ts';
@@ -22,7 +22,7 @@ export async function savePageAsOfficeFile(kind: 'docx' | 'hwpx', { boardId, tit
   const notice = addToast({ message: i18n.t('pages:office.saving'), duration: 0 });
   try {
     const pictures = await imagesOf(blocks, boardId);
-    const { file, skipped } = await askOffice(`office-files:create-${kind}`, { boardId, title, blocks, pictures });
+    const { file, skipped } = await callOffice(`office-files:create-${kind}`, { boardId, title, blocks, pictures });
     addToast({
       type: skipped ? 'warning' : 'success',
       title: i18n.t(kind === 'docx' ? 'pages:office.savedWord' : 'pages:office.savedHangul'),

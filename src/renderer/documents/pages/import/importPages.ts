@@ -6,7 +6,7 @@ import { captureAccountScope, chooseFiles, invokeMain, isAccountScopeCurrent } f
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
-import { askOffice, describeOfficeError } from '../../office/officeCalls.ts';
+import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
 import { toStoredPicture } from '../../slides/deck/storedPicture.ts';
 import { storePageImage } from '../editor/pictures/pagePictures.ts';
 import { pages } from '../state/index.ts';
@@ -24,7 +24,7 @@ export async function choosePageFiles(boardId: string, canvas: string | null = n
 export async function importOfficeFile(boardId: string, { id: fileId, title }: { id: string; title: string }) {
   await i18n.loadNamespaces(['pages', 'officeFiles']);
   try {
-    const { name, bytes } = await askOffice('office-files:read', { fileId, boardId, target: 'page' });
+    const { name, bytes } = await callOffice('office-files:read', { fileId, boardId, target: 'page' });
     await importPages(boardId, [new File([bytes], name)]);
   } catch (error) {
     addToast({

@@ -12,7 +12,7 @@ import { type CardTitles, useCardTitles } from '../../items/cards/useCardTitles.
 import { addOfficeFiles } from '../../office/board/officeCards.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isEditableDeck } from '../deck/isDeck.ts';
-import { describeSlideError } from '../errorWords.ts';
+import { describeSlideError } from '../errorTexts.ts';
 import { OpenSlidesDialog } from '../list/OpenSlidesDialog.tsx';
 import { createBlankSlides, openSlides } from '../list/slideCommands.ts';
 import { type PlacedSlides, placeSlides, placeWantedSlides } from './slideCards.ts';

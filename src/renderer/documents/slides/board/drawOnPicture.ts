@@ -11,9 +11,9 @@ import { readPicture } from '../../../board/nodes/picture/readPicture.ts';
 import { i18n } from '../../../locales/index.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast } from '../../../ui/index.ts';
-import { describeSlideError } from '../errorWords.ts';
+import { describeSlideError } from '../errorTexts.ts';
 import { nameWithoutExtension } from '../import/sourceFiles.ts';
-import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
+import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
 interface PictureSource {
   sourceAssetId: string | null;
@@ -34,7 +34,7 @@ export async function openDrawingFromNode(canvas: BoardCanvasCore, node: BoardNo
   const { boardId } = canvas.board;
   try {
     const documentSpace = drawingSpaceOf(boardId);
-    const { documents } = await askDrawings('drawing-document:list', { documentSpace, boardId });
+    const { documents } = await callDrawings('drawing-document:list', { documentSpace, boardId });
     const source = { sourceAssetId: pictureOf(node).assetId, sourceNodeId: node.id };
     const known = latestDocumentForSource(documents, source);
     const id = known?.id ?? (await createAround(canvas, node, source));
@@ -68,7 +68,7 @@ async function createAround(canvas: BoardCanvasCore, node: BoardNode, source: Pi
   const blob = await surface.convertToBlob({ type: 'image/webp', quality: 0.95 });
   const scale = LONG_SIDE / Math.max(surface.width, surface.height);
   const fileName = textOf(node.data.fileName) || textOf(node.data.label);
-  const { document } = await askDrawings('drawing-document:create', {
+  const { document } = await callDrawings('drawing-document:create', {
     documentSpace: drawingSpaceOf(boardId),
     boardId,
     kind: 'image-overlay',

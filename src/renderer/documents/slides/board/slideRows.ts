@@ -4,7 +4,7 @@ import { pause } from '../../../../shared/async/pause.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
 import { listDeletedSlides } from '../list/slideCommands.ts';
-import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
+import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
 /**
  * All cards of a board request the list at the same moment. A list that was requested this recently is not requested
@@ -41,7 +41,7 @@ export function refreshSlideRows(boardId: string): void {
 
 export async function loadSlideRows(boardId: string): Promise<void> {
   const request = { documentSpace: drawingSpaceOf(boardId), boardId };
-  const { documents } = await askDrawings('drawing-document:list-summaries', request);
+  const { documents } = await callDrawings('drawing-document:list-summaries', request);
   slideRows.setState(({ rowsByBoard }) => ({ rowsByBoard: { ...rowsByBoard, [boardId]: documents } }));
 }
 

@@ -83,14 +83,14 @@ function anchorControl(): Control {
       if (!isBubble(target)) return false;
       const next = changedBubble(target, { anchor: { x, y } });
       if (!next) return false;
-      takeParts(target, next);
+      replaceParts(target, next);
       return true;
     },
   });
 }
 
 /** Replaces the parts of `target` with those of `next`, so that the object itself stays the same. */
-export function takeParts(target: Group, next: Group): void {
+export function replaceParts(target: Group, next: Group): void {
   target.remove(...target.getObjects());
   target.set({ angle: 0, scaleX: 1, scaleY: 1 });
   // Parts outside of a group have canvas coordinates. The group then adjusts its size to them.

@@ -6,7 +6,7 @@ import { ActiveSelection, Canvas, type FabricObject, IText } from 'fabric';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure, DrawingViewport } from '../../../../shared/drawing/pageView.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
-import { createLegend, isLegendCurrent, type MeasureWords, redrawnMeasure } from '../objects/measures.ts';
+import { createLegend, isLegendCurrent, type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
 import { createArrivedPictures } from './arrivedPictures.ts';
 import { createPaper } from './background.ts';
@@ -38,7 +38,7 @@ export interface CanvasPage {
 
 export interface CanvasPorts {
   mediaAddress: MediaAddress;
-  words: () => MeasureWords;
+  words: () => MeasureTexts;
   /** Called if the objects or the scale of the page have changed. */
   onChange: () => void;
   onSelection: () => void;

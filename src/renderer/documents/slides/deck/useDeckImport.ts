@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
-import { describeSlideError } from '../errorWords.ts';
+import { describeSlideError } from '../errorTexts.ts';
 import { nameWithoutExtension } from '../import/sourceFiles.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import type { DeckImport } from './importDeck.ts';

@@ -6,8 +6,8 @@ import { currentExpectedUserId } from '../../../bridge/index.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { addToast, Button, confirm } from '../../../ui/index.ts';
-import { DRAFT_INVALID } from '../errorWords.ts';
-import { askDrawings } from '../session/drawingCalls.ts';
+import { DRAFT_INVALID } from '../errorTexts.ts';
+import { callDrawings } from '../session/drawingCalls.ts';
 import styles from './AiDrafts.module.css';
 
 /** Lists the drafts that AI programs have created for a project. Renders nothing if there are none. */
@@ -16,7 +16,7 @@ export function AiDrafts({ boardId }: { boardId: string }) {
   const [opening, setOpening] = useState<string | null>(null);
   const [loaded, reload] = useLoaded(async () => {
     const request = { expectedAccountUserId: currentExpectedUserId() ?? '', boardId };
-    return (await askDrawings('drawing-document:ai-draft-list', request)).drafts;
+    return (await callDrawings('drawing-document:ai-draft-list', request)).drafts;
   });
   const drafts = loaded.status === 'ready' ? loaded.value : [];
   if (drafts.length === 0) return null;
@@ -50,7 +50,7 @@ export function AiDrafts({ boardId }: { boardId: string }) {
     });
     if (!isAgreed) return;
     const request = { expectedAccountUserId: currentExpectedUserId() ?? '', draftId };
-    await askDrawings('drawing-document:ai-draft-discard', request).catch((error: unknown) => {
+    await callDrawings('drawing-document:ai-draft-discard', request).catch((error: unknown) => {
       console.warn('[slides] a draft could not be discarded:', error);
       addToast({ type: 'error', message: t('errors.unknown') });
     });

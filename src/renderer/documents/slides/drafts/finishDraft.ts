@@ -5,7 +5,7 @@
 import { pause } from '../../../../shared/async/pause.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import type { askDrawings } from '../session/drawingCalls.ts';
+import type { callDrawings } from '../session/drawingCalls.ts';
 
 interface FinishedDraft {
   draftId: string;
@@ -18,7 +18,7 @@ const BASE_DELAY_MS = 1_000;
 
 /** Returns "taken" if another computer has opened the draft in the meantime. */
 export async function finishSlideDraftWithRetry(
-  ask: typeof askDrawings,
+  ask: typeof callDrawings,
   finished: FinishedDraft,
   sleep = pause,
 ): Promise<'done' | 'taken' | 'failed'> {

@@ -17,8 +17,8 @@ import { createAccountAssets } from '../../../project/pictures/accountAssets.ts'
 import { newObjectId } from '../canvas/markupObject.ts';
 import { overlayOf } from '../canvas/overlay.ts';
 import { storedObject } from '../canvas/storedObjects.ts';
-import { DRAFT_INVALID } from '../errorWords.ts';
-import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
+import { DRAFT_INVALID } from '../errorTexts.ts';
+import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 import { draftElementObjects, draftImagePlaceholder } from './draftObjects.ts';
 import { finishSlideDraftWithRetry, readDraftDocumentMemory, rememberDraftDocument } from './finishDraft.ts';
 
@@ -26,12 +26,12 @@ import { finishSlideDraftWithRetry, readDraftDocumentMemory, rememberDraftDocume
 export async function openDraft(boardId: string, draftId: string, pictureMissing: string): Promise<string> {
   const userId = currentExpectedUserId() ?? '';
   const ofDraft = { draftId, expectedAccountUserId: userId };
-  const claimed = await askDrawings('drawing-document:ai-draft-claim', ofDraft);
+  const claimed = await callDrawings('drawing-document:ai-draft-claim', ofDraft);
   const documentId =
     (await slidesMadeBefore(boardId, draftId, userId)) ?? (await makeSlides(boardId, ofDraft, claimed, pictureMissing));
   rememberDraftDocument(draftId, { userId, documentId });
   // The server may have deleted the draft even if this request fails. So the slides must not be deleted from here on.
-  const outcome = await finishSlideDraftWithRetry(askDrawings, { ...ofDraft, documentId });
+  const outcome = await finishSlideDraftWithRetry(callDrawings, { ...ofDraft, documentId });
   if (outcome !== 'failed') rememberDraftDocument(draftId, null);
   return documentId;
 }
@@ -44,7 +44,7 @@ async function slidesMadeBefore(boardId: string, draftId: string, userId: string
   const made = readDraftDocumentMemory()[draftId];
   if (made?.userId !== userId) return null;
   const request = { documentSpace: drawingSpaceOf(boardId), id: made.documentId };
-  const isThere = await askDrawings('drawing-document:load', request).then(
+  const isThere = await callDrawings('drawing-document:load', request).then(
     () => true,
     () => false,
   );
@@ -54,7 +54,7 @@ async function slidesMadeBefore(boardId: string, draftId: string, userId: string
 async function makeSlides(
   boardId: string,
   ofDraft: { draftId: string; expectedAccountUserId: string },
-  claimed: Awaited<ReturnType<typeof askDrawings<'drawing-document:ai-draft-claim'>>>,
+  claimed: Awaited<ReturnType<typeof callDrawings<'drawing-document:ai-draft-claim'>>>,
   pictureMissing: string,
 ): Promise<string> {
   const documentSpace = drawingSpaceOf(boardId);
@@ -66,7 +66,7 @@ async function makeSlides(
     const isNew = claimed.documentId === null;
     const { document } = isNew
       ? await createHidden(boardId, draft)
-      : await askDrawings('drawing-document:load', { documentSpace, id: claimed.documentId ?? '' });
+      : await callDrawings('drawing-document:load', { documentSpace, id: claimed.documentId ?? '' });
     if (isNew) created = document.id;
     await fillDocument(document, draft, {
       documentSpace,
@@ -77,15 +77,15 @@ async function makeSlides(
     });
     return document.id;
   } catch (error) {
-    if (created) await askDrawings('drawing-document:delete', { documentSpace, id: created }).catch(() => {});
+    if (created) await callDrawings('drawing-document:delete', { documentSpace, id: created }).catch(() => {});
     // Otherwise, nobody could open the draft until the claim expires.
-    await askDrawings('drawing-document:ai-draft-release', ofDraft).catch(() => {});
+    await callDrawings('drawing-document:ai-draft-release', ofDraft).catch(() => {});
     throw error;
   }
 }
 
 function createHidden(boardId: string, { title, pageSetup, background }: NormalizedSlideDraft) {
-  return askDrawings('drawing-document:create', {
+  return callDrawings('drawing-document:create', {
     documentSpace: drawingSpaceOf(boardId),
     boardId,
     title,
@@ -126,7 +126,7 @@ async function fillDocument(
   let document = start;
   const save = async (change: object): Promise<void> => {
     const request = { ...place, expectedRevision: document.revision, activePageId: document.activePageId, ...change };
-    ({ document } = await askDrawings('drawing-document:save', request as never));
+    ({ document } = await callDrawings('drawing-document:save', request as never));
   };
 
   async function picture(assetId: string) {
@@ -136,7 +136,7 @@ async function fillDocument(
       const file = await assets.readFile(assetId);
       const buffer = new Uint8Array(await file.arrayBuffer());
       const request = { ...place, pageId: document.activePageId, expectedRevision: document.revision, buffer };
-      const answer = await askDrawings('drawing-document:import-overlay-media', request);
+      const answer = await callDrawings('drawing-document:import-overlay-media', request);
       if (!('media' in answer)) return null;
       document = answer.document;
       media.set(assetId, answer.media);
@@ -172,7 +172,7 @@ async function fillDocument(
       await save({ operation: 'create-page', title: page.title, canvasBackground: start.canvasBackground });
       const next = document.pages.find(({ id }) => !known.has(id));
       if (!next) throw codedError('drawing_document_page_not_found');
-      ({ document } = await askDrawings('drawing-document:load', { ...place, pageId: next.id }));
+      ({ document } = await callDrawings('drawing-document:load', { ...place, pageId: next.id }));
     }
     added.push(document.activePageId);
     const overlayJson = await overlayFor(page);

@@ -15,7 +15,7 @@ let copied: CopiedObjects | null = null;
 /** The marker on the system clipboard. Null while it is still being written, and if writing failed. */
 let mark: string | null = null;
 
-export function keepCopied(next: CopiedObjects): void {
+export function setCopiedObjects(next: CopiedObjects): void {
   copied = next;
   mark = null;
   const written = crypto.randomUUID();

@@ -6,7 +6,7 @@ import { type FabricObject, IText, PencilBrush, type TPointerEventInfo } from 'f
 import { createStore } from 'zustand';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
-import type { MeasureWords } from '../objects/measures.ts';
+import type { MeasureTexts } from '../objects/measures.ts';
 import type { StampKind } from '../objects/reviewMarks.ts';
 import { ellipsePoints, rectanglePoints } from '../objects/shapes.ts';
 import { DEFAULT_STYLE, dashArrayOf, type MarkupStyle } from '../objects/style.ts';
@@ -45,7 +45,7 @@ export interface EditorState {
 }
 
 export interface EditorPorts {
-  words: () => MeasureWords;
+  words: () => MeasureTexts;
   stampLabel: (kind: StampKind) => string;
   author: () => string;
   numberBase: () => number;

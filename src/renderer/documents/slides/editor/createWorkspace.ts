@@ -11,8 +11,8 @@ import { composePageOverlay, overlayOf, pageTextsOf, unboundText, unlockedOverla
 import { createSlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects } from '../canvas/storedObjects.ts';
 import { picturePlaces } from '../objects/geometry.ts';
-import type { MeasureWords } from '../objects/measures.ts';
-import { askDrawings } from '../session/drawingCalls.ts';
+import type { MeasureTexts } from '../objects/measures.ts';
+import { callDrawings } from '../session/drawingCalls.ts';
 import { createDocumentMedia } from '../session/media.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { createThumbnails } from '../session/thumbnails.ts';
@@ -24,7 +24,7 @@ const PREVIEW_WIDTH = 512;
 const PICTURES = 'image/png,image/jpeg,image/webp';
 
 export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author'> {
-  words: () => MeasureWords;
+  words: () => MeasureTexts;
   choosePictures: (accept: string) => Promise<File[]>;
   onFailure: (error: unknown) => void;
 }
@@ -62,7 +62,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     documentId: () => session.id,
     async adoptMedia(documentId, mediaId) {
       const { documentSpace } = session;
-      const { buffer } = await askDrawings('drawing-document:read-overlay-media', {
+      const { buffer } = await callDrawings('drawing-document:read-overlay-media', {
         documentSpace,
         id: documentId,
         mediaId,

@@ -7,7 +7,7 @@ import { newObjectId } from '../canvas/markupObject.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
 import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
-import { type CopiedObjects, keepCopied, moveCopied } from './clipboard.ts';
+import { type CopiedObjects, moveCopied, setCopiedObjects } from './clipboard.ts';
 import { canBeGrouped } from './selectionRecord.ts';
 
 export type StackDirection = 'front' | 'forward' | 'backward' | 'back';
@@ -77,12 +77,12 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     remove,
     copy(): void {
       const objects = storedSelection();
-      if (objects.length) keepCopied({ documentId: ports.documentId(), objects });
+      if (objects.length) setCopiedObjects({ documentId: ports.documentId(), objects });
     },
     cut(): void {
       const objects = storedSelection();
       if (!objects.length) return;
-      keepCopied({ documentId: ports.documentId(), objects });
+      setCopiedObjects({ documentId: ports.documentId(), objects });
       remove();
     },
     async paste(copied: CopiedObjects): Promise<void> {

@@ -1,11 +1,11 @@
 /** The properties that the panel shows for the selected objects, and the functions that change them. */
 import { type FabricObject, FabricText, Group, IText } from 'fabric';
-import { isBubble, isLocked, takeParts } from '../canvas/controls.ts';
+import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { ReviewMark } from '../canvas/markupObject.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import { isLineObject, redrawLine } from '../objects/lines.ts';
-import { type MeasureWords, redrawnMeasure } from '../objects/measures.ts';
+import { type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
 import { createPin } from '../objects/reviewMarks.ts';
 import { type DashStyle, dashArrayOf, dashStyleOf } from '../objects/style.ts';
 
@@ -140,13 +140,13 @@ export function changeLook(
   surface: SlideCanvas,
   objects: readonly FabricObject[],
   change: LookChange,
-  words: MeasureWords,
+  words: MeasureTexts,
 ): void {
   for (const object of objects) if (!isLocked(object)) changeObject(surface, object, change, words);
   surface.commit();
 }
 
-function changeObject(surface: SlideCanvas, object: FabricObject, change: LookChange, words: MeasureWords): void {
+function changeObject(surface: SlideCanvas, object: FabricObject, change: LookChange, words: MeasureTexts): void {
   const { color, strokeWidth, opacity, dash, filled, text } = change;
   if (opacity !== undefined) object.set({ opacity });
   const page = surface.page();
@@ -156,7 +156,7 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
     if (next) surface.replace(object, next);
   } else if (isBubble(object) && (color || text?.fontSize)) {
     const next = changedBubble(object, { ...(color && { color }), ...(text?.fontSize && { fontSize: text.fontSize }) });
-    if (next) takeParts(object, next);
+    if (next) replaceParts(object, next);
   } else if (object.sornTool === 'review-pin' && color) {
     redrawPin(surface, object, object.sornReview, color);
   } else if (object instanceof FabricText) changeText(object, change);
@@ -207,7 +207,7 @@ export function updateReview(
   if (isBubble(object)) {
     object.set({ sornReview: changed });
     const next = changedBubble(object, { review: changed, ...(memo !== undefined && { text: memo }) });
-    if (next) takeParts(object, next);
+    if (next) replaceParts(object, next);
   } else redrawPin(surface, object, changed, object.sornMarkColor);
   surface.commit();
 }

@@ -9,7 +9,7 @@ import {
   type TableSelection,
   visibleTableCells,
 } from '../../../../shared/board/table/tableModel.ts';
-import { isBubble, isLocked, takeParts } from '../canvas/controls.ts';
+import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import { createTableObject, TABLE_BORDER, tableCellBoxes, withTextSize } from '../objects/table.ts';
@@ -76,7 +76,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
         done(written) {
           if (bubble.sornReview) return updateReview(surface, bubble, { memo: written });
           const next = changedBubble(bubble, { text: written });
-          if (next) takeParts(bubble, next);
+          if (next) replaceParts(bubble, next);
           surface.commit();
         },
       },

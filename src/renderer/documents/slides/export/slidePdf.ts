@@ -13,14 +13,14 @@ import { saveDownload } from '../../../platform/downloads/downloadActivity.ts';
 import { loadSlideFonts } from '../canvas/fonts.ts';
 import { createPageObjects } from '../canvas/pageObjects.ts';
 import type { MediaAddress } from '../canvas/storedObjects.ts';
-import { askDrawings } from '../session/drawingCalls.ts';
+import { callDrawings } from '../session/drawingCalls.ts';
 import { MAX_PDF_PAGES, withPageReadTimeout } from './pageReads.ts';
 import { reviewPinsFromOverlay } from './reviewPins.ts';
 
 /** "notes" includes the review marks and a list of their comments. "clean" leaves them out. */
 export type PdfVariant = 'notes' | 'clean';
 
-export interface PdfWords {
+export interface PdfTexts {
   notes: string;
   page: (number: number) => string;
   status: (status: DrawingReviewItem['status']) => string;
@@ -29,7 +29,7 @@ export interface PdfWords {
 export interface PdfRun {
   place: { documentSpace: DrawingSpace; id: string };
   variant: PdfVariant;
-  words: PdfWords;
+  words: PdfTexts;
   signal: AbortSignal;
   onProgress: (done: number, total: number) => void;
 }
@@ -43,7 +43,7 @@ const LARGE_PICTURE = 2 * 1024 * 1024;
 export async function downloadSlidesPdf(run: PdfRun): Promise<boolean> {
   const { place, variant, words, signal, onProgress } = run;
   const read = (pageId: string | null) =>
-    withPageReadTimeout(askDrawings('drawing-document:load', { ...place, pageId }), signal);
+    withPageReadTimeout(callDrawings('drawing-document:load', { ...place, pageId }), signal);
   await loadSlideFonts();
   const { document: first } = await read(null);
   const { pages, pageSetup, title, revision } = first;
@@ -100,7 +100,7 @@ async function pageSvg(
 function printedMedia(place: PdfRun['place']): MediaAddress {
   const known = new Map<string, Promise<string | null>>();
   async function read(mediaId: string): Promise<string | null> {
-    const { buffer, media } = await askDrawings('drawing-document:read-overlay-media', { ...place, mediaId });
+    const { buffer, media } = await callDrawings('drawing-document:read-overlay-media', { ...place, mediaId });
     const picture = new Blob([new Uint8Array(buffer)], { type: media.mimeType });
     return dataUrlOf(picture.size > LARGE_PICTURE ? await compressed(picture) : picture);
   }
@@ -125,7 +125,7 @@ async function compressed(picture: Blob): Promise<Blob> {
   return smaller.size < picture.size ? smaller : picture;
 }
 
-function noteRows(overlay: unknown, page: number, words: PdfWords): string[] {
+function noteRows(overlay: unknown, page: number, words: PdfTexts): string[] {
   return reviewPinsFromOverlay(overlay).map(({ number, status, memo, author }) => {
     const cells = [words.page(page), String(number), words.status(status), memo, author];
     return `<tr>${cells.map((cell) => `<td>${escapeHtml(cell)}</td>`).join('')}</tr>`;
@@ -135,7 +135,7 @@ function noteRows(overlay: unknown, page: number, words: PdfWords): string[] {
 async function documentOf(
   sections: readonly string[],
   notes: readonly string[],
-  { pageSetup, title, words }: { pageSetup: DrawingPageSetup; title: string; words: PdfWords },
+  { pageSetup, title, words }: { pageSetup: DrawingPageSetup; title: string; words: PdfTexts },
 ): Promise<string> {
   const [width, height] = [pageSetup.width, pageSetup.height].map((side) => (side * PAPER_MM).toFixed(2));
   const styles = `

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { Button, Dialog, Progress, Skeleton } from '../../../ui/index.ts';
-import { describeSlideError } from '../errorWords.ts';
+import { describeSlideError } from '../errorTexts.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import styles from './ImportDialog.module.css';
 import { discardPdfImport, importAsNewSlides, importIntoSlides, newImportBatchId } from './runImport.ts';

@@ -3,7 +3,7 @@ import type { CreateDrawingDocument, DrawingChange } from '../../../../shared/ch
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
-import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
+import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
 type WithoutRevision<Change> = Change extends unknown ? Omit<Change, 'expectedRevision'> : never;
 
@@ -21,25 +21,25 @@ export async function createFilledSlides(
 ): Promise<string> {
   const documentSpace = drawingSpaceOf(request.boardId);
   const hidden = { unsaved: true, fileImportPending: true };
-  let { document } = await askDrawings('drawing-document:create', { ...request, ...hidden, documentSpace });
+  let { document } = await callDrawings('drawing-document:create', { ...request, ...hidden, documentSpace });
   const place = { documentSpace, id: document.id };
 
   const slides: GrowingSlides = {
     document: () => document,
     async change(change) {
       const current = { ...place, expectedRevision: document.revision };
-      ({ document } = await askDrawings('drawing-document:save', { ...current, ...change } as never));
+      ({ document } = await callDrawings('drawing-document:save', { ...current, ...change } as never));
     },
     async addPicture(buffer) {
       const { revision: expectedRevision, activePageId: pageId } = document;
       const picture = { ...place, expectedRevision, pageId, buffer };
-      const answer = await askDrawings('drawing-document:import-overlay-media', picture);
+      const answer = await callDrawings('drawing-document:import-overlay-media', picture);
       if (!('media' in answer)) throw codedError('drawing_document_media_import_failed');
       document = answer.document;
       return answer.media;
     },
     async openPage(pageId) {
-      ({ document } = await askDrawings('drawing-document:load', { ...place, pageId }));
+      ({ document } = await callDrawings('drawing-document:load', { ...place, pageId }));
     },
   };
 
@@ -49,7 +49,7 @@ export async function createFilledSlides(
     await slides.change({ ...last, ...preview });
     return document.id;
   } catch (error) {
-    await askDrawings('drawing-document:delete', place).catch((failure: unknown) => {
+    await callDrawings('drawing-document:delete', place).catch((failure: unknown) => {
       // The slides stay hidden, and are removed the next time the program starts.
       console.warn('[slides] an unfinished import is left:', codeOf(failure) ?? messageOf(failure));
     });

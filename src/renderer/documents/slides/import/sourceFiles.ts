@@ -6,7 +6,7 @@ import type { DrawingTextLayer, DrawingTextRun } from '../../../../shared/drawin
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { openPdf, type PdfPages, pictureOf, renderPage } from '../../../board/files/pdfRenderer.ts';
 import { processPPT } from '../../../board/files/presentationImport.ts';
-import { MAX_PDF_MB } from '../errorWords.ts';
+import { MAX_PDF_MB } from '../errorTexts.ts';
 
 export interface SourcePage {
   key: string;

@@ -10,7 +10,7 @@ import { TrashDialog } from '../../items/TrashDialog.tsx';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isDeck } from '../deck/isDeck.ts';
 import { AiDrafts } from '../drafts/AiDrafts.tsx';
-import { describeSlideError } from '../errorWords.ts';
+import { describeSlideError } from '../errorTexts.ts';
 import { DocumentPicker } from '../import/DocumentPicker.tsx';
 import { ImportDialog } from '../import/ImportDialog.tsx';
 import { type SlideKind, slideKindFilterChips } from './kindChips.ts';

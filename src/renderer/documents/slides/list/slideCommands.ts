@@ -8,7 +8,7 @@ import { i18n } from '../../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../../ui/index.ts';
 import { type CopyTarget, itemCopyRequest } from '../../items/itemCopies.ts';
-import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
+import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 
 export function openSlides(boardId: string, documentId: string, canvas: string | null = null): void {
@@ -16,7 +16,7 @@ export function openSlides(boardId: string, documentId: string, canvas: string |
 }
 
 export async function createBlankSlides(boardId: string): Promise<PublicDrawingDocument> {
-  const { document } = await askDrawings('drawing-document:create', {
+  const { document } = await callDrawings('drawing-document:create', {
     documentSpace: drawingSpaceOf(boardId),
     boardId,
     title: i18n.t('markup:documents.untitled'),
@@ -42,7 +42,7 @@ export async function saveSlidesAs(session: SlideSession, boardId: string): Prom
   const { document } = session.store.getState();
   if (!document) return;
   const openNext = openPageFromHere();
-  const copy = await askDrawings('drawing-document:create', {
+  const copy = await callDrawings('drawing-document:create', {
     documentSpace: session.documentSpace,
     boardId,
     cloneDocumentFromId: session.id,
@@ -63,11 +63,11 @@ export async function deleteSlides(boardId: string, { id, title }: { id: string;
   if (!isAgreed) return false;
   try {
     const place = { documentSpace: drawingSpaceOf(boardId), id };
-    const { deleted, trashed } = await askDrawings('drawing-document:delete', { ...place, trash: true }).catch(
+    const { deleted, trashed } = await callDrawings('drawing-document:delete', { ...place, trash: true }).catch(
       (error: unknown) => {
         // Delete permanently only if the slides cannot be moved to the trash. After any other error, they must stay.
         if (codeOf(error) !== 'drawing_document_not_restorable') throw error;
-        return askDrawings('drawing-document:delete', place);
+        return callDrawings('drawing-document:delete', place);
       },
     );
     // Slides that are only on the server have no local copy to delete, so either answer is enough.
@@ -83,13 +83,13 @@ export async function renameSlides(boardId: string, id: string, title: string): 
   const place = { documentSpace: drawingSpaceOf(boardId), id };
   const editor = { ...place, editToken: crypto.randomUUID() };
   // If another window has the slides open, its next save would fail. So this throws if they are in use.
-  await askDrawings('drawing-document:claim-edit', { ...editor, onlyIfFree: true });
+  await callDrawings('drawing-document:claim-edit', { ...editor, onlyIfFree: true });
   try {
-    const { document } = await askDrawings('drawing-document:load', place);
+    const { document } = await callDrawings('drawing-document:load', place);
     const change = { operation: 'update-document', expectedRevision: document.revision, title } as const;
-    await askDrawings('drawing-document:save', { ...place, ...change });
+    await callDrawings('drawing-document:save', { ...place, ...change });
   } finally {
-    await askDrawings('drawing-document:release-edit', editor).catch(() => {}); // It expires when the window closes.
+    await callDrawings('drawing-document:release-edit', editor).catch(() => {}); // It expires when the window closes.
   }
 }
 

@@ -4,7 +4,7 @@ import { createPermits } from '../../../../shared/async/permits.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { createPromiseCache } from '../../../bridge/index.ts';
 import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
-import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
+import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
 const WIDTH = 480;
 
@@ -56,7 +56,7 @@ export function useSlidePreview(
 
 async function draw(id: string, boardId: string): Promise<string> {
   const documentSpace = drawingSpaceOf(boardId);
-  const { document } = await askDrawings('drawing-document:load', { documentSpace, id });
+  const { document } = await callDrawings('drawing-document:load', { documentSpace, id });
   const { drawDocumentPreview } = await import('../canvas/documentPreview.ts');
   return drawDocumentPreview(document, documentSpace, WIDTH);
 }

@@ -7,7 +7,7 @@ import { CopyItemDialog } from '../../items/CopyItemDialog.tsx';
 import { openSlideWindow } from '../../items/documentWindows.ts';
 import { documentMenu } from '../../items/rowMenu.ts';
 import { placeSlidesOnBoard } from '../board/slideCards.ts';
-import { describeSlideError } from '../errorWords.ts';
+import { describeSlideError } from '../errorTexts.ts';
 import { PdfDialog } from '../export/PdfDialog.tsx';
 import type { PdfVariant } from '../export/slidePdf.ts';
 import { drawingSpaceOf } from '../session/drawingCalls.ts';

@@ -19,7 +19,7 @@ export interface MeasureLook {
 }
 
 /** The texts that are drawn on the page. */
-export interface MeasureWords {
+export interface MeasureTexts {
   legend: string;
   pieces: (count: number) => string;
 }
@@ -30,7 +30,7 @@ const FILL = 0.14;
 const SQUARE_MM = 1_000_000;
 const MAX_NAME_LENGTH = 40;
 
-export function createMeasure(look: MeasureLook, words: MeasureWords): Group {
+export function createMeasure(look: MeasureLook, words: MeasureTexts): Group {
   const group = new Group(measureParts(look, words), {
     sornTool: `measure-${look.kind}`,
     sornMarkScale: look.scale,
@@ -64,7 +64,7 @@ export function measurePointsOnCanvas(object: FabricObject, minimum: number): XY
 export function redrawnMeasure(
   object: FabricObject,
   change: Pick<MeasureLook, 'measure' | 'scale'> & { name?: string; color?: string },
-  words: MeasureWords,
+  words: MeasureTexts,
 ): Group | null {
   const mark = object.sornMeasure;
   const points = measurePointsOnCanvas(object, 1);
@@ -75,7 +75,7 @@ export function redrawnMeasure(
 /** Returns the label of a measure, for example "거실 3.20 m". */
 export function measureText(
   { kind, points, measure, name }: Omit<MeasureLook, 'color' | 'scale'>,
-  words: MeasureWords,
+  words: MeasureTexts,
 ) {
   const value =
     kind === 'count'
@@ -102,7 +102,7 @@ export function areaText(area: number, { mmPerPx }: DrawingPageMeasure): string 
 export function createLegend(
   measures: readonly FabricObject[],
   place: XY,
-  { measure, scale, words }: Pick<MeasureLook, 'measure' | 'scale'> & { words: MeasureWords },
+  { measure, scale, words }: Pick<MeasureLook, 'measure' | 'scale'> & { words: MeasureTexts },
 ): Group {
   const rows = legendRows(measures, measure, words);
   const height = 34 * scale;
@@ -151,13 +151,13 @@ export function isLegendCurrent(
   legend: FabricObject,
   measures: readonly FabricObject[],
   measure: DrawingPageMeasure,
-  words: MeasureWords,
+  words: MeasureTexts,
 ): boolean {
   const rows = legendRows(measures, measure, words);
   return legend.sornMeasure?.name === rows.map(({ color, text }) => color + text).join('\n');
 }
 
-function legendRows(measures: readonly FabricObject[], measure: DrawingPageMeasure, words: MeasureWords) {
+function legendRows(measures: readonly FabricObject[], measure: DrawingPageMeasure, words: MeasureTexts) {
   return measures.flatMap((object) => {
     const mark = object.sornMeasure;
     const points = measurePointsOnCanvas(object, 1);
@@ -166,7 +166,7 @@ function legendRows(measures: readonly FabricObject[], measure: DrawingPageMeasu
   });
 }
 
-function measureParts(look: MeasureLook, words: MeasureWords): FabricObject[] {
+function measureParts(look: MeasureLook, words: MeasureTexts): FabricObject[] {
   const { kind, points, color, scale } = look;
   const text = measureText(look, words);
   const strokeWidth = STROKE * scale;

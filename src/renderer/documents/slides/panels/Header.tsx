@@ -5,10 +5,10 @@ import { InlineName } from '../../../ui/InlineName.tsx';
 import { ActionMenu, addToast, IconButton } from '../../../ui/index.ts';
 import { EditorToolbar } from '../../items/chrome/EditorToolbar.tsx';
 import { useOwnBar } from '../../items/chrome/OpenItemChrome.tsx';
-import { describeSlideError } from '../errorWords.ts';
+import { describeSlideError } from '../errorTexts.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
+import { BackLink } from './BackLink.tsx';
 import { ServerMark, StatusPill } from './StatusPill.tsx';
-import { WayBack } from './WayBack.tsx';
 import styles from './Workspace.module.css';
 
 export interface HeaderProps {
@@ -38,7 +38,7 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload }:
   ];
   return (
     <header className={styles.header}>
-      <WayBack boardId={boardId} canvas={canvas} />
+      <BackLink boardId={boardId} canvas={canvas} />
       <DocumentName canEdit={canEdit} />
       <StatusPill />
       <ServerMark />

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { openPage } from '../../../platform/pages/navigation.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { addToast, Button } from '../../../ui/index.ts';
-import { describeSlideError } from '../errorWords.ts';
+import { describeSlideError } from '../errorTexts.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './Workspace.module.css';
 

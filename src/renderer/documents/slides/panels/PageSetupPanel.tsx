@@ -4,7 +4,7 @@ import type { DrawingBackground } from '../../../../shared/drawing/drawingDocume
 import { type DrawingPageSetup, type NamedPagePreset, PAGE_PRESETS } from '../../../../shared/drawing/pageSetup.ts';
 import { addToast, Button, Select, Switch } from '../../../ui/index.ts';
 import { isShownOnEveryPage, withBinding } from '../canvas/titleBlock.ts';
-import { describeSlideError } from '../errorWords.ts';
+import { describeSlideError } from '../errorTexts.ts';
 import { lengthText } from '../objects/measures.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import { ColorField, Field } from './LookFields.tsx';

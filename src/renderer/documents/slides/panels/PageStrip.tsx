@@ -7,7 +7,7 @@ import { InlineName } from '../../../ui/InlineName.tsx';
 import { ActionMenu, addToast, IconButton, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { givenPageTitle, UNNAMED_PAGE } from '../canvas/overlay.ts';
-import { describeSlideError } from '../errorWords.ts';
+import { describeSlideError } from '../errorTexts.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './PageStrip.module.css';

@@ -10,7 +10,7 @@ import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isDeck } from '../deck/isDeck.ts';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
-import { describeSlideError } from '../errorWords.ts';
+import { describeSlideError } from '../errorTexts.ts';
 import { PdfDialog } from '../export/PdfDialog.tsx';
 import { DocumentPicker } from '../import/DocumentPicker.tsx';
 import { ImportDialog } from '../import/ImportDialog.tsx';

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { keepCopied } from '../editor/clipboard.ts';
+import { setCopiedObjects } from '../editor/clipboard.ts';
 import { keyNameOf, pasteOnSlide } from './useShortcuts.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -26,7 +26,7 @@ test('pastes the content that was copied last', async () => {
     pasteOnSlide(workspace, { files: files as unknown as FileList, getData: (type) => texts[type] ?? '' });
   };
   const copied = { documentId: 'drawing_1', objects: [{ text: 'wall' }] };
-  keepCopied(copied);
+  setCopiedObjects(copied);
   // Right after copying, the system clipboard may still have the previous content.
   paste({ text: 'older' });
   await Promise.resolve();

@@ -18,7 +18,7 @@ export function drawingSpaceOf(boardId: string): DrawingSpace {
   return place && isTeamProjectAccess(place.project) ? { kind: 'team', boardId } : { kind: 'personal' };
 }
 
-export async function askDrawings<Name extends Channel>(
+export async function callDrawings<Name extends Channel>(
   channel: Name,
   request: DrawingDocumentCalls[Name]['argument'],
 ): Promise<Granted<Name>> {

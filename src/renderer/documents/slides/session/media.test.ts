@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { askDrawings } from './drawingCalls.ts';
+import type { callDrawings } from './drawingCalls.ts';
 import { createDocumentMedia } from './media.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -14,7 +14,7 @@ test('shows an image that was still being downloaded as soon as it arrives', asy
   });
   const onArrival = vi.fn();
   const place = { documentSpace: { kind: 'personal' }, id: 'drawing_1' } as const;
-  const media = createDocumentMedia(place, { ask: ask as unknown as typeof askDrawings, onArrival });
+  const media = createDocumentMedia(place, { ask: ask as unknown as typeof callDrawings, onArrival });
   expect(await media.address('plan')).toBeNull();
   await vi.advanceTimersByTimeAsync(20_000);
   expect(onArrival).not.toHaveBeenCalled();

@@ -1,7 +1,7 @@
 /** Loads the images of a document and returns URLs for the canvas. */
 import { createRetries } from '../../../../shared/async/retries.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
-import { askDrawings } from './drawingCalls.ts';
+import { callDrawings } from './drawingCalls.ts';
 
 /**
  * A document opens before all of its images are downloaded. After this time, a missing image is reported as missing
@@ -13,12 +13,12 @@ const CHECK_DELAYS_MS = [1_000, 1_000, 2_000, 4_000, 8_000, 15_000, 30_000, 60_0
 export interface MediaPorts {
   /** Called when images that were missing can be loaded. Without it, missing images are not requested again. */
   onArrival?: () => void;
-  ask?: typeof askDrawings;
+  ask?: typeof callDrawings;
 }
 
 export function createDocumentMedia(
   place: { documentSpace: DrawingSpace; id: string },
-  { onArrival, ask = askDrawings }: MediaPorts = {},
+  { onArrival, ask = callDrawings }: MediaPorts = {},
 ) {
   const addresses = new Map<string, Promise<string | null>>();
   /** The images that could not be loaded. They are still being downloaded, or their files are lost. */

@@ -10,7 +10,7 @@ import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/dra
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
-import { askDrawings } from './drawingCalls.ts';
+import { callDrawings } from './drawingCalls.ts';
 import { CLOSED_SLIDES, type PageSource, type SlideState } from './slideState.ts';
 
 type Unrevised<Change> = Change extends unknown ? Omit<Change, 'expectedRevision' | 'activePageId'> : never;
@@ -39,7 +39,7 @@ export type SlideSession = ReturnType<typeof createSlideSession>;
 
 export function createSlideSession(
   place: { documentSpace: DrawingSpace; id: string },
-  { isReadOnly, ask = askDrawings }: { isReadOnly: boolean; ask?: typeof askDrawings },
+  { isReadOnly, ask = callDrawings }: { isReadOnly: boolean; ask?: typeof callDrawings },
 ) {
   const editToken = crypto.randomUUID();
   const queue = createKeyedQueue();

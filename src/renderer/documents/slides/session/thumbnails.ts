@@ -6,7 +6,7 @@ import { createStore } from 'zustand';
 import { createPermits } from '../../../../shared/async/permits.ts';
 import type { DrawingSpace, PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
 import { createPageObjects, drawPicture } from '../canvas/pageObjects.ts';
-import { askDrawings } from './drawingCalls.ts';
+import { callDrawings } from './drawingCalls.ts';
 import type { createDocumentMedia } from './media.ts';
 
 const WIDTH = 300;
@@ -23,7 +23,7 @@ export function createThumbnails(
 
   async function draw(pageId: string, key: string): Promise<void> {
     const { documentSpace, id } = place;
-    const { document } = await askDrawings('drawing-document:load', { documentSpace, id, pageId });
+    const { document } = await callDrawings('drawing-document:load', { documentSpace, id, pageId });
     await window.document.fonts.load('16px Pretendard');
     const objects = await createPageObjects(document, media.address);
     if (objects.some(({ sornKept }) => sornKept)) incomplete.set(key, pageId);

@@ -1,7 +1,7 @@
 /** Tools that collect several points: measures and polygons. */
 import { Polyline, type XY } from 'fabric';
 import { constrainedLine, distance, polygonArea } from '../objects/geometry.ts';
-import { createLegend, createMeasure, type MeasureLook, type MeasureWords } from '../objects/measures.ts';
+import { createLegend, createMeasure, type MeasureLook, type MeasureTexts } from '../objects/measures.ts';
 import { createRegion } from '../objects/shapes.ts';
 import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 
@@ -71,7 +71,7 @@ function pointsTool(
   };
 }
 
-export function measureTool(context: ToolContext, kind: MeasureLook['kind'], words: () => MeasureWords): ToolRun {
+export function measureTool(context: ToolContext, kind: MeasureLook['kind'], words: () => MeasureTexts): ToolRun {
   const { surface, style } = context;
   return pointsTool(context, {
     ...{ length: { complete: 2, minimum: 2 }, area: { minimum: 3, closes: true }, count: { minimum: 1 } }[kind],
@@ -107,7 +107,7 @@ export function polygonTool(context: ToolContext): ToolRun {
   });
 }
 
-export function legendTool({ surface, chooseTool }: ToolContext, words: () => MeasureWords): ToolRun {
+export function legendTool({ surface, chooseTool }: ToolContext, words: () => MeasureTexts): ToolRun {
   return {
     up({ point }) {
       const page = surface.page();

@@ -11,7 +11,7 @@ export function groupOf(editor: PageEditorCore, block: Placed): Placed | null {
 }
 
 /** Returns the image beside which this one can be placed: the next one, otherwise the previous one. */
-export function neighbourOf(editor: PageEditorCore, block: Placed): Placed | null {
+export function neighborOf(editor: PageEditorCore, block: Placed): Placed | null {
   if (block.type !== 'image') return null;
   const isPicture = (other: Placed | undefined) => other?.type === 'image' || other?.type === 'imageRow';
   const sides = [editor.getNextBlock(block), editor.getPrevBlock(block)];
@@ -20,7 +20,7 @@ export function neighbourOf(editor: PageEditorCore, block: Placed): Placed | nul
 
 export function joinPictures(editor: PageEditorCore, blockId: string): void {
   const block = editor.getBlock(blockId);
-  const neighbour = block && neighbourOf(editor, block);
+  const neighbour = block && neighborOf(editor, block);
   if (!block || !neighbour) return;
   const isAfter = editor.getNextBlock(block)?.id === neighbour.id;
   const others = neighbour.type === 'imageRow' ? neighbour.children : [neighbour];

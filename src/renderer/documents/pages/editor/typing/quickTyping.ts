@@ -5,7 +5,7 @@
  */
 import { createExtension } from '@blocknote/core';
 import { TableHandlesExtension } from '@blocknote/core/extensions';
-import { rulesForFarParts } from './farParts.ts';
+import { rulesForDistantBlocks } from './distantBlocks.ts';
 
 /** Hiding takes as long as typing a few letters, so it is only worthwhile after some. */
 const LETTERS_BEFORE_HIDING = 4;
@@ -44,7 +44,9 @@ export const quickTyping = createExtension(({ editor }) => ({
       if (hiddenAt && isFarFrom(hiddenAt)) showAll();
       if (hiddenAt || letters < LETTERS_BEFORE_HIDING) return;
       const cursor = getSelection()?.anchorNode;
-      sheet.replaceSync(rulesForFarParts(dom, cursor instanceof Element ? cursor : (cursor?.parentElement ?? null)));
+      sheet.replaceSync(
+        rulesForDistantBlocks(dom, cursor instanceof Element ? cursor : (cursor?.parentElement ?? null)),
+      );
       hiddenAt = place();
     };
     const rest = () => {

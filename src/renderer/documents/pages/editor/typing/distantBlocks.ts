@@ -10,7 +10,7 @@ const BLOCKS = '.bn-root .bn-editor > .bn-block-group';
 const MERGED_CELL = ':is([colspan]:not([colspan="1"]), [rowspan]:not([rowspan="1"]))';
 
 /** `writtenIn` is the element with the cursor. */
-export function rulesForFarParts(editor: HTMLElement, writtenIn: Element | null): string {
+export function rulesForDistantBlocks(editor: HTMLElement, writtenIn: Element | null): string {
   const blocks = editor.querySelector(':scope > .bn-block-group');
   const rows = writtenIn?.closest('tbody');
   return [...(blocks ? rulesForBlocks(blocks) : []), ...(rows ? rulesForRows(rows) : [])].join('\n');

@@ -6,7 +6,7 @@ import { linkBack } from '../../items/linkBack.ts';
 import styles from './Workspace.module.css';
 
 /** The link to the board that the user came from, or else to the project. */
-export function WayBack({ boardId, canvas }: { boardId: string; canvas: string | null }) {
+export function BackLink({ boardId, canvas }: { boardId: string; canvas: string | null }) {
   const { t } = useTranslation('markup');
   if (isDocumentWindow()) return null;
   const label = t(canvas ? 'backToBoard' : 'backToProject');
