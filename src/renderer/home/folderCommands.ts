@@ -3,7 +3,7 @@ import { messageOf } from '../../shared/errors/codedError.ts';
 import { i18n } from '../locales/index.ts';
 import { openPage, openPageFromHere } from '../platform/pages/navigation.ts';
 import { createFolderId } from '../project/actions/folders.ts';
-import { tellChangeFailure } from '../project/commands/changeFailure.ts';
+import { showChangeFailure } from '../project/commands/changeFailure.ts';
 import { change } from '../project/commands/projectCommands.ts';
 import { folderNameOf } from '../project/folderNames.ts';
 import { projectActions } from '../project/index.ts';
@@ -23,7 +23,7 @@ export async function createTeamFolder(beside: ProjectRecord, name: string): Pro
     addToast({ type: 'success', message: i18n.t('tools:project.teamFolderCreated'), replaceKey });
   } catch (error) {
     console.warn('[teams] a folder was not created:', messageOf(error));
-    await tellChangeFailure(i18n.t('tools:project.teamFolderCreateFailed'), error, {
+    await showChangeFailure(i18n.t('tools:project.teamFolderCreateFailed'), error, {
       replaceKey,
       retry: () => createTeamFolder(beside, name),
     });

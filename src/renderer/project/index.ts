@@ -13,7 +13,7 @@ import type { ActionParts } from './actions/actionParts.ts';
 import { createCanvases } from './actions/canvases.ts';
 import { createFolders } from './actions/folders.ts';
 import { createLocalCopies } from './actions/localCopies.ts';
-import { createProjectLife } from './actions/projectLife.ts';
+import { createProjectLifecycle } from './actions/projectLifecycle.ts';
 import { createRowChanges } from './actions/rowChanges.ts';
 import { createLiveBoardOpening } from './photos/openLiveBoard.ts';
 import { createPhotoUploads } from './photos/photoUploads.ts';
@@ -21,7 +21,7 @@ import { boardRows } from './saving/boardRows.ts';
 import { localBodies } from './saving/localBodies.ts';
 import { pageDataClient } from './saving/pageDataClient.ts';
 import { createProjectMirror } from './saving/projectMirror.ts';
-import { tellOfConflict } from './savingNotices.ts';
+import { showConflictNotice } from './savingNotices.ts';
 import { createOpenBoards } from './session/openBoards.ts';
 import { createProjectStore } from './state/projectStore.ts';
 import { projectsStorage } from './state/projectsPayload.ts';
@@ -53,7 +53,7 @@ export const openBoards = createOpenBoards({
   freeze: boardSessionFreeze,
   readListAgain: () => void projectSync.syncSupabaseProjects(),
   onUnsynced: () => projectMirror.schedule(),
-  onConflict: (conflict) => void tellOfConflict(conflict),
+  onConflict: (conflict) => void showConflictNotice(conflict),
 });
 
 export const projectSync = createOwnedProjectSync({
@@ -98,7 +98,7 @@ export const invitations = createInvitations({ teams });
 export const photoUploads = createPhotoUploads({ openLiveBoard: createLiveBoardOpening({ projects, openBoards }) });
 
 const basics = { ...createFolders(parts), ...createLocalCopies(parts) };
-const ownActions = { ...basics, ...createRowChanges(parts), ...createProjectLife(parts, basics) };
+const ownActions = { ...basics, ...createRowChanges(parts), ...createProjectLifecycle(parts, basics) };
 
 export const projectActions = {
   ...ownActions,

@@ -9,7 +9,7 @@ import { windowClose } from '../platform/closing/index.ts';
 import { followInvites } from './access/inviteNotices.ts';
 import { invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
 import { localBodies } from './saving/localBodies.ts';
-import { tellOfWorkLeftHere } from './savingNotices.ts';
+import { showUnsyncedWorkNotice } from './savingNotices.ts';
 import { noteCanvases } from './state/canvasLists.ts';
 import { projectsStorage, readBestLocalTabSession } from './state/projectsPayload.ts';
 import { type TabSession, tabSessions } from './state/tabSession.ts';
@@ -106,7 +106,7 @@ export async function leaveAccount({ reason }: AccountCleanup): Promise<void> {
 
 async function reportUnsyncedEdits(userId: string): Promise<void> {
   const copies = await localBodies.list(userId).catch(() => []); // Unreadable copies can't be reported.
-  if (copies.some(({ unsaved }) => unsaved)) await tellOfWorkLeftHere();
+  if (copies.some(({ unsaved }) => unsaved)) await showUnsyncedWorkNotice();
 }
 
 /** Nobody can sign in to a deleted account, so its unsynced edits are deleted. */

@@ -15,7 +15,7 @@ const LEFT_HERE_MS = 15_000;
  */
 const reported = new Map<string, number | null>();
 
-export async function tellOfConflict({ boardId, canvasId, name, status, revision, isOpen }: BoardConflict) {
+export async function showConflictNotice({ boardId, canvasId, name, status, revision, isOpen }: BoardConflict) {
   const scope = captureAccountScope();
   await i18n.loadNamespaces('project');
   const { route, params } = placeOf(location.hash);
@@ -40,7 +40,7 @@ export function dismissConflictNotice(canvasId: string): void {
 }
 
 /** Shows the notice after the reload that follows signing out. */
-export async function tellOfWorkLeftHere(): Promise<void> {
+export async function showUnsyncedWorkNotice(): Promise<void> {
   await i18n.loadNamespaces('project');
   showAfterReload({ type: 'warning', message: i18n.t('project:board.leftHere'), duration: LEFT_HERE_MS });
 }

@@ -14,7 +14,7 @@ import { useOwnPicture } from '../project/access/ownPicture.ts';
 import {
   folderPeople,
   projectPeople,
-  readFellows,
+  readOtherMembers,
   type SharePerson,
   type ShareTarget,
 } from '../project/access/people.ts';
@@ -121,7 +121,7 @@ function OwnFolder({ projectId, user }: { projectId: string; user: SessionUser }
 
 function JoinedProject({ board, user }: { board: BoardRecord; user: SessionUser }) {
   const { t } = useTranslation('share');
-  const read = useCallback(() => readFellows(board.id, invokeMain), [board.id]);
+  const read = useCallback(() => readOtherMembers(board.id, invokeMain), [board.id]);
   const people = usePeople(read);
   const folder = useFolderMembership(board, user.id);
   return (

@@ -5,7 +5,7 @@ import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/record
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
-import { tellChangeFailure } from '../../project/commands/changeFailure.ts';
+import { showChangeFailure } from '../../project/commands/changeFailure.ts';
 import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
 import { removeLocalCopyNotice } from '../../project/saving/bodyPipeline.ts';
@@ -104,6 +104,6 @@ async function attempt(task: () => Promise<unknown>): Promise<void> {
     const replaceKey = 'project-change';
     if (isBoardCanvasFull(error))
       addToast({ type: 'error', title, message: i18n.t('project:boards.full'), replaceKey });
-    else await tellChangeFailure(title, error, { retry: () => attempt(task) });
+    else await showChangeFailure(title, error, { retry: () => attempt(task) });
   }
 }

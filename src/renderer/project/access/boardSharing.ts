@@ -21,7 +21,7 @@ import { findBoard } from '../state/projectsState.ts';
 import { type BoardAccess, readBoardAccess } from './boardAccess.ts';
 import { fetchBoardSelfLeaveSnapshot, sendBoardSharePreparation } from './boardShareClient.ts';
 import { buildSharePreparationBody, resolveSharePreparationOperationId } from './sharePreparation.ts';
-import { settleSoloBoard } from './soloBoards.ts';
+import { flushSoloBoard } from './soloBoards.ts';
 
 export const SHARING_STEPS = ['saving', 'preparing', 'opening'] as const;
 
@@ -88,7 +88,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     const isSolo = isUnsharedCollaborationBodyMode(access.sharingMode);
     // Nobody else has access, so the board counts as private.
     if (access.sharingMode === wish || (isSolo && wish === 'private')) return;
-    if (isSolo) await settleSoloBoard(boardId, invoke);
+    if (isSolo) await flushSoloBoard(boardId, invoke);
     if (wish === 'private' || access.sharingMode !== 'preparing') {
       const changed = await setMode(access, wish);
       if (!changed.preparationRequired) return;

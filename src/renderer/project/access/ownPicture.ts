@@ -11,7 +11,7 @@ import type { SessionUser } from '../../../shared/channels/auth.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { projects } from '../index.ts';
-import { readFellows } from './people.ts';
+import { readOtherMembers } from './people.ts';
 
 const ownPicture = createStore<{ picture: string | null }>(() => ({ picture: null }));
 let isAsked = false;
@@ -38,7 +38,7 @@ function personalBoardOf(folders: readonly ProjectRecord[]): string | null {
 
 async function readOwnPicture(userId: string, boardId: string): Promise<void> {
   try {
-    const people = await readFellows(boardId, invokeMain);
+    const people = await readOtherMembers(boardId, invokeMain);
     ownPicture.setState({ picture: people.find((person) => person.userId === userId)?.picture ?? null });
   } catch (error) {
     // Allow a new attempt the next time that the account is shown.

@@ -133,7 +133,7 @@ export function folderPeople(projectId: string, invoke: InvokeMain): ShareTarget
 }
 
 /** Lists the other people on a board for an invited user, who can't change anything. */
-export async function readFellows(boardId: string, invoke: InvokeMain): Promise<SharePerson[]> {
+export async function readOtherMembers(boardId: string, invoke: InvokeMain): Promise<SharePerson[]> {
   const wish = { expectedUserId: requireUserId(), boardId };
   const { status, profiles } = confirmed(await invoke('board-share:list-profiles', wish));
   if (status !== 'ready') throw codedError(status);

@@ -90,7 +90,7 @@ export function createSoloBoards({
  * Waits until the server has stored the latest edits, so that others see them. If this fails, the server rejects the
  * sharing itself.
  */
-export async function settleSoloBoard(boardId: string, invoke: InvokeMain): Promise<void> {
+export async function flushSoloBoard(boardId: string, invoke: InvokeMain): Promise<void> {
   for (let request = 1; request <= MOST_SETTLE_REQUESTS; request += 1) {
     const answer = await invoke('board-share:solo-settle', { expectedUserId: requireUserId(), boardId });
     if (!answer.success || answer.outcome !== 'pending') return;

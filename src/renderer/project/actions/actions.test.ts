@@ -7,7 +7,7 @@ import type { ActionParts } from './actionParts.ts';
 import { createCanvases } from './canvases.ts';
 import { createFolders } from './folders.ts';
 import { createLocalCopies } from './localCopies.ts';
-import { createProjectLife } from './projectLife.ts';
+import { createProjectLifecycle } from './projectLifecycle.ts';
 import { createRowChanges } from './rowChanges.ts';
 
 afterEach(() => {
@@ -112,7 +112,7 @@ it('saves the content of a project again if the server has lost its folder as we
     catalog: { projectId, name, isDefault: true },
   });
   answers['board:create'] = () => ({ success: true, revision: 0 });
-  const life = createProjectLife(parts, { ...createFolders(parts), ...createLocalCopies(parts) });
+  const life = createProjectLifecycle(parts, { ...createFolders(parts), ...createLocalCopies(parts) });
   const id = await life.createProject({ name: 'Mine', folderId: 'p', content: textBoard('mine') });
   expect(findBoard(projects.store.getState().projects, id)?.project).toMatchObject({ name: '__default__' });
 });
@@ -123,7 +123,7 @@ it('detects that a creation succeeded although the answer was lost', async () =>
     throw new Error('lost');
   };
   answers['project:get-board-detail'] = ({ boardId }: { boardId: string }) => ({ id: boardId, revision: 0, nodes: [] });
-  const life = createProjectLife(parts, { ...createFolders(parts), ...createLocalCopies(parts) });
+  const life = createProjectLifecycle(parts, { ...createFolders(parts), ...createLocalCopies(parts) });
   const id = await life.createProject({ name: 'New', folderId: 'q', open: true });
   expect(findBoard(projects.store.getState().projects, id)?.project.id).toBe('q');
   expect(projects.store.getState().currentBoardId).toBe(id);

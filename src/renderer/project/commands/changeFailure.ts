@@ -42,7 +42,7 @@ export function changeFailureOf(error: unknown): ChangeFailure {
 const FINAL: readonly ChangeFailure[] = ['notAllowed', 'updateNeeded'];
 
 /** Pass `retry` so that the user can repeat the change. Otherwise, a name that was typed would be lost. */
-export async function tellChangeFailure(
+export async function showChangeFailure(
   title: string,
   error: unknown,
   { replaceKey = 'project-change', retry }: { replaceKey?: string; retry?: () => unknown } = {},

@@ -10,7 +10,7 @@ import { createFolderId } from '../actions/folders.ts';
 import { projectActions, projects } from '../index.ts';
 import { createBoardId } from '../records/boardRecord.ts';
 import { findBoard } from '../state/projectsState.ts';
-import { tellChangeFailure } from './changeFailure.ts';
+import { showChangeFailure } from './changeFailure.ts';
 
 export function openProject(boardId: string): void {
   openPage('project', { id: boardId });
@@ -118,7 +118,7 @@ async function tellFailure(title: string, task: () => Promise<unknown>): Promise
     // The account has changed, so the new user must not see the failure.
     if (code === 'project_write_account_changed') return false;
     console.warn('[projects] a change failed:', error);
-    await tellChangeFailure(title, error, { retry: () => tellFailure(title, task) });
+    await showChangeFailure(title, error, { retry: () => tellFailure(title, task) });
     return false;
   }
 }

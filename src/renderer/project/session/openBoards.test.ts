@@ -7,7 +7,7 @@ import { node } from '../../../shared/board/testBoards.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { createLocalCopies } from '../actions/localCopies.ts';
-import { createProjectLife } from '../actions/projectLife.ts';
+import { createProjectLifecycle } from '../actions/projectLifecycle.ts';
 import { openLiveStorage } from '../live/liveStorage.ts';
 import { createTestDisk } from '../live/testDisk.ts';
 import { fingerprintOf } from '../saving/bodyFingerprints.ts';
@@ -288,7 +288,7 @@ it.each([
     return { success: true };
   };
   const direct = { sync: async () => {}, changing: (change: () => unknown) => change() };
-  const { copyProject } = createProjectLife({ ...parts, ...direct, openBoards } as never, {} as never);
+  const { copyProject } = createProjectLifecycle({ ...parts, ...direct, openBoards } as never, {} as never);
   vi.useFakeTimers();
   expect([await copyProject('b', 'Copy', 'id'), isOwedAtCopy]).toEqual([{ isWhole }, !isWhole]);
 });

@@ -6,13 +6,13 @@ import type { ProjectRecord } from '../../../shared/board/records.ts';
 import type { TrashedBoard, TrashItem } from '../../../shared/channels/personalBoardTrash.ts';
 import { teamBoardId } from '../../../shared/teams/teamValues.ts';
 import type { FolderActions } from '../actions/folders.ts';
-import type { createProjectLife, NewProject } from '../actions/projectLife.ts';
+import type { createProjectLifecycle, NewProject } from '../actions/projectLifecycle.ts';
 import type { createRowChanges } from '../actions/rowChanges.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { findBoard } from '../state/projectsState.ts';
 import type { TeamProjectActions } from './teamProjects.ts';
 
-type OwnActions = FolderActions & ReturnType<typeof createRowChanges> & ReturnType<typeof createProjectLife>;
+type OwnActions = FolderActions & ReturnType<typeof createRowChanges> & ReturnType<typeof createProjectLifecycle>;
 
 interface NewFolderOptions {
   beside?: ProjectRecord | undefined;

@@ -30,7 +30,7 @@ export interface NewProject {
   open?: boolean;
 }
 
-export function createProjectLife(
+export function createProjectLifecycle(
   parts: ActionParts,
   { ensureFolder, dropKept }: Pick<FolderActions, 'ensureFolder'> & Pick<LocalCopyActions, 'dropKept'>,
 ) {
