@@ -25,7 +25,7 @@ import { TeamDialog } from '../sharing/teams/TeamDialog.tsx';
 import { useIsPhone } from '../ui/index.ts';
 import { AiConnectNotice } from './account/AiConnectNotice.tsx';
 import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
-import { ClosingVeil } from './frame/ClosingVeil.tsx';
+import { ClosingOverlay } from './frame/ClosingOverlay.tsx';
 import { TopBar } from './frame/TopBar.tsx';
 import styles from './MainWindow.module.css';
 import { afterTypeface, PAGES } from './pages/pages.ts';
@@ -68,7 +68,7 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
         <FileViewer />
         <UnopenedFile />
       </Suspense>
-      <ClosingVeil />
+      <ClosingOverlay />
     </HelpGuideProvider>
   );
 }

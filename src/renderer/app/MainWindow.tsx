@@ -6,8 +6,8 @@ import { readinessOf, session, useSession } from '../platform/session/session.ts
 import { createStartupReport, markStartup } from '../platform/session/startupReport.ts';
 import { Button } from '../ui/index.ts';
 import { loadWholeTypeface } from '../ui/typeface.ts';
+import { FullWindowMessage } from './FullWindowMessage.tsx';
 import { useDesktopUpdateNotice } from './frame/updateNotice.ts';
-import { LoneMessage } from './LoneMessage.tsx';
 import { SignInScreen } from './signIn/SignInScreen.tsx';
 
 /** Contains most of the program, so it is loaded only after signing in. */
@@ -42,10 +42,10 @@ export function MainWindow() {
 function SessionUnavailable() {
   const { t } = useTranslation();
   return (
-    <LoneMessage role="alert" title={t('session.unavailable')}>
+    <FullWindowMessage role="alert" title={t('session.unavailable')}>
       <Button variant="primary" onClick={() => void session.refresh()}>
         {t('actions.retry')}
       </Button>
-    </LoneMessage>
+    </FullWindowMessage>
   );
 }

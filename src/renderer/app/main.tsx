@@ -12,8 +12,8 @@ import { session } from '../platform/session/session.ts';
 import { themeSetting } from '../ui/appearance.ts';
 import { loadLetters, loadWholeTypeface } from '../ui/typeface.ts';
 import { UiProvider } from '../ui/UiProvider.tsx';
+import { FullWindowMessage } from './FullWindowMessage.tsx';
 import { matchTitleBar } from './frame/titleBar.ts';
-import { LoneMessage } from './LoneMessage.tsx';
 import { followSignInLinks } from './signIn/signInLinks.ts';
 import { type WindowRole, windowRoleOf } from './windowRole.ts';
 
@@ -63,10 +63,10 @@ function windowPage(query: URLSearchParams): ComponentType {
   if (import.meta.env.DEV && query.get('mode') === 'board-lab') {
     return lazy(async () => ({ default: (await import('../board/lab/BoardLab.tsx')).BoardLab }));
   }
-  if (!hasDesktopBridge()) return () => <LoneMessage title={i18n.t('common:window.noBridge')} />;
+  if (!hasDesktopBridge()) return () => <FullWindowMessage title={i18n.t('common:window.noBridge')} />;
   const role = windowRoleOf(query);
   const load = role && WINDOWS[role];
-  if (!load) return () => <LoneMessage title={i18n.t('common:window.unknown')} />;
+  if (!load) return () => <FullWindowMessage title={i18n.t('common:window.unknown')} />;
   // Load the page in parallel with the texts and the session.
   const loading = load();
   return lazy(() => loading);

@@ -25,7 +25,7 @@ import {
 import { RefreshButton } from '../ui/rowControls.tsx';
 import { useStoredChoice } from '../ui/storedChoice.ts';
 import { openVrBuilder } from '../vr/openVrBuilder.ts';
-import { staleProjectFigures } from './figures/projectFigures.ts';
+import { invalidateProjectFigures } from './figures/projectFigures.ts';
 import styles from './HomePage.module.css';
 import { layoutSetting, orderSetting } from './listSettings.ts';
 import { OfflineNote } from './OfflineNote.tsx';
@@ -42,7 +42,7 @@ export default function HomePage({ params, inner }: PageProps) {
   const place = inner ?? params.in ?? 'all';
   const Screen = place === 'recent' ? HomePanel : place === 'trash' && TrashList;
   const isPhone = useIsPhone();
-  useEffect(() => staleProjectFigures, []);
+  useEffect(() => invalidateProjectFigures, []);
   return (
     <div className={styles.home}>
       {!isPhone && <ProjectPanel folders={folders} place={place} />}
@@ -62,7 +62,7 @@ export default function HomePage({ params, inner }: PageProps) {
 /** A page that is shown beside the list of places, for example the files or the history. */
 function InnerPage(page: PageViewProps) {
   // Reload the figures of the projects afterwards, because files may have been added or removed.
-  useEffect(() => staleProjectFigures, []);
+  useEffect(() => invalidateProjectFigures, []);
   return (
     <div className={styles.page}>
       <PageView {...page} />

@@ -10,9 +10,9 @@ import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { projects } from '../../project/index.ts';
 import { Button, Dialog, Form, FormFailure, TextField } from '../../ui/index.ts';
 import styles from './account.module.css';
+import { ConfirmIdentity } from './ConfirmIdentity.tsx';
 import { accountErrorText } from './describeAccountError.ts';
 import { sharedOwnProjects } from './ownedProjects.ts';
-import { ProveIdentity } from './ProveIdentity.tsx';
 import { SettingsRow } from './SettingsRow.tsx';
 import { SharedProjectRow } from './SharedProjectRow.tsx';
 import { useSending } from './useSending.ts';
@@ -104,7 +104,7 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
       }
     >
       {ways ? (
-        <ProveIdentity ways={ways} onProven={() => void requestDeletion()} />
+        <ConfirmIdentity ways={ways} onProven={() => void requestDeletion()} />
       ) : (
         <Form id="delete-account" onSubmit={() => void proveFirst()}>
           <p>{t('deletion.detail')}</p>

@@ -23,7 +23,7 @@ import { ActionMenu, Button, IconButton, useIsPhone } from '../../ui/index.ts';
 import styles from './BoardBar.module.css';
 import { SaveConflict } from './SaveConflict.tsx';
 import { SaveState } from './SaveState.tsx';
-import { SharingOver } from './SharingOver.tsx';
+import { SharingEnded } from './SharingEnded.tsx';
 
 interface BoardBarProps {
   session: BoardSession;
@@ -106,7 +106,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
       </div>
       {!isInConflict && !isPhone && <HelpTip surface="board" />}
       <SaveConflict session={session} />
-      {session.people && kind !== 'own' && !isInConflict && <SharingOver people={session.people} />}
+      {session.people && kind !== 'own' && !isInConflict && <SharingEnded people={session.people} />}
       <div className={styles.together}>
         {session.people && <BoardParticipants people={session.people} />}
         {review && <ReviewsButton review={review} />}

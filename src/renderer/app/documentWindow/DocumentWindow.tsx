@@ -12,7 +12,7 @@ import { projects } from '../../project/index.ts';
 import { readProjectsOnce } from '../../project/readProjects.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { confirm } from '../../ui/index.ts';
-import { LoneMessage } from '../LoneMessage.tsx';
+import { FullWindowMessage } from '../FullWindowMessage.tsx';
 import styles from './DocumentWindow.module.css';
 
 /**
@@ -39,7 +39,7 @@ export function DocumentWindow({
     if (userId) void readProjectsOnce().then(() => setRights(true));
   }, [userId]);
   useEffect(() => (hasRights ? followLostAccess(boardId, setLost) : undefined), [hasRights, boardId]);
-  if (isLost) return <LoneMessage role="alert" title={document.title} detail={t('board.accessEnded')} />;
+  if (isLost) return <FullWindowMessage role="alert" title={document.title} detail={t('board.accessEnded')} />;
   return (
     <div className={styles.window}>
       {userId && hasRights && children}

@@ -5,8 +5,8 @@ import { MAX_GUEST_NAME_LENGTH } from '../../../shared/board/collaboration/prese
 import type { GuestOpening } from '../../../shared/board/guestPage.ts';
 import type { PublicBoardLinkKind } from '../../../shared/channels/publicBoardLink.ts';
 import { Button, Form, FormFailure, PasswordField, TextField } from '../../ui/index.ts';
+import { FullWindowMessage } from '../FullWindowMessage.tsx';
 import { BrandMark } from '../frame/BrandMark.tsx';
-import { LoneMessage } from '../LoneMessage.tsx';
 import styles from './GuestPage.module.css';
 import { type Opening, useOpening } from './opening.ts';
 
@@ -19,11 +19,11 @@ export function GuestPage({ token, kind }: { token: string; kind: PublicBoardLin
   if (state === null) return <Loading />;
   if (state === 'failed') {
     return (
-      <LoneMessage role="alert" icon={CloudAlert} title={t('offline.title')} detail={t('offline.detail')}>
+      <FullWindowMessage role="alert" icon={CloudAlert} title={t('offline.title')} detail={t('offline.detail')}>
         <Button variant="primary" busy={isBusy} onClick={() => void open()}>
           {t('common:actions.retry')}
         </Button>
-      </LoneMessage>
+      </FullWindowMessage>
     );
   }
   switch (state.status) {
@@ -58,13 +58,17 @@ function Closed({ reason, isBusy, onRetry }: { reason: ClosedReason; isBusy: boo
   const { t } = useTranslation(['guest', 'common']);
   const mayOpenLater = reason === 'paused' || reason === 'full';
   return (
-    <LoneMessage icon={CLOSED_ICONS[reason]} title={t(`closed.${reason}.title`)} detail={t(`closed.${reason}.detail`)}>
+    <FullWindowMessage
+      icon={CLOSED_ICONS[reason]}
+      title={t(`closed.${reason}.title`)}
+      detail={t(`closed.${reason}.detail`)}
+    >
       {mayOpenLater && (
         <Button variant="primary" busy={isBusy} onClick={onRetry}>
           {t('common:actions.retry')}
         </Button>
       )}
-    </LoneMessage>
+    </FullWindowMessage>
   );
 }
 

@@ -22,7 +22,7 @@ import { OpeningFailure } from '../board/OpeningFailure.tsx';
 import { SaveConflict } from '../board/SaveConflict.tsx';
 import { SaveState } from '../board/SaveState.tsx';
 import styles from './PlanningPage.module.css';
-import { travelInPlan } from './planHistory.ts';
+import { stepPlanHistory } from './planHistory.ts';
 
 export default function PlanningPage({ params }: PageProps) {
   const { id = '' } = params;
@@ -55,8 +55,8 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
       const isField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
       if (isField || !(event.ctrlKey || event.metaKey) || event.altKey) return;
       const key = event.key.toLowerCase();
-      if (key === 'z' && !event.shiftKey) travelInPlan(board, 'undo');
-      else if (key === 'y' || (key === 'z' && event.shiftKey)) travelInPlan(board, 'redo');
+      if (key === 'z' && !event.shiftKey) stepPlanHistory(board, 'undo');
+      else if (key === 'y' || (key === 'z' && event.shiftKey)) stepPlanHistory(board, 'redo');
       else return;
       event.preventDefault();
     };
@@ -92,7 +92,7 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
             label={t('planning.undo')}
             shortcut="Mod+Z"
             disabled={!canUndo}
-            onClick={() => travelInPlan(board, 'undo')}
+            onClick={() => stepPlanHistory(board, 'undo')}
           />
           <IconButton
             size="sm"
@@ -100,7 +100,7 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
             label={t('planning.redo')}
             shortcut="Mod+Shift+Z"
             disabled={!canRedo}
-            onClick={() => travelInPlan(board, 'redo')}
+            onClick={() => stepPlanHistory(board, 'redo')}
           />
         </span>
       )}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
-import { travelInPlan } from './planHistory.ts';
+import { stepPlanHistory } from './planHistory.ts';
 
 test('undo on the schedule page only reverts changes of the schedule', () => {
   const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
@@ -10,8 +10,8 @@ test('undo on the schedule page only reverts changes of the schedule', () => {
   board.edit([{ type: 'nodes.add', nodes: [note] }]);
   board.edit([{ type: 'planning.set', planning: { tasks: [{ id: 'task' }] } }]);
 
-  travelInPlan(board, 'undo');
+  stepPlanHistory(board, 'undo');
   expect(board.store.getState().content.planning).toEqual(before);
-  travelInPlan(board, 'undo');
+  stepPlanHistory(board, 'undo');
   expect(board.store.getState().content.nodes).toHaveLength(1);
 });

@@ -14,7 +14,7 @@ export function followSignInLinks(): () => void {
     onMainEvent('auth:oauth-error', (_event, failure) => {
       // The dialog that asked for the confirmation shows the error itself.
       if (failure.reauth) return;
-      if (session.store.getState().status === 'signed-in') void tellRefusal(failure);
+      if (session.store.getState().status === 'signed-in') void showSignInError(failure);
       else signIn.linkRefused(failure);
     }),
   ];
@@ -24,7 +24,7 @@ export function followSignInLinks(): () => void {
 }
 
 /** Shows a sign-in error as a notification, for when there is no sign-in screen. */
-export async function tellRefusal(refusal: AuthErrorFacts, title?: string): Promise<void> {
+export async function showSignInError(refusal: AuthErrorFacts, title?: string): Promise<void> {
   await i18n.loadNamespaces('auth');
   addToast({ type: 'warning', title, message: describeAuthError(refusal), replaceKey: 'sign-in-refusal' });
 }

@@ -10,7 +10,7 @@ import { windowClose } from '../../platform/closing/index.ts';
 import { languageSetting } from '../../platform/language.ts';
 import { accountOf, type Session, session } from '../../platform/session/session.ts';
 import { confirm } from '../../ui/index.ts';
-import { tellRefusal } from './signInLinks.ts';
+import { showSignInError } from './signInLinks.ts';
 
 /** In these situations, the latest changes exist only in this window. */
 const LOST_WITH_THE_WINDOW: readonly CloseBlockedSituation[] = ['localWriteFailed', 'unsavableChanges'];
@@ -77,5 +77,5 @@ export function createSignOut({
 export const signOut = createSignOut();
 
 function tellFailure(refusal: { error: string }): Promise<void> {
-  return tellRefusal(refusal, i18n.t('common:account.signOutFailed'));
+  return showSignInError(refusal, i18n.t('common:account.signOutFailed'));
 }

@@ -35,7 +35,7 @@ export function useProjectFigures(boardId: string): ProjectFigureSet | undefined
 }
 
 /** Call it when the user leaves the home page, so that the counts are read again afterwards. */
-export function staleProjectFigures(): void {
+export function invalidateProjectFigures(): void {
   asked.clear();
 }
 

@@ -9,7 +9,7 @@ import { accountErrorText } from './describeAccountError.ts';
 import { useSending } from './useSending.ts';
 
 /** Asks the signed-in user to confirm their identity with the password or through the browser. */
-export function ProveIdentity({ ways, onProven }: { ways: ReauthState; onProven: () => void }) {
+export function ConfirmIdentity({ ways, onProven }: { ways: ReauthState; onProven: () => void }) {
   const { t } = useTranslation(['account', 'auth']);
   const [password, setPassword] = useState('');
   const [trip, setTrip] = useState<SocialProvider | null>(null);

@@ -6,7 +6,7 @@ import { Button } from '../../ui/index.ts';
 import styles from './SaveConflict.module.css';
 
 /** Explains that the account has lost access to the open board, or that the program has to be updated. */
-export function SharingOver({ people }: { people: BoardPeople }) {
+export function SharingEnded({ people }: { people: BoardPeople }) {
   const { t } = useTranslation(['project', 'common']);
   const isOver = useStore(people.here, ({ status }) => status === 'closed');
   const needsUpdate = useStore(people.here, ({ reason }) => reason === 'collaboration-update-required');

@@ -1,10 +1,10 @@
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { windowClose } from '../../platform/closing/index.ts';
-import styles from './ClosingVeil.module.css';
+import styles from './ClosingOverlay.module.css';
 
 /** Covers the window while it saves before closing. Only visible if that takes a while. */
-export function ClosingVeil() {
+export function ClosingOverlay() {
   const { t } = useTranslation();
   const closing = useStore(windowClose.store, (state) => state.closing);
   if (!closing) return null;
