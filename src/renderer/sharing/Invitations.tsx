@@ -57,7 +57,7 @@ function Inbox({ onAccepted }: { onAccepted: () => void }) {
     }
     onAccepted();
     await syncSupabaseProjects();
-    openWhatWasShared(invitation);
+    openSharedItem(invitation);
   }
 
   return (
@@ -81,7 +81,7 @@ function Inbox({ onAccepted }: { onAccepted: () => void }) {
   );
 }
 
-export function openWhatWasShared({
+export function openSharedItem({
   kind,
   boardId,
   organizationId,

@@ -7,7 +7,7 @@ import { syncSupabaseProjects, teams } from '../../project/index.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
 import { Button, Dialog, SkeletonRows } from '../../ui/index.ts';
 import { dayOf } from '../../ui/timeAgo.ts';
-import { openWhatWasShared } from '../Invitations.tsx';
+import { openSharedItem } from '../Invitations.tsx';
 import { closeOpenedLink, useOpenedLink } from './openedLink.ts';
 
 interface InviteLinkDialogProps {
@@ -44,8 +44,8 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
       const { target } = answer;
       await Promise.allSettled([teams.read(), syncSupabaseProjects()]);
       await closeOpenedLink(token);
-      if (target.targetKind === 'board') openWhatWasShared({ kind: 'project', boardId: target.boardId });
-      else openWhatWasShared({ kind: 'team', organizationId: target.organizationId });
+      if (target.targetKind === 'board') openSharedItem({ kind: 'project', boardId: target.boardId });
+      else openSharedItem({ kind: 'team', organizationId: target.organizationId });
       return;
     }
     setBusy(false);

@@ -7,7 +7,7 @@ import { usePointerOnBoard } from '../../board/people/usePointerOnBoard.ts';
 import { useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import styles from './LiveReviewCursors.module.css';
 import { createLiveReview, type LiveCursor, type LiveReview } from './liveReview.ts';
-import { COMMENT_TOOL, reviewDesk } from './reviewDesk.ts';
+import { COMMENT_TOOL, reviewUi } from './reviewUi.ts';
 
 interface LiveReviewLayerProps {
   userId: string;
@@ -18,7 +18,7 @@ interface LiveReviewLayerProps {
 /** Connects when the review is first opened, and disconnects when the board is closed. */
 export function LiveReviewLayer({ userId, boardId, people }: LiveReviewLayerProps) {
   const isPanelOpen = useIsPanelOpen('reviews');
-  const isAtThread = useStore(reviewDesk, ({ threadId, draft }) => threadId !== null || draft !== null);
+  const isAtThread = useStore(reviewUi, ({ threadId, draft }) => threadId !== null || draft !== null);
   const isChoosingPlace = useCanvasState(({ tool }) => tool === COMMENT_TOOL);
   const isReviewing = isPanelOpen || isAtThread || isChoosingPlace;
   const [live, setLive] = useState<LiveReview | null>(null);

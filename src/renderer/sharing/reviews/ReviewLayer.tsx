@@ -10,9 +10,9 @@ import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
 import { CommentComposer } from './CommentComposer.tsx';
 import styles from './ReviewLayer.module.css';
-import { clearDesk, openThread, reviewDesk } from './reviewDesk.ts';
 import { cardPlace, pinLeft, pinsOf, type Spot, spotOf } from './reviewPins.ts';
-import { tellUnlessDone } from './reviewTexts.ts';
+import { checkReviewChange } from './reviewTexts.ts';
+import { openThread, resetReviewUi, reviewUi } from './reviewUi.ts';
 import { ThreadCard } from './ThreadCard.tsx';
 
 interface ReviewLayerProps {
@@ -25,13 +25,13 @@ export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
   const { t } = useTranslation('tools');
   const canvas = useCanvas();
   const { status, canWrite, threads, unread } = useStore(review.store);
-  const { threadId, draft } = useStore(reviewDesk);
+  const { threadId, draft } = useStore(reviewUi);
   const scene = useCanvasState((state) => state.scene);
   const { x, y, zoom } = useViewport();
   const isReadOnly = status === 'ready' && !canWrite;
   useEffect(() => {
-    reviewDesk.setState({ takesPlaces, isReadOnly });
-    return clearDesk;
+    reviewUi.setState({ takesPlaces, isReadOnly });
+    return resetReviewUi;
   }, [takesPlaces, isReadOnly]);
   useEscape(draft !== null, () => openThread(null));
 
@@ -81,7 +81,7 @@ export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
               label={t('project.review.writeComment')}
               autoFocus
               onSend={async (comment) => {
-                const isSent = await tellUnlessDone(review.begin(draft, comment));
+                const isSent = await checkReviewChange(review.begin(draft, comment));
                 if (isSent) openThread(null);
                 return isSent;
               }}

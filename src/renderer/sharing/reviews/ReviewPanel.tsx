@@ -10,8 +10,8 @@ import { Button, ListState, Message, SegmentedControl, SidePanel } from '../../u
 import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
 import styles from './ReviewPanel.module.css';
-import { COMMENT_TOOL, openThread, reviewDesk } from './reviewDesk.ts';
 import { reviewTimeLabel } from './reviewTimeLabel.ts';
+import { COMMENT_TOOL, openThread, reviewUi } from './reviewUi.ts';
 
 interface ReviewPanelProps {
   review: BoardReview;
@@ -31,7 +31,7 @@ export function ReviewPanel({ review, canvas }: ReviewPanelProps) {
 function Threads({ review, canvas }: ReviewPanelProps) {
   const { t } = useTranslation('tools');
   const { status, threads, canWrite, truncated, unread } = useStore(review.store);
-  const threadId = useStore(reviewDesk, (desk) => desk.threadId);
+  const threadId = useStore(reviewUi, (desk) => desk.threadId);
   const [shown, setShown] = useState<ReviewThreadStatus>('open');
   const listed = threads.filter((thread) => thread.status === shown);
   const countOf = (wanted: ReviewThreadStatus) => threads.filter((thread) => thread.status === wanted).length;
@@ -40,7 +40,7 @@ function Threads({ review, canvas }: ReviewPanelProps) {
     openThread(id);
     const item = anchor.kind === 'node' ? canvas.state.getState().scene.byId.get(anchor.nodeId) : null;
     if (item) canvas.viewport.reveal(item);
-    else if (anchor.kind === 'board' && reviewDesk.getState().takesPlaces) {
+    else if (anchor.kind === 'board' && reviewUi.getState().takesPlaces) {
       canvas.viewport.reveal({ x: anchor.x, y: anchor.y, width: 0, height: 0 });
     }
   }

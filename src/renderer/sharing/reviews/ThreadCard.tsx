@@ -9,9 +9,9 @@ import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
 import { CommentComposer } from './CommentComposer.tsx';
 import { ReviewPhotoStrip } from './ReviewPhotoStrip.tsx';
-import { openThread } from './reviewDesk.ts';
-import { tellUnlessDone } from './reviewTexts.ts';
+import { checkReviewChange } from './reviewTexts.ts';
 import { reviewTimeLabel } from './reviewTimeLabel.ts';
+import { openThread } from './reviewUi.ts';
 import styles from './ThreadCard.module.css';
 
 interface ThreadCardProps {
@@ -51,7 +51,7 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
       confirmLabel: t('project.review.deleteThread'),
       danger: true,
     });
-    if (isSure && (await tellUnlessDone(review.deleteThread(thread)))) openThread(null);
+    if (isSure && (await checkReviewChange(review.deleteThread(thread)))) openThread(null);
   }
 
   async function deleteComment({ id }: BoardReviewComment): Promise<void> {
@@ -61,7 +61,7 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
       confirmLabel: t('project.review.deleteComment'),
       danger: true,
     });
-    if (isSure) await tellUnlessDone(review.deleteComment(thread, id));
+    if (isSure) await checkReviewChange(review.deleteComment(thread, id));
   }
 
   return (
@@ -72,7 +72,7 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
             size="sm"
             variant="quiet"
             icon={isOpen ? CircleCheck : RotateCcw}
-            onClick={() => void tellUnlessDone(review.resolve(thread, isOpen))}
+            onClick={() => void checkReviewChange(review.resolve(thread, isOpen))}
           >
             {t(isOpen ? 'project.review.resolve' : 'project.review.reopen')}
           </Button>
@@ -143,7 +143,7 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
             assets={assets}
             label={t('project.review.writeAnswer')}
             onSend={async (comment) => {
-              const isSent = await tellUnlessDone(review.answer(thread, answered?.id ?? null, comment));
+              const isSent = await checkReviewChange(review.answer(thread, answered?.id ?? null, comment));
               if (isSent) setAnswered(null);
               return isSent;
             }}

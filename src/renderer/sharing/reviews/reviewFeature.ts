@@ -1,6 +1,6 @@
 import { MessageCirclePlus } from 'lucide-react';
 import type { BoardFeature } from '../../board/features.ts';
-import { beginComment, COMMENT_TOOL, commentOn } from './reviewDesk.ts';
+import { beginComment, COMMENT_TOOL, commentOn } from './reviewUi.ts';
 
 /** Adds a tool that pins comments to the board, and an action that comments on the selected node. */
 export const reviewFeature: BoardFeature = {

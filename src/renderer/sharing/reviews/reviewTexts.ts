@@ -13,7 +13,7 @@ const TEXTS = {
 } as const satisfies Record<ReviewFailure, string>;
 
 /** Returns true if the change succeeded. Otherwise, shows the reason and returns false. */
-export async function tellUnlessDone(change: Promise<ReviewFailure | null>): Promise<boolean> {
+export async function checkReviewChange(change: Promise<ReviewFailure | null>): Promise<boolean> {
   const failure = await change;
   if (failure) addToast({ type: 'warning', replaceKey: 'board-review', message: textOf(TEXTS[failure]) });
   return failure === null;

@@ -7,7 +7,7 @@ import { showBoardNotice } from '../../board/canvas/notices.ts';
 import type { BeginGesture } from '../../board/gestures/gesture.ts';
 import { nodeAt } from '../../board/gestures/hitTest.ts';
 
-export interface ReviewDesk {
+export interface ReviewUiState {
   threadId: string | null;
   /** The position of the new thread. */
   draft: BoardReviewAnchor | null;
@@ -18,12 +18,12 @@ export interface ReviewDesk {
 }
 
 export const COMMENT_TOOL = 'comment';
-const EMPTY: ReviewDesk = { threadId: null, draft: null, takesPlaces: true, isReadOnly: false };
+const EMPTY: ReviewUiState = { threadId: null, draft: null, takesPlaces: true, isReadOnly: false };
 
-export const reviewDesk = createStore<ReviewDesk>(() => EMPTY);
+export const reviewUi = createStore<ReviewUiState>(() => EMPTY);
 
-export const openThread = (threadId: string | null) => reviewDesk.setState({ threadId, draft: null });
-export const clearDesk = () => reviewDesk.setState(EMPTY, true);
+export const openThread = (threadId: string | null) => reviewUi.setState({ threadId, draft: null });
+export const resetReviewUi = () => reviewUi.setState(EMPTY, true);
 
 export function commentOn(nodeId: string): void {
   beginThread({ kind: 'node', nodeId, x: null, y: null });
@@ -43,11 +43,11 @@ function commentAt(canvas: BoardCanvasCore, point: Point): void {
   const under = nodeAt(canvas.state.getState().scene, point, canvas.viewport.get());
   const [x, y] = [Math.round(point.x), Math.round(point.y)];
   if (under) commentOn(under.id);
-  else if (reviewDesk.getState().takesPlaces) beginThread({ kind: 'board', x, y, nodeId: null });
+  else if (reviewUi.getState().takesPlaces) beginThread({ kind: 'board', x, y, nodeId: null });
   else showBoardNotice('canvas:notices.commentNeedsThing');
 }
 
 function beginThread(draft: BoardReviewAnchor): void {
-  if (reviewDesk.getState().isReadOnly) showBoardNotice('tools:project.review.failure.readOnly');
-  else reviewDesk.setState({ threadId: null, draft });
+  if (reviewUi.getState().isReadOnly) showBoardNotice('tools:project.review.failure.readOnly');
+  else reviewUi.setState({ threadId: null, draft });
 }

@@ -1,15 +1,15 @@
 import { expect, it, vi } from 'vitest';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
-import { commentOn, reviewDesk } from './reviewDesk.ts';
+import { commentOn, reviewUi } from './reviewUi.ts';
 
 vi.mock('../../board/canvas/notices.ts', () => ({ showBoardNotice: vi.fn() }));
 
 it('a read-only user gets a message instead of a text field', () => {
-  reviewDesk.setState({ isReadOnly: true });
+  reviewUi.setState({ isReadOnly: true });
   commentOn('sofa');
-  expect(reviewDesk.getState().draft).toBeNull();
+  expect(reviewUi.getState().draft).toBeNull();
   expect(showBoardNotice).toHaveBeenCalledExactlyOnceWith('tools:project.review.failure.readOnly');
-  reviewDesk.setState({ isReadOnly: false });
+  reviewUi.setState({ isReadOnly: false });
   commentOn('sofa');
-  expect(reviewDesk.getState().draft).toMatchObject({ nodeId: 'sofa' });
+  expect(reviewUi.getState().draft).toMatchObject({ nodeId: 'sofa' });
 });
