@@ -10,7 +10,7 @@ import { showNoticeOfLastPage } from '../platform/noticeAfterReload.ts';
 import { hideLinkAddresses } from '../platform/pages/linkAddresses.ts';
 import { session } from '../platform/session/session.ts';
 import { themeSetting } from '../ui/appearance.ts';
-import { loadLetters, loadWholeTypeface } from '../ui/typeface.ts';
+import { loadGlyphs, loadWholeTypeface } from '../ui/typeface.ts';
 import { UiProvider } from '../ui/UiProvider.tsx';
 import { FullWindowMessage } from './FullWindowMessage.tsx';
 import { matchTitleBar } from './frame/titleBar.ts';
@@ -80,7 +80,7 @@ async function loadWords(role: WindowRole | null): Promise<void> {
   }
   // The sign-in screen may come first. Load only the glyphs of these texts; pages that need others load them.
   await startTexts(languageSetting, ['auth']);
-  await loadLetters(JSON.stringify(i18n.getDataByLanguage(i18n.language)));
+  await loadGlyphs(JSON.stringify(i18n.getDataByLanguage(i18n.language)));
 }
 
 void start();

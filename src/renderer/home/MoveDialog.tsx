@@ -8,7 +8,7 @@ import { folderNameOf } from '../project/folderNames.ts';
 import { projects } from '../project/index.ts';
 import type { ProjectItem } from '../project/projectItems.ts';
 import styles from '../ui/folderPicker.module.css';
-import { Button, Dialog, stepFocus, TextField } from '../ui/index.ts';
+import { Button, Dialog, moveFocusWithArrows, TextField } from '../ui/index.ts';
 
 export function MoveDialog({ item, onClose }: { item: ProjectItem; onClose: () => void }) {
   const { t } = useTranslation(['common', 'tools']);
@@ -25,7 +25,7 @@ export function MoveDialog({ item, onClose }: { item: ProjectItem; onClose: () =
         className={styles.folders}
         role="menu"
         aria-label={t('boardList.moveMenuLabel', { name: item.board.name })}
-        onKeyDown={(event) => stepFocus(event, 'menuitem')}
+        onKeyDown={(event) => moveFocusWithArrows(event, 'menuitem')}
       >
         {folders.map((folder) => {
           const name = folderNameOf(folder);

@@ -5,7 +5,7 @@
 const TYPEFACE = 'Pretendard Variable';
 
 /** Resolves when the text can be shown. If the font file cannot be loaded, the system font is used. */
-export async function loadLetters(text: string): Promise<void> {
+export async function loadGlyphs(text: string): Promise<void> {
   await document.fonts.load(`13px "${TYPEFACE}"`, text).catch(() => {});
 }
 

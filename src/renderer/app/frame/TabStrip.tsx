@@ -3,7 +3,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 
 import { useTranslation } from 'react-i18next';
 import { type TopBarTab, useTopBarTabs } from '../../platform/topBarTabs.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
-import { IconButton, stepFocus } from '../../ui/index.ts';
+import { IconButton, moveFocusWithArrows } from '../../ui/index.ts';
 import styles from './TabStrip.module.css';
 
 export function TabStrip() {
@@ -18,7 +18,7 @@ export function TabStrip() {
       className={styles.strip}
       role="tablist"
       aria-label={t('topBar.tabs')}
-      onKeyDown={(event) => stepFocus(event, 'tab')}
+      onKeyDown={(event) => moveFocusWithArrows(event, 'tab')}
       onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy({ left: deltaY })}
     >
       {tabs.map((tab) => (

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { projects } from '../../project/index.ts';
 import { kindOf } from '../../project/projectItems.ts';
 import styles from '../../ui/folderPicker.module.css';
-import { Dialog, stepFocus } from '../../ui/index.ts';
+import { Dialog, moveFocusWithArrows } from '../../ui/index.ts';
 import { type CopyTarget, copyTargetsFor } from './itemCopies.ts';
 
 const ownBoards = () =>
@@ -47,7 +47,7 @@ export function ProjectDialog({ title, targets, onChoose, onClose }: ProjectDial
         className={styles.folders}
         role="menu"
         aria-label={title}
-        onKeyDown={(event) => stepFocus(event, 'menuitem')}
+        onKeyDown={(event) => moveFocusWithArrows(event, 'menuitem')}
       >
         {targets.map((target, index) => (
           <button

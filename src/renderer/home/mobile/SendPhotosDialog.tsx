@@ -4,7 +4,7 @@ import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { listProjects } from '../../project/projectItems.ts';
 import { resolveBoardThumbnailAssetId } from '../../project/records/boardRecord.ts';
-import { Dialog, Message, stepFocus } from '../../ui/index.ts';
+import { Dialog, Message, moveFocusWithArrows } from '../../ui/index.ts';
 import { ProjectPicture } from '../ProjectPicture.tsx';
 import { sendPhotosToProject } from './photoCommands.ts';
 import styles from './SendPhotosDialog.module.css';
@@ -25,7 +25,7 @@ export function SendPhotosDialog({ files, onClose }: { files: readonly File[]; o
             className={styles.projects}
             role="menu"
             aria-label={t('photos.where')}
-            onKeyDown={(event) => stepFocus(event, 'menuitem')}
+            onKeyDown={(event) => moveFocusWithArrows(event, 'menuitem')}
           >
             {items.map(({ board }) => (
               <button

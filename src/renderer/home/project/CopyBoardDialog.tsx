@@ -6,7 +6,7 @@ import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf, listProjects, type ProjectItem } from '../../project/projectItems.ts';
 import styles from '../../ui/folderPicker.module.css';
-import { Dialog, SearchField, stepFocus } from '../../ui/index.ts';
+import { Dialog, moveFocusWithArrows, SearchField } from '../../ui/index.ts';
 import { ProjectPicture } from '../ProjectPicture.tsx';
 import { copyBoard } from './boardCommands.ts';
 import picture from './CopyBoardDialog.module.css';
@@ -36,7 +36,7 @@ export function CopyBoardDialog({ item, board, onClose }: CopyBoardDialogProps) 
         className={styles.folders}
         role="menu"
         aria-label={t('boards.copyToTitle', { name: board.name })}
-        onKeyDown={(event) => stepFocus(event, 'menuitem')}
+        onKeyDown={(event) => moveFocusWithArrows(event, 'menuitem')}
       >
         {found.map(({ board: target }, index) => (
           <button

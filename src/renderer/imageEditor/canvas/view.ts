@@ -30,7 +30,7 @@ export function zoomedTo(view: View, zoom: number, anchor: Point): View {
   return { x: anchor.x - (anchor.x - view.x) * factor, y: anchor.y - (anchor.y - view.y) * factor, zoom: next };
 }
 
-export function keptInRoom({ x, y, zoom }: View, { width, height }: Size, room: Size): View {
+export function keptInView({ x, y, zoom }: View, { width, height }: Size, room: Size): View {
   const within = (start: number, length: number, space: number) =>
     Math.min(space - KEPT, Math.max(KEPT - length * zoom, start));
   return { x: within(x, width, room.width), y: within(y, height, room.height), zoom };

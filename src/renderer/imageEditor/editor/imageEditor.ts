@@ -5,7 +5,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { findLayer, type ImageDocument, type ImageLayer } from '../../../shared/imageEditor/imageDocument.ts';
-import { clampZoom, fittedView, keptInRoom, type View, ZOOM_STEP, zoomedTo } from '../canvas/view.ts';
+import { clampZoom, fittedView, keptInView, type View, ZOOM_STEP, zoomedTo } from '../canvas/view.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import type { ToolId } from '../tools/toolList.ts';
 import { activateLayer } from './layerEdits.ts';
@@ -156,10 +156,10 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     },
     setRoom(room) {
       const { isFitted, view } = ui.getState();
-      ui.setState({ room, view: isFitted ? fittedView(doc(), room) : keptInRoom(view, doc(), room) });
+      ui.setState({ room, view: isFitted ? fittedView(doc(), room) : keptInView(view, doc(), room) });
     },
     setView(view) {
-      ui.setState({ view: keptInRoom(view, doc(), ui.getState().room), isFitted: false });
+      ui.setState({ view: keptInView(view, doc(), ui.getState().room), isFitted: false });
     },
     zoomTo(zoom, anchor) {
       const { room, view } = ui.getState();

@@ -3,7 +3,7 @@ import type { KeyboardEvent } from 'react';
 const STEPS: Readonly<Record<string, -1 | 1>> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
 
 /** Moves the focus with the arrow keys through the elements of one role, and wraps around at the ends. */
-export function stepFocus(event: KeyboardEvent<HTMLElement>, role: 'tab' | 'menuitem'): void {
+export function moveFocusWithArrows(event: KeyboardEvent<HTMLElement>, role: 'tab' | 'menuitem'): void {
   const step = STEPS[event.key];
   if (!step) return;
   const things = [...event.currentTarget.querySelectorAll<HTMLElement>(`[role="${role}"]:not(:disabled)`)];
