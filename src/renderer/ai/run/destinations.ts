@@ -1,7 +1,7 @@
 /**
  * Destinations for results that are not new nodes on a board: a layer, a document, or only the page of the tool. The
  * run is saved on this computer before its job is submitted, so that its result can still be placed after a crash.
- * `elsewhere.ts` hands over the results.
+ * `resultDelivery.ts` hands over the results.
  */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';

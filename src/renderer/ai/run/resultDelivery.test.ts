@@ -37,8 +37,8 @@ function openComputer() {
     const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
     const drafts = createDrafts('ai-run', database);
     const options = { jobs, drafts, invoke: invoke as unknown as InvokeMain, wait: async () => {}, now: () => now };
-    const elsewhere = createResultDelivery(options);
-    jobs.store.subscribe(elsewhere.settle);
+    const delivery = createResultDelivery(options);
+    jobs.store.subscribe(delivery.settle);
     await jobs.readList();
     return { jobs, drafts };
   };

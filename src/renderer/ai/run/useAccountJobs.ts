@@ -33,7 +33,7 @@ const results = createResults({
   onPlaced: (boardId, job) => void notifyElsewhere(boardId, job.resultAssetId),
 });
 
-const elsewhere = createResultDelivery({ jobs: aiJobs, onPlaced: (run) => void notifyAboutRun(run) });
+const delivery = createResultDelivery({ jobs: aiJobs, onPlaced: (run) => void notifyAboutRun(run) });
 
 export function useAccountJobs(): void {
   useEffect(() => {
@@ -64,7 +64,7 @@ export function useAccountJobs(): void {
       aiJobs.begin(),
       aiJobs.store.subscribe(({ jobs }, before) => {
         settleAll();
-        elsewhere.settle();
+        delivery.settle();
         for (const { id, status, boardId, resultAssetId } of jobs.values()) {
           const isFresh = status === 'success' && (before.jobs.get(id)?.status ?? status) !== status;
           const isAway = boardId && !openBoards.get(boardId) && findBoard(projects.store.getState().projects, boardId);
@@ -72,7 +72,7 @@ export function useAccountJobs(): void {
         }
         discardOrphans();
       }),
-      onDestination(elsewhere.settle),
+      onDestination(delivery.settle),
       projects.store.subscribe(discardOrphans),
       openBoards.opened.subscribe(followBoards),
       // The user may have signed in again after the session had expired.

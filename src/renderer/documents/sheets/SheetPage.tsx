@@ -80,7 +80,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
   return (
     <div className={styles.page}>
       <header className={styles.bar}>
-        <WayBack boardId={id} canvas={canvas ?? null} />
+        <BackLink boardId={id} canvas={canvas ?? null} />
         <TitleField title={title} disabled={!isEditable || state.detailLoading} />
         <span className={styles.gap} />
         <SaveState state={state} />
@@ -136,7 +136,7 @@ function Loading() {
   return <div className={styles.loading} role="status" aria-label={t('list.loading')} />;
 }
 
-function WayBack({ boardId, canvas }: { boardId: string; canvas: string | null }) {
+function BackLink({ boardId, canvas }: { boardId: string; canvas: string | null }) {
   const { t } = useTranslation('pages');
   const label = t(canvas ? 'backToBoard' : 'backToProject');
   return (

@@ -20,7 +20,7 @@ export interface HandleDrag {
 interface FrameBoxProps {
   rect: Rect;
   matrix?: Matrix;
-  canTurn?: boolean;
+  canRotate?: boolean;
   onStart: () => void;
   onDrag: (drag: HandleDrag) => void;
 }
@@ -38,7 +38,7 @@ const HANDLES: readonly (readonly [FrameHandle, number, number])[] = [
   ['w', 0, 0.5],
 ];
 
-export function FrameBox({ rect, matrix = IDENTITY, canTurn = false, onStart, onDrag }: FrameBoxProps) {
+export function FrameBox({ rect, matrix = IDENTITY, canRotate = false, onStart, onDrag }: FrameBoxProps) {
   const zoom = useEditorUi(({ view }) => view.zoom);
   const pressed = useRef<{ handle: HandleDrag['handle']; x: number; y: number; from: Point } | null>(null);
   const place = (x: number, y: number) => applyTo(matrix, { x: rect.x + rect.width * x, y: rect.y + rect.height * y });
@@ -80,7 +80,7 @@ export function FrameBox({ rect, matrix = IDENTITY, canTurn = false, onStart, on
     <>
       <path className={styles.grip} d={outline} {...drag('move', middle)} />
       <path className={styles.box} d={outline} />
-      {canTurn && (
+      {canRotate && (
         <circle
           className={styles.handle}
           data-handle="turn"

@@ -172,7 +172,7 @@ function TransformFrame() {
     <FrameBox
       rect={box}
       matrix={matrix}
-      canTurn
+      canRotate
       onStart={() => {
         first.current = editor.ui.getState().transform?.matrix;
       }}

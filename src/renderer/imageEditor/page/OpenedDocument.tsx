@@ -77,7 +77,7 @@ export function OpenedDocument(props: OpenedDocumentProps) {
         isReadOnly={isReadOnly}
         start={
           <>
-            <WayBack to={back} session={session} isStoredPicture={isStoredPicture} isReadOnly={isReadOnly} />
+            <BackLink to={back} session={session} isStoredPicture={isStoredPicture} isReadOnly={isReadOnly} />
             <span className={styles.title} title={title}>
               {title}
             </span>
@@ -98,7 +98,7 @@ export function OpenedDocument(props: OpenedDocumentProps) {
   );
 }
 
-interface WayBackProps {
+interface BackLinkProps {
   to: string;
   session: ImageDocSession;
   isStoredPicture: boolean;
@@ -106,7 +106,7 @@ interface WayBackProps {
 }
 
 /** The changes are already saved on this computer, but the board only shows the last save. */
-function WayBack({ to, session, isStoredPicture, isReadOnly }: WayBackProps) {
+function BackLink({ to, session, isStoredPicture, isReadOnly }: BackLinkProps) {
   const { t } = useTranslation('imageEditor');
   const { status, errorCode } = useStore(session.state);
   const isEdited = useStore(session.editor.state, ({ revision }) => revision > 0);
