@@ -18,11 +18,11 @@ interface ModelViewProps {
 }
 
 const BACKGROUNDS = [
-  { id: 'none', colour: null },
-  { id: 'white', colour: '#ffffff' },
-  { id: 'warm', colour: '#e7e1d6' },
-  { id: 'grey', colour: '#8d8980' },
-  { id: 'dark', colour: '#1b1c1e' },
+  { id: 'none', color: null },
+  { id: 'white', color: '#ffffff' },
+  { id: 'warm', color: '#e7e1d6' },
+  { id: 'grey', color: '#8d8980' },
+  { id: 'dark', color: '#1b1c1e' },
 ] as const;
 const TURNS: Readonly<Record<string, number>> = { ArrowLeft: 1, ArrowRight: -1 };
 
@@ -117,15 +117,15 @@ export function ModelView({ model, tools }: ModelViewProps) {
         <div className={viewer.tools}>
           <div>
             <fieldset className={styles.backgrounds} aria-label={t('threed.background')}>
-              {BACKGROUNDS.map(({ id, colour }) => (
+              {BACKGROUNDS.map(({ id, color }) => (
                 <ColorSwatch
                   key={id}
-                  color={colour ?? 'transparent'}
+                  color={color ?? 'transparent'}
                   label={t(`threed.backgrounds.${id}`)}
                   selected={background === id}
                   onClick={() => {
                     setBackground(id);
-                    shown.setBackground(colour);
+                    shown.setBackground(color);
                   }}
                 />
               ))}

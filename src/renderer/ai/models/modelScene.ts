@@ -109,8 +109,8 @@ export function createModelScene(surface: HTMLCanvasElement, model: Object3D) {
     lookFromFirstSide,
     showWires,
     /** Null makes the background transparent. */
-    setBackground(colour: string | null): void {
-      scene.background = colour ? new Color(colour) : null;
+    setBackground(color: string | null): void {
+      scene.background = color ? new Color(color) : null;
       drawSoon();
     },
     /** Rotates the model with the keyboard, in steps of 22.5 degrees. */

@@ -53,11 +53,11 @@ export function pbrPixelsOf(
 ): Record<PbrMapKind, Uint8ClampedArray<ArrayBuffer>> {
   const count = width * height;
   const heights = new Float32Array(count);
-  const greys = new Float32Array(count);
+  const grays = new Float32Array(count);
   for (let index = 0; index < count; index += 1) {
     const [red = 0, green = 0, blue = 0] = [data[index * 4], data[index * 4 + 1], data[index * 4 + 2]];
     heights[index] = (0.2126 * red + 0.7152 * green + 0.0722 * blue) / 255;
-    greys[index] = 1 - (Math.max(red, green, blue) - Math.min(red, green, blue)) / 255;
+    grays[index] = 1 - (Math.max(red, green, blue) - Math.min(red, green, blue)) / 255;
   }
   const size = { width, height };
   const around = averages(heights, size, aoRadius);
@@ -69,7 +69,7 @@ export function pbrPixelsOf(
   );
   const newMap = () => new Uint8ClampedArray(count * 4).fill(255);
   const maps = { normal: newMap(), metallic: newMap(), roughness: newMap(), ao: newMap() };
-  const setGrey = (map: Uint8ClampedArray, index: number, value: number) =>
+  const setGray = (map: Uint8ClampedArray, index: number, value: number) =>
     map.fill(Math.round(Math.min(1, Math.max(0, value)) * 255), index * 4, index * 4 + 3);
   for (let y = 0; y < height; y += 1) {
     const [above, below] = [((y + height - 1) % height) * width, ((y + 1) % height) * width];
@@ -86,9 +86,9 @@ export function pbrPixelsOf(
         index * 4,
       );
       // Metals are assumed to be bright and nearly gray.
-      setGrey(maps.metallic, index, ((greys[index] ?? 0) ** 4 * own - 0.5) * metallicIntensity);
-      setGrey(maps.roughness, index, 0.75 - own * 0.35 + (grain[index] ?? 0) * roughnessIntensity);
-      setGrey(maps.ao, index, 1 - Math.max(0, (around[index] ?? 0) - own) * aoIntensity * 0.5);
+      setGray(maps.metallic, index, ((grays[index] ?? 0) ** 4 * own - 0.5) * metallicIntensity);
+      setGray(maps.roughness, index, 0.75 - own * 0.35 + (grain[index] ?? 0) * roughnessIntensity);
+      setGray(maps.ao, index, 1 - Math.max(0, (around[index] ?? 0) - own) * aoIntensity * 0.5);
     }
   }
   return maps;

@@ -7,13 +7,13 @@ import { SettingsRow } from './SettingsRow.tsx';
 /** Links to the terms, the privacy policy and the licenses of third-party software. */
 export function LegalRow() {
   const { t } = useTranslation('account');
-  const openLicences = async () => {
+  const openLicenses = async () => {
     const answer = await invokeMain('app:open-third-party-notices');
     if (!answer.ok) addToast({ type: 'error', message: t('legal.licencesFailed') });
   };
   return (
     <SettingsRow label={t('legal.label')}>
-      <LegalLinks /> · <TextButton onClick={() => void openLicences()}>{t('legal.licences')}</TextButton>
+      <LegalLinks /> · <TextButton onClick={() => void openLicenses()}>{t('legal.licences')}</TextButton>
     </SettingsRow>
   );
 }

@@ -65,11 +65,11 @@ const lampShade = face(
 
 /** Material samples on the far wall, the only colored part. */
 const SAMPLES = [
-  { shape: onFarWall(-1.55, 1.5, 0.62, 0.78), colour: '#b9a78a' },
-  { shape: onFarWall(-0.87, 1.84, 0.5, 0.44), colour: '#7d8b78' },
-  { shape: onFarWall(-0.87, 1.3, 0.5, 0.48), colour: '#a4583f' },
-  { shape: onFarWall(-0.31, 1.5, 0.36, 0.78), colour: '#54483c' },
-  { shape: onFarWall(-1.55, 1.12, 0.62, 0.32), colour: '#d8d0c2' },
+  { shape: onFarWall(-1.55, 1.5, 0.62, 0.78), color: '#b9a78a' },
+  { shape: onFarWall(-0.87, 1.84, 0.5, 0.44), color: '#7d8b78' },
+  { shape: onFarWall(-0.87, 1.3, 0.5, 0.48), color: '#a4583f' },
+  { shape: onFarWall(-0.31, 1.5, 0.36, 0.78), color: '#54483c' },
+  { shape: onFarWall(-1.55, 1.12, 0.62, 0.32), color: '#d8d0c2' },
 ];
 
 /** The illustration on the sign-in screen, an empty room in perspective. */
@@ -80,8 +80,8 @@ export function RoomDrawing() {
       <path className={styles.faint} d={boards.join('')} />
       <path className={styles.glass} d={panes.join('')} />
       <path className={styles.line} d={edges.join('')} />
-      {SAMPLES.map(({ shape, colour }) => (
-        <path key={shape} d={shape} fill={colour} />
+      {SAMPLES.map(({ shape, color }) => (
+        <path key={shape} d={shape} fill={color} />
       ))}
       <path className={styles.line} d={tableLegs.join('')} />
       <path className={styles.solid} d={tableTop} />

@@ -37,7 +37,7 @@ import {
 import { useStoredChoice } from '../../ui/storedChoice.ts';
 import styles from './KitGallery.module.css';
 
-const COLOURS = ['#c8b79a', '#8d6e52', '#5c6b5d', '#2f3b46', '#d9d4ca', '#b4553d'];
+const COLORS = ['#c8b79a', '#8d6e52', '#5c6b5d', '#2f3b46', '#d9d4ca', '#b4553d'];
 const GREYS = ['canvas', 'surface', 'surface-raised', 'hairline', 'outline', 'ink-faint', 'ink-muted', 'ink'];
 const SIGNALS = ['tarvex', 'tarvex-active', 'success', 'warning', 'danger', 'danger-active'];
 
@@ -133,8 +133,8 @@ export function KitGallery() {
             <Slider defaultValue={40} thumbLabel="불투명도" />
           </div>
           <span className={styles.group}>
-            {COLOURS.map((colour, index) => (
-              <ColorSwatch key={colour} color={colour} label={colour} selected={index === 1} />
+            {COLORS.map((color, index) => (
+              <ColorSwatch key={color} color={color} label={color} selected={index === 1} />
             ))}
           </span>
         </Section>

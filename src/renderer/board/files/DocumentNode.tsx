@@ -54,12 +54,12 @@ function paint(brush: Brush, item: SceneItem): void {
     cardView.paint(brush, item);
     return;
   }
-  const { surface, colours } = brush;
+  const { surface, colors } = brush;
   const { x, y, width, height } = item;
   const sheetHeight = Math.max(0, height - FACTS_HEIGHT);
-  surface.fillStyle = colours.surface;
+  surface.fillStyle = colors.surface;
   surface.fillRect(x, y, width, height);
-  surface.fillStyle = colours.raised;
+  surface.fillStyle = colors.raised;
   surface.fillRect(x, y, width, sheetHeight);
   const page = document.previewAssetId && brush.picture(document.previewAssetId);
   if (page) {
@@ -75,7 +75,7 @@ function paint(brush: Brush, item: SceneItem): void {
     width: Math.max(1, width - 2 * PAGE_MARGIN),
     height: 18,
   };
-  drawText(brush, { text: document.fileName, fontSize: 13, colour: colours.ink }, words);
+  drawText(brush, { text: document.fileName, fontSize: 13, color: colors.ink }, words);
 }
 
 export const documentView: NodeView = {

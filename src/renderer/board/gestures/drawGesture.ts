@@ -7,11 +7,11 @@ import type { BeginGesture } from './gesture.ts';
 
 export const beginDraw: BeginGesture = ({ canvas, point }) => {
   if (!canvas.isEditable()) return null;
-  const { pen, penColours, brushSize } = toolOptions.getState();
+  const { pen, penColors, brushSize } = toolOptions.getState();
   const id = `stroke_${crypto.randomUUID()}`;
   const points: Point[] = [point];
   const stroke = () =>
-    createFlowStroke({ id, tool: pen, color: penColours[pen], brushSize, zoom: canvas.viewport.get().zoom, points });
+    createFlowStroke({ id, tool: pen, color: penColors[pen], brushSize, zoom: canvas.viewport.get().zoom, points });
   canvas.select({});
   return {
     move(_point, event) {

@@ -33,7 +33,7 @@ test.each([
     'a side around the center',
     { x: 1, y: 0 },
     { x: 10, y: 0 },
-    { aboutCentre: true },
+    { aboutCenter: true },
     { x: 90, y: 100, width: 220, height: 100 },
   ],
 ] as const)('dragging %s', (_case, handle, travel, rules, rect) => {

@@ -30,7 +30,7 @@ export function beginResize(canvas: BoardCanvasCore, start: Point, handle: Resiz
   return rectGesture(canvas, start, (travel, event) => {
     const isCorner = handle.x !== 0 && handle.y !== 0;
     const keepProportions = proportional === 'always' || (isCorner && (proportional === 'corners') !== event.shiftKey);
-    const rules = { minSize, keepProportions, aboutCentre: event.altKey };
+    const rules = { minSize, keepProportions, aboutCenter: event.altKey };
     return new Map([[item.id, resizedRect(item, handle, travel, rules)]]);
   });
 }
@@ -50,7 +50,7 @@ function beginScale(canvas: BoardCanvasCore, held: readonly SceneItem[], start: 
   const scaleOf = () => next.width / bounds.width;
   const scaled = ({ x, y }: Point) => shiftedBy(next, { x: (x - bounds.x) * scaleOf(), y: (y - bounds.y) * scaleOf() });
   const rectsAfter: RectsAfter = (travel, { altKey }) => {
-    next = resizedRect(bounds, handle, travel, { minSize, keepProportions: true, aboutCentre: altKey });
+    next = resizedRect(bounds, handle, travel, { minSize, keepProportions: true, aboutCenter: altKey });
     const rectOf = (item: Rect) => ({
       ...scaled(item),
       width: item.width * scaleOf(),

@@ -12,16 +12,16 @@ export interface ResizeRules {
   minSize: Size;
   keepProportions?: boolean;
   /** Resizes around the center, so that both sides move. */
-  aboutCentre?: boolean;
+  aboutCenter?: boolean;
 }
 
 export function resizedRect(
   start: Rect,
   handle: ResizeHandle,
   travel: Point,
-  { minSize, keepProportions = false, aboutCentre = false }: ResizeRules,
+  { minSize, keepProportions = false, aboutCenter = false }: ResizeRules,
 ): Rect {
-  const reach = aboutCentre ? 2 : 1;
+  const reach = aboutCenter ? 2 : 1;
   let width = Math.max(minSize.width, start.width + handle.x * travel.x * reach);
   let height = Math.max(minSize.height, start.height + handle.y * travel.y * reach);
   if (keepProportions) {
@@ -31,14 +31,14 @@ export function resizedRect(
     [width, height] = [start.width * scale, start.height * scale];
   }
   return {
-    x: start.x + (start.width - width) * fixedShare(handle.x, aboutCentre),
-    y: start.y + (start.height - height) * fixedShare(handle.y, aboutCentre),
+    x: start.x + (start.width - width) * fixedShare(handle.x, aboutCenter),
+    y: start.y + (start.height - height) * fixedShare(handle.y, aboutCenter),
     width,
     height,
   };
 }
 
 /** Returns the fixed point of the resize, as a fraction of the side. */
-function fixedShare(side: -1 | 0 | 1, aboutCentre: boolean): number {
-  return aboutCentre || side === 0 ? 0.5 : (1 - side) / 2;
+function fixedShare(side: -1 | 0 | 1, aboutCenter: boolean): number {
+  return aboutCenter || side === 0 ? 0.5 : (1 - side) / 2;
 }

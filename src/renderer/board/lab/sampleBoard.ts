@@ -180,8 +180,8 @@ async function drawRoom({ wall, floor, light }: (typeof ROOMS)[number]): Promise
     ['#2f3b46', 270, 120, 200, 150],
     [light, 282, 132, 176, 126],
   ];
-  for (const [colour, x, y, width, height] of shapes) {
-    draw.fillStyle = colour;
+  for (const [color, x, y, width, height] of shapes) {
+    draw.fillStyle = color;
     draw.fillRect(x, y, width, height);
   }
   return surface.convertToBlob({ type: 'image/png' });

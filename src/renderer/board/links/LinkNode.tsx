@@ -46,10 +46,10 @@ function paint(brush: Brush, item: SceneItem): void {
     cardView.paint(brush, item);
     return;
   }
-  const { surface, colours } = brush;
+  const { surface, colors } = brush;
   const { x, y, width, height } = item;
   const pictureHeight = Math.max(1, height - WORDS_HEIGHT);
-  surface.fillStyle = colours.surface;
+  surface.fillStyle = colors.surface;
   surface.fillRect(x, y, width, height);
   surface.save();
   surface.beginPath();
@@ -58,7 +58,7 @@ function paint(brush: Brush, item: SceneItem): void {
   drawCovering(brush, picture, { x, y, width, height: pictureHeight });
   surface.restore();
   const words = { x: x + 12, y: y + pictureHeight + 12, width: Math.max(1, width - 24), height: 36 };
-  drawText(brush, { text: nodeDisplayTitle(item.node), fontSize: 13, colour: colours.ink }, words);
+  drawText(brush, { text: nodeDisplayTitle(item.node), fontSize: 13, color: colors.ink }, words);
 }
 
 export const linkView: NodeView = { View: LinkNode, paint, open: (_canvas, { node }) => void openLink(node) };

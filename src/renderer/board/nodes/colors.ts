@@ -3,11 +3,11 @@
  */
 import { isLightColor } from '@mantine/core';
 
-const COLOUR = /^(#[0-9a-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/]+\))$/i;
+const COLOR = /^(#[0-9a-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/]+\))$/i;
 
 /** Returns an empty string if the value is not a plain color. */
 export function plainColorOf(value: unknown): string {
-  return typeof value === 'string' && COLOUR.test(value) ? value : '';
+  return typeof value === 'string' && COLOR.test(value) ? value : '';
 }
 
 export const DARK_TEXT_COLOR = '#2c2a27';

@@ -8,14 +8,14 @@ interface WordsOptions {
   padding?: number;
   /** The area of the text inside the node. Replaces `padding`. */
   area?: Rect;
-  centred?: boolean;
+  centered?: boolean;
 }
 
 /** Paints the text of a node for the far view. */
 export function paintNodeText(
   brush: Brush,
   item: SceneItem,
-  { padding = 0, area, centred = false }: WordsOptions,
+  { padding = 0, area, centered = false }: WordsOptions,
 ): void {
   const text = nodePlainTextOf(item.node);
   if (!text) return;
@@ -34,8 +34,8 @@ export function paintNodeText(
       fontSize,
       weight: fontWeight,
       align: textAlign,
-      colour: color || defaultTextColorOf(item.node) || brush.colours.ink,
-      centred,
+      color: color || defaultTextColorOf(item.node) || brush.colors.ink,
+      centered,
     },
     rect,
   );

@@ -54,10 +54,10 @@ function Person({ participant, name, showsPointer }: PersonProps) {
   const { x, y, zoom } = useViewport();
   const scene = useCanvasState((state) => state.scene);
   const { cursor, selection, actorUserId } = participant;
-  const colour = { '--person': userColorOf(actorUserId) } as CSSProperties;
+  const color = { '--person': userColorOf(actorUserId) } as CSSProperties;
   const selected = selection.flatMap((id) => scene.byId.get(id) ?? []);
   return (
-    <div style={colour}>
+    <div style={color}>
       {selected.map((item) => (
         <div
           key={item.id}

@@ -28,12 +28,12 @@ export interface BoardPeople {
 }
 
 /** These colors are dark enough for white text and easy to tell apart. */
-const COLOURS = ['#b5532f', '#2f7685', '#7a4fa3', '#3b7a4f', '#94691c', '#3d62b3', '#a83f65', '#5f6626'] as const;
+const COLORS = ['#b5532f', '#2f7685', '#7a4fa3', '#3b7a4f', '#94691c', '#3d62b3', '#a83f65', '#5f6626'] as const;
 
 /** Returns the same color for a user on every computer. */
 export function userColorOf(userId: string): string {
   const sum = [...userId].reduce((total, letter) => (total * 31 + letter.charCodeAt(0)) % 9_973, 7);
-  return COLOURS[sum % COLOURS.length] ?? COLOURS[0];
+  return COLORS[sum % COLORS.length] ?? COLORS[0];
 }
 
 export type OwnPresence = ReturnType<typeof createOwnPresence>;

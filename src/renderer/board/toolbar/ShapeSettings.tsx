@@ -36,7 +36,7 @@ export function ShapeSettings({ items }: SettingsProps) {
           label={t('style.fill')}
           value={bgColor}
           none={t('style.noColour')}
-          onPick={(colour) => changeData<ShapeData>(canvas, { bgColor: colour || 'transparent' })}
+          onPick={(color) => changeData<ShapeData>(canvas, { bgColor: color || 'transparent' })}
         />
       )}
       <ColorButton

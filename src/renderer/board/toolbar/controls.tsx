@@ -29,42 +29,42 @@ export const BOARD_COLORS = [
   '#8e4ec6',
 ] as const;
 
-interface ColourButtonProps {
+interface ColorButtonProps {
   label: string;
   /** Empty for no color or for the theme's color. */
   value: string;
   /** The available colors. Without them, users can also choose a custom color. */
-  colours?: readonly string[];
+  colors?: readonly string[];
   /** Returns the name of a color. Without it, the color code is shown. */
-  nameOf?: (colour: string) => string;
+  nameOf?: (color: string) => string;
   /** The label of the "no color" choice. Without it, a color must be chosen. */
   none?: string;
   /** The color that is displayed for "no color", if the element then uses a default color. */
   shownWithout?: string;
   /** What the color applies to, if not to a fill. */
   of?: 'outline' | 'letters';
-  onPick: (colour: string) => void;
+  onPick: (color: string) => void;
 }
 
 export function ColorButton({
   label,
   value,
-  colours,
-  nameOf = (colour) => colour,
+  colors,
+  nameOf = (color) => color,
   none,
   shownWithout,
   of,
   onPick,
-}: ColourButtonProps) {
+}: ColorButtonProps) {
   const { open, setOpen } = useOutsideClosePopover();
   const isNone = !value || value === 'transparent';
-  const shown = colours ?? BOARD_COLORS.slice(0, none ? -1 : undefined);
+  const shown = colors ?? BOARD_COLORS.slice(0, none ? -1 : undefined);
   return (
     <Popover position="top" opened={open} onChange={setOpen}>
       <Popover.Target>
-        <ColourDot
+        <ColorDot
           label={label}
-          colour={isNone ? (shownWithout ?? 'transparent') : value}
+          color={isNone ? (shownWithout ?? 'transparent') : value}
           data-none={(isNone && !shownWithout) || undefined}
           data-of={of}
           onClick={() => setOpen(!open)}
@@ -75,26 +75,26 @@ export function ColorButton({
           className={styles.swatches}
           style={{ '--columns': columnsFor(shown.length + (none ? 1 : 0)) } as CSSProperties}
         >
-          {shown.map((colour) => (
+          {shown.map((color) => (
             <ColorSwatch
-              key={colour}
-              color={colour}
-              label={nameOf(colour)}
-              selected={colour === value}
-              onClick={() => onPick(colour)}
+              key={color}
+              color={color}
+              label={nameOf(color)}
+              selected={color === value}
+              onClick={() => onPick(color)}
             />
           ))}
           {none && (
-            <ColourDot
+            <ColorDot
               label={none}
-              colour={shownWithout ?? 'transparent'}
+              color={shownWithout ?? 'transparent'}
               data-none={!shownWithout || undefined}
               aria-pressed={isNone}
               onClick={() => onPick('')}
             />
           )}
         </div>
-        {!colours && <OwnColour value={isNone ? '' : value} onPick={onPick} />}
+        {!colors && <OwnColor value={isNone ? '' : value} onPick={onPick} />}
       </Popover.Dropdown>
     </Popover>
   );
@@ -105,19 +105,19 @@ function columnsFor(count: number): number {
   return count > 6 ? Math.ceil(count / 2) : count;
 }
 
-interface ColourDotProps extends ComponentProps<'button'> {
+interface ColorDotProps extends ComponentProps<'button'> {
   label: string;
-  colour: string;
+  color: string;
 }
 
-function ColourDot({ label, colour, ...rest }: ColourDotProps) {
+function ColorDot({ label, color, ...rest }: ColorDotProps) {
   return (
     <Tip label={label} side="top" quiet={rest['aria-expanded'] === true}>
       <button
         type="button"
         {...rest}
         className={styles.colour}
-        style={{ '--shown': colour } as CSSProperties}
+        style={{ '--shown': color } as CSSProperties}
         aria-label={label}
       >
         <span />
@@ -127,11 +127,11 @@ function ColourDot({ label, colour, ...rest }: ColourDotProps) {
 }
 
 /** Lets the user enter a color code, for example of a paint, or pick a color from the screen. */
-function OwnColour({ value, onPick }: Pick<ColourButtonProps, 'value' | 'onPick'>) {
+function OwnColor({ value, onPick }: Pick<ColorButtonProps, 'value' | 'onPick'>) {
   const { t } = useTranslation('canvas');
   const [shown, setShown] = useState(value);
   useEffect(() => setShown(value), [value]);
-  const pick = (colour: string) => isWholeColour(colour) && colour !== value && onPick(colour);
+  const pick = (color: string) => isWholeColor(color) && color !== value && onPick(color);
   return (
     <div className={styles.ownColour}>
       <ColorPicker fullWidth size="xs" value={shown} onChange={setShown} onChangeEnd={pick} />
@@ -150,8 +150,8 @@ function OwnColour({ value, onPick }: Pick<ColourButtonProps, 'value' | 'onPick'
   );
 }
 
-function isWholeColour(colour: string): boolean {
-  return /^#[0-9a-f]{6}$/i.test(colour);
+function isWholeColor(color: string): boolean {
+  return /^#[0-9a-f]{6}$/i.test(color);
 }
 
 interface FontSizeFieldProps {

@@ -38,7 +38,7 @@ function TextNodeSettings({ items }: SettingsProps) {
         label={t('style.background')}
         value={first ? fillOf(first.node).bgColor : ''}
         none={t('style.noColour')}
-        onPick={(colour) => changeData<FillData>(canvas, { bgColor: colour || 'transparent' })}
+        onPick={(color) => changeData<FillData>(canvas, { bgColor: color || 'transparent' })}
       />
       <OpacityButton items={items} />
     </>
@@ -82,17 +82,17 @@ function StickerSettings({ items }: SettingsProps) {
         <ColorButton
           label={t('style.colour')}
           value={sticker.bgColor}
-          colours={NOTE_COLORS}
+          colors={NOTE_COLORS}
           onPick={(bgColor) => changeData<StickerData>(canvas, { bgColor })}
         />
       )}
       {shape === 'callout' && (
         <ColorButton
           label={t('sticker.tone')}
-          value={TONE_COLOURS[sticker.calloutTone]}
-          colours={Object.values(TONE_COLOURS)}
-          nameOf={(colour) => t(`sticker.tones.${toneOf(colour)}`)}
-          onPick={(colour) => changeData<StickerData>(canvas, { calloutTone: toneOf(colour) })}
+          value={TONE_COLORS[sticker.calloutTone]}
+          colors={Object.values(TONE_COLORS)}
+          nameOf={(color) => t(`sticker.tones.${toneOf(color)}`)}
+          onPick={(color) => changeData<StickerData>(canvas, { calloutTone: toneOf(color) })}
         />
       )}
       <TextSettings items={items} />
@@ -100,7 +100,7 @@ function StickerSettings({ items }: SettingsProps) {
   );
 }
 
-const TONE_COLOURS: Readonly<Record<CalloutTone, string>> = {
+const TONE_COLORS: Readonly<Record<CalloutTone, string>> = {
   neutral: 'var(--sorn-ink-muted)',
   info: 'var(--sorn-tarvex)',
   success: 'var(--sorn-success)',
@@ -108,8 +108,8 @@ const TONE_COLOURS: Readonly<Record<CalloutTone, string>> = {
   danger: 'var(--sorn-danger)',
 };
 
-function toneOf(colour: string): CalloutTone {
-  return CALLOUT_TONES.find((tone) => TONE_COLOURS[tone] === colour) ?? 'neutral';
+function toneOf(color: string): CalloutTone {
+  return CALLOUT_TONES.find((tone) => TONE_COLORS[tone] === color) ?? 'neutral';
 }
 
 function FrameSettings({ items }: SettingsProps) {
@@ -129,7 +129,7 @@ function FrameSettings({ items }: SettingsProps) {
       <ColorButton
         label={t('style.colour')}
         value={frameColorOf(first.node)}
-        colours={FRAME_COLORS.filter(Boolean)}
+        colors={FRAME_COLORS.filter(Boolean)}
         none={t('style.noColour')}
         onPick={(picked) =>
           changeData<FrameData>(canvas, { colorIdx: Math.max(0, FRAME_COLORS.indexOf(picked as '')) })

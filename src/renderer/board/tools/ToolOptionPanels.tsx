@@ -33,7 +33,7 @@ function choose(options: Partial<ToolOptions>): void {
 
 export function StickerOptions() {
   const { t } = useTranslation('canvas');
-  const { sticker, noteColour } = useStore(toolOptions);
+  const { sticker, noteColor } = useStore(toolOptions);
   return (
     <div className={styles.column}>
       <Choices
@@ -44,13 +44,13 @@ export function StickerOptions() {
       />
       {sticker === 'note' && (
         <div className={styles.swatches}>
-          {NOTE_COLORS.map((colour) => (
+          {NOTE_COLORS.map((color) => (
             <ColorSwatch
-              key={colour}
-              color={colour}
-              label={colour}
-              selected={colour === noteColour}
-              onClick={() => choose({ noteColour: colour })}
+              key={color}
+              color={color}
+              label={color}
+              selected={color === noteColor}
+              onClick={() => choose({ noteColor: color })}
             />
           ))}
         </div>
@@ -89,7 +89,7 @@ export function ShapeOptions() {
 
 export function PenOptions() {
   const { t } = useTranslation('canvas');
-  const { pen, penColours, brushSize } = useStore(toolOptions);
+  const { pen, penColors, brushSize } = useStore(toolOptions);
   return (
     <div className={styles.column}>
       <div className={styles.row}>
@@ -120,13 +120,13 @@ export function PenOptions() {
         ))}
       </div>
       <div className={styles.swatches}>
-        {PEN_COLORS.map((colour) => (
+        {PEN_COLORS.map((color) => (
           <ColorSwatch
-            key={colour}
-            color={colour}
-            label={colour}
-            selected={colour === penColours[pen]}
-            onClick={() => choose({ penColours: { ...penColours, [pen]: colour } })}
+            key={color}
+            color={color}
+            label={color}
+            selected={color === penColors[pen]}
+            onClick={() => choose({ penColors: { ...penColors, [pen]: color } })}
           />
         ))}
       </div>

@@ -35,8 +35,8 @@ export function newText(position: Point, { zoom }: Placing): NewNode {
 }
 
 export function newSticker(position: Point): NewNode {
-  const { sticker, noteColour } = toolOptions.getState();
-  const data = { ...stickerData(sticker), ...(sticker === 'note' && { bgColor: noteColour }) };
+  const { sticker, noteColor } = toolOptions.getState();
+  const data = { ...stickerData(sticker), ...(sticker === 'note' && { bgColor: noteColor }) };
   const node = nodeOf('stickerNode', 'sticker', position, data);
   return { node: { ...node, style: { ...STICKER_KINDS[sticker].size } }, write: true };
 }

@@ -9,11 +9,11 @@ import type { ToolGroupId } from './toolGroups.ts';
 
 export interface ToolOptions {
   sticker: PaperSticker;
-  noteColour: string;
+  noteColor: string;
   symbolId: string;
   shape: ShapeKind;
   pen: PenKind;
-  penColours: Readonly<Record<PenKind, string>>;
+  penColors: Readonly<Record<PenKind, string>>;
   brushSize: number;
   framePresetId: string;
   /** The last used tool of each group. */
@@ -35,11 +35,11 @@ export const BRUSH_SIZES = [2, 4, 8] as const;
 
 export const toolOptions = createStore<ToolOptions>(() => ({
   sticker: 'note',
-  noteColour: NOTE_COLORS[0],
+  noteColor: NOTE_COLORS[0],
   symbolId: 'view',
   shape: 'rectangle',
   pen: 'pen',
-  penColours: { pen: PEN_COLORS[0], highlighter: PEN_COLORS[2] },
+  penColors: { pen: PEN_COLORS[0], highlighter: PEN_COLORS[2] },
   brushSize: BRUSH_SIZES[1],
   framePresetId: FRAME_PRESETS[0]?.id ?? '',
   lastTools: {},

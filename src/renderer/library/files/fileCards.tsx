@@ -71,12 +71,12 @@ function FileCard(props: NodeViewProps) {
 }
 
 function paint(brush: Brush, item: SceneItem): void {
-  const { surface, colours } = brush;
+  const { surface, colors } = brush;
   const { x, y, width, height, node } = item;
-  surface.fillStyle = colours.surface;
+  surface.fillStyle = colors.surface;
   surface.fillRect(x, y, width, height);
   const words = { x: x + 60, y: y + height / 2 - 9, width: Math.max(1, width - 72), height: 18 };
-  drawText(brush, { text: textOf(node.data.fileName), fontSize: 13, colour: colours.ink }, words);
+  drawText(brush, { text: textOf(node.data.fileName), fontSize: 13, color: colors.ink }, words);
 }
 
 export const fileCardView: NodeView = {

@@ -65,7 +65,7 @@ function JoinedReview({ live, people, isReviewing }: JoinedReviewProps) {
           cursors={shown.flatMap(({ sessionId: actorSessionId, actorUserId, guestName }) => {
             const cursor = cursors[actorSessionId];
             const name = guestName ?? profiles.get(actorUserId)?.name;
-            return cursor ? { ...cursor, actorSessionId, colour: userColorOf(actorUserId), name } : [];
+            return cursor ? { ...cursor, actorSessionId, color: userColorOf(actorUserId), name } : [];
           })}
         />
       </g>
@@ -75,20 +75,20 @@ function JoinedReview({ live, people, isReviewing }: JoinedReviewProps) {
 
 interface ReviewCursor extends LiveCursor {
   actorSessionId: string;
-  colour: string;
+  color: string;
   name: string | undefined;
 }
 
 /** The pointers keep their size on the screen at every zoom level. */
 function LiveReviewCursors({ cursors, zoom }: { cursors: readonly ReviewCursor[]; zoom: number }) {
   const isMoving = useCanvasState((state) => state.isMoving);
-  return cursors.map(({ actorSessionId, colour, name, x, y }) => (
+  return cursors.map(({ actorSessionId, color, name, x, y }) => (
     <g
       key={actorSessionId}
       className={styles.pointer}
       data-review-pointer
       data-moving={isMoving || undefined}
-      style={{ '--person': colour, transform: `translate(${x}px, ${y}px) scale(${1 / zoom})` } as CSSProperties}
+      style={{ '--person': color, transform: `translate(${x}px, ${y}px) scale(${1 / zoom})` } as CSSProperties}
     >
       <path d="M 0 0 L 4 17 L 8 10 L 15 9 Z" />
       <circle cx="18" cy="18" r="4" />

@@ -112,7 +112,7 @@ function BuiltInStyles({ chosenId, onChoose }: Pick<StyleChoiceProps, 'chosenId'
   const { i18n } = useTranslation();
   return (
     <div className={styles.group}>
-      {BUILT_IN_STYLES.map(({ name, colours, ...style }) => (
+      {BUILT_IN_STYLES.map(({ name, colors, ...style }) => (
         <button
           key={style.id}
           type="button"
@@ -121,8 +121,8 @@ function BuiltInStyles({ chosenId, onChoose }: Pick<StyleChoiceProps, 'chosenId'
           onClick={() => onChoose(style)}
         >
           <span className={styles.colours} aria-hidden>
-            {colours.map((colour) => (
-              <i key={colour} style={{ backgroundColor: colour }} />
+            {colors.map((color) => (
+              <i key={color} style={{ backgroundColor: color }} />
             ))}
           </span>
           <span>{i18n.language === 'ko' ? name.ko : name.en}</span>

@@ -25,7 +25,7 @@ export function FarLayer() {
     // The CSS variables have their new values only after the next frame.
     const releaseTheme = themeSetting.subscribe(() =>
       requestAnimationFrame(() => {
-        for (const sheet of all) sheet.readColours();
+        for (const sheet of all) sheet.readColors();
       }),
     );
     return () => {

@@ -6,7 +6,7 @@ import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 
 export interface Brush {
   surface: OffscreenCanvasRenderingContext2D;
-  colours: BoardColors;
+  colors: BoardColors;
   /** Canvas pixels per board unit. */
   scale: number;
   /** Returns a small version of a stored image, or null until it is loaded. */
@@ -69,29 +69,29 @@ const SMALLEST_MARKS = 1.5;
 export interface FarText {
   text: string;
   fontSize: number;
-  colour: string;
+  color: string;
   weight?: number;
   align?: 'left' | 'center' | 'right';
   /** Centers the text vertically instead of starting at the top. */
-  centred?: boolean;
+  centered?: boolean;
 }
 
 /** Draws text wrapped into the rectangle, in less detail when it is too small to read. */
 export function drawText(
   brush: Brush,
-  { text, fontSize, colour, weight = 400, align = 'left', centred }: FarText,
+  { text, fontSize, color, weight = 400, align = 'left', centered }: FarText,
   rect: Rect,
 ): void {
   const { surface, scale } = brush;
   if (!text || fontSize * scale < SMALLEST_MARKS) return;
-  surface.fillStyle = colour;
+  surface.fillStyle = color;
   const isReadable = fontSize * scale >= SMALLEST_LETTERS;
   surface.textAlign = 'left';
   surface.textBaseline = 'middle';
   if (isReadable) surface.font = `${weight} ${fontSize}px "Pretendard Variable", sans-serif`;
   const lines = isReadable ? wrapped(surface, text, rect.width) : estimatedLines(text, fontSize, rect.width);
   const lineHeight = fontSize * 1.4;
-  const top = centred ? rect.y + Math.max(0, (rect.height - lines.length * lineHeight) / 2) : rect.y;
+  const top = centered ? rect.y + Math.max(0, (rect.height - lines.length * lineHeight) / 2) : rect.y;
   const fitting = lines.slice(0, Math.max(1, Math.ceil(rect.height / lineHeight)));
   for (const [index, line] of fitting.entries()) {
     const middle = top + (index + 0.5) * lineHeight;

@@ -49,7 +49,7 @@ interface Drawn {
 export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
   const { viewport, state, pictures } = canvas;
   const sheet = createSheet(surface);
-  let colours: BoardColors = readBoardColors(surface);
+  let colors: BoardColors = readBoardColors(surface);
   let drawn: Drawn | null = null;
   let frame = 0;
   let hasNewPictures = false;
@@ -101,7 +101,7 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
       edgesOver.delete(frame);
     };
     drawEdgesOver(null);
-    const brush: Brush = { surface: context, colours, scale, picture: pictures.get };
+    const brush: Brush = { surface: context, colors, scale, picture: pictures.get };
     for (const item of items) {
       context.globalAlpha = opacityOf(item.node);
       paintNode(canvas, brush, item);
@@ -142,7 +142,7 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
     if (!first || !second) return;
     const { from, to } = edgeEnds(first, second);
     const { stroke, strokeWidth } = edgeStyleOf(edge.style);
-    context.strokeStyle = stroke || colours.muted;
+    context.strokeStyle = stroke || colors.muted;
     context.lineWidth = strokeWidth;
     context.beginPath();
     context.moveTo(from.x, from.y);
@@ -201,8 +201,8 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
      * Repaints synchronously, so that no node is missing or doubled in the frame in which it is mounted or unmounted.
      */
     redraw,
-    readColours(): void {
-      colours = readBoardColors(surface);
+    readColors(): void {
+      colors = readBoardColors(surface);
       drawn = null;
       redrawSoon();
     },

@@ -33,11 +33,11 @@ function titleOf(node: BoardNode): string {
 }
 
 function paint(brush: Brush, item: SceneItem): void {
-  const { surface, colours } = brush;
-  surface.fillStyle = colours.raised;
+  const { surface, colors } = brush;
+  surface.fillStyle = colors.raised;
   surface.fillRect(item.x, item.y, item.width, item.height);
   const words = { x: item.x + 44, y: item.y + 12, width: Math.max(1, item.width - 56), height: 40 };
-  drawText(brush, { text: titleOf(item.node), fontSize: 13, colour: colours.ink }, words);
+  drawText(brush, { text: titleOf(item.node), fontSize: 13, color: colors.ink }, words);
 }
 
 export const cardView: NodeView = { View: CardNode, paint };

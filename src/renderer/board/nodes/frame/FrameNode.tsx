@@ -60,20 +60,20 @@ function NameField({ nodeId: id, label }: { nodeId: string; label: string }) {
 }
 
 function paint(brush: Brush, item: SceneItem): void {
-  const { surface, colours, scale } = brush;
+  const { surface, colors, scale } = brush;
   const { x, y, width, height, node } = item;
-  surface.fillStyle = frameColorOf(node) || colours.surface;
+  surface.fillStyle = frameColorOf(node) || colors.surface;
   surface.globalAlpha *= frameColorOf(node) ? 0.14 : 1;
   surface.fillRect(x, y, width, height);
   surface.globalAlpha = 1;
-  surface.strokeStyle = colours.outline;
+  surface.strokeStyle = colors.outline;
   surface.lineWidth = 1 / scale;
   surface.strokeRect(x, y, width, height);
   // The name has the same size on the screen at every zoom, so that it stays readable.
   const fontSize = 12 / scale;
   if (width > fontSize * 5) {
     const name = { x, y: y - fontSize * 1.8, width, height: fontSize * 1.4 };
-    drawText(brush, { text: frameOf(node).label, fontSize, colour: colours.muted }, name);
+    drawText(brush, { text: frameOf(node).label, fontSize, color: colors.muted }, name);
   }
 }
 

@@ -3,7 +3,7 @@ import { finiteNumberOf, textOf } from '../../../../shared/records/looseValues.t
 
 export type FrameData = {
   label: string;
-  /** An index into `FRAME_COLOURS`. */
+  /** An index into `FRAME_COLORS`. */
   colorIdx: number;
   /** Empty for frames that were created before presets existed. */
   presetId: string;

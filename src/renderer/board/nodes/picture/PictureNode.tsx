@@ -133,11 +133,11 @@ function Missing({ isArriving = false }) {
 }
 
 function paint(brush: Brush, item: SceneItem): void {
-  const { surface, colours } = brush;
+  const { surface, colors } = brush;
   const { assetId, turns } = pictureOf(item.node);
   const picture = assetId && brush.picture(assetId);
   if (!picture) {
-    surface.fillStyle = colours.raised;
+    surface.fillStyle = colors.raised;
     surface.fillRect(item.x, item.y, item.width, item.height);
     return;
   }

@@ -65,7 +65,7 @@ function paint(brush: Brush, item: SceneItem): void {
     surface.stroke(outline);
   }
   surface.restore();
-  if (!isOpenShape(shape)) paintNodeText(brush, item, { area: shapeTextArea(shape, item), centred: true });
+  if (!isOpenShape(shape)) paintNodeText(brush, item, { area: shapeTextArea(shape, item), centered: true });
 }
 
 function lookOf(node: BoardNode) {

@@ -26,13 +26,13 @@ function StickerNode({ node }: NodeViewProps) {
 }
 
 function paint(brush: Brush, item: SceneItem): void {
-  const { surface, colours } = brush;
+  const { surface, colors } = brush;
   const { stickerShape: shape, bgColor } = stickerOf(item.node);
-  surface.fillStyle = shape === 'note' ? bgColor : colours.raised;
-  if (shape === 'symbol') surface.fillStyle = colours.muted;
+  surface.fillStyle = shape === 'note' ? bgColor : colors.raised;
+  if (shape === 'symbol') surface.fillStyle = colors.muted;
   const inset = shape === 'symbol' ? item.width / 4 : 0;
   surface.fillRect(item.x + inset, item.y + inset, item.width - 2 * inset, item.height - 2 * inset);
-  if (shape !== 'symbol') paintNodeText(brush, item, { padding: 12, centred: true });
+  if (shape !== 'symbol') paintNodeText(brush, item, { padding: 12, centered: true });
 }
 
 export const stickerView: NodeView = {

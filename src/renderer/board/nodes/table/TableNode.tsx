@@ -91,15 +91,15 @@ function tracksOf({ columnWidths, rowHeights }: TableModel) {
 }
 
 function paint(brush: Brush, item: SceneItem): void {
-  const { surface, colours, scale } = brush;
+  const { surface, colors, scale } = brush;
   const { x, y, width, height } = item;
-  surface.fillStyle = colours.canvas;
+  surface.fillStyle = colors.canvas;
   surface.fillRect(x, y, width, height);
   const table = tableOfNode(item.node);
   if (!table) return;
   const columns = edgesOf(table.columnWidths, width);
   const rows = edgesOf(table.rowHeights, height);
-  surface.strokeStyle = colours.outline;
+  surface.strokeStyle = colors.outline;
   surface.lineWidth = Math.max(1, 0.6 / scale);
   for (const { row, column, rowSpan, columnSpan, cell } of visibleTableCells(table)) {
     const [left, top] = [columns[column] ?? 0, rows[row] ?? 0];
@@ -116,8 +116,8 @@ function paint(brush: Brush, item: SceneItem): void {
     surface.strokeRect(rect.x, rect.y, rect.width, rect.height);
     const words = { x: rect.x + 8, y: rect.y, width: Math.max(1, rect.width - 16), height: rect.height };
     const { text, fontSize, fontWeight: weight } = cell;
-    const colour = cell.textColor || readableTextColorOn(cell.backgroundColor) || colours.ink;
-    drawText(brush, { text, fontSize, weight, colour, align: cell.textAlign as 'left', centred: true }, words);
+    const color = cell.textColor || readableTextColorOn(cell.backgroundColor) || colors.ink;
+    drawText(brush, { text, fontSize, weight, color, align: cell.textAlign as 'left', centered: true }, words);
   }
 }
 

@@ -64,16 +64,16 @@ function paint(brush: Brush, item: SceneItem): void {
     cardView.paint(brush, item);
     return;
   }
-  const { surface, colours } = brush;
+  const { surface, colors } = brush;
   const { x, y, width, height } = item;
   const sheetHeight = Math.max(0, height - CAPTION_HEIGHT);
-  surface.fillStyle = colours.surface;
+  surface.fillStyle = colors.surface;
   surface.fillRect(x, y, width, height);
-  surface.fillStyle = colours.raised;
+  surface.fillStyle = colors.raised;
   surface.fillRect(x, y, width, sheetHeight);
   const text = officeRows.getState().facts[file.id]?.file.title ?? file.title;
   const words = { x: x + 12, y: y + sheetHeight + 10, width: Math.max(1, width - 24), height: 18 };
-  drawText(brush, { text, fontSize: 13, colour: colours.ink }, words);
+  drawText(brush, { text, fontSize: 13, color: colors.ink }, words);
 }
 
 export const officeView: NodeView = {

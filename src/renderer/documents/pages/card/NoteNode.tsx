@@ -141,14 +141,14 @@ function useExcerpt(page: PageRecord | null | undefined): readonly ExcerptLine[]
 }
 
 function paint(brush: Brush, item: SceneItem): void {
-  const { surface, colours } = brush;
+  const { surface, colors } = brush;
   const { x, y, width, height, node } = item;
-  surface.fillStyle = colours.raised;
+  surface.fillStyle = colors.raised;
   surface.fillRect(x, y, width, height);
   const page = pageOfCard(node, noteOf(node).boardId, pages.store.getState().pagesByBoard);
   const text = titleOf(page ?? { title: noteOf(node).title });
   const words = { x: x + 16, y: y + 16, width: Math.max(1, width - 32), height: 44 };
-  drawText(brush, { text, fontSize: 15, colour: colours.ink }, words);
+  drawText(brush, { text, fontSize: 15, color: colors.ink }, words);
 }
 
 export const noteView: NodeView = { View: NoteNode, paint, open: (canvas, { node }) => void openNote(canvas, node) };

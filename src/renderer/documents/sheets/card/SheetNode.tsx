@@ -101,13 +101,13 @@ function useExcerpt(sheet: SheetListEntry | null | undefined): readonly (readonl
 }
 
 function paint(brush: Brush, item: SceneItem): void {
-  const { surface, colours } = brush;
+  const { surface, colors } = brush;
   const { x, y, width, height, node } = item;
-  surface.fillStyle = colours.raised;
+  surface.fillStyle = colors.raised;
   surface.fillRect(x, y, width, height);
   const text = titleOf(sheetOfCard(node, textOf(node.data.boardId)) ?? { title: textOf(node.data.title) });
   const words = { x: x + 12, y: y + 12, width: Math.max(1, width - 24), height: CAPTION_HEIGHT };
-  drawText(brush, { text, fontSize: 14, colour: colours.ink }, words);
+  drawText(brush, { text, fontSize: 14, color: colors.ink }, words);
 }
 
 export const sheetView: NodeView = { View: SheetNode, paint, open: (canvas, { node }) => openSheetCard(canvas, node) };

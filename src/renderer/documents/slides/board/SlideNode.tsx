@@ -66,17 +66,17 @@ function useIsDeleted(missingId: string | null, projects: string): boolean {
 }
 
 function paint(brush: Brush, item: SceneItem): void {
-  const { surface, colours } = brush;
+  const { surface, colors } = brush;
   const { x, y, width, height, node } = item;
   const card = slideCardOf(node);
   const row = slidesOfCard(node, card.boardId);
-  surface.fillStyle = colours.surface;
+  surface.fillStyle = colors.surface;
   surface.fillRect(x, y, width, height);
   const previewHeight = Math.max(1, height - CAPTION_HEIGHT);
   const preview = row?.thumbnailUrl ? brush.picture(row.thumbnailUrl) : null;
   if (preview) drawCovering(brush, preview, { x, y, width, height: previewHeight });
   const words = { x: x + 12, y: y + previewHeight + 10, width: Math.max(1, width - 24), height: 20 };
-  drawText(brush, { text: row?.title || card.title, fontSize: 13, colour: colours.ink }, words);
+  drawText(brush, { text: row?.title || card.title, fontSize: 13, color: colors.ink }, words);
 }
 
 export const slideView: NodeView = {

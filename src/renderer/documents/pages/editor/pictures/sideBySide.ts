@@ -20,13 +20,13 @@ export function neighborOf(editor: PageEditorCore, block: Placed): Placed | null
 
 export function joinPictures(editor: PageEditorCore, blockId: string): void {
   const block = editor.getBlock(blockId);
-  const neighbour = block && neighborOf(editor, block);
-  if (!block || !neighbour) return;
-  const isAfter = editor.getNextBlock(block)?.id === neighbour.id;
-  const others = neighbour.type === 'imageRow' ? neighbour.children : [neighbour];
+  const neighbor = block && neighborOf(editor, block);
+  if (!block || !neighbor) return;
+  const isAfter = editor.getNextBlock(block)?.id === neighbor.id;
+  const others = neighbor.type === 'imageRow' ? neighbor.children : [neighbor];
   const children = (isAfter ? [block, ...others] : [...others, block]) as PagePartialBlock[];
   editor.transact(() => {
-    editor.replaceBlocks([block, neighbour], [{ type: 'imageRow', children } as PagePartialBlock]);
+    editor.replaceBlocks([block, neighbor], [{ type: 'imageRow', children } as PagePartialBlock]);
   });
 }
 
