@@ -8,7 +8,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
 import type { paintTiles } from '../src/renderer/ai/tiles/paintTiles.ts';
 import { normalizeTileManagerSettings } from '../src/shared/tiles/tileManagerSettings.ts';
-import { TILE_PATTERN_PRESETS } from '../src/shared/tiles/tilePatternCatalogue.ts';
+import { TILE_PATTERN_PRESETS } from '../src/shared/tiles/tilePatternPresets.ts';
 import { signUp } from './support/program.ts';
 import { button, openCloud, openProgram } from './support/screens.ts';
 

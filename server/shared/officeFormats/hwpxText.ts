@@ -4,7 +4,7 @@ import type { FlowRun } from './pageFlow.ts';
 import { element, escapeXml } from './xml.ts';
 
 /** Formatting that text inherits from its paragraph or cell. */
-export interface SurroundingLooks {
+export interface InheritedFormatting {
   height: number;
   bold: boolean;
   italic: boolean;
@@ -13,7 +13,7 @@ export interface SurroundingLooks {
 
 export function hwpxRun(
   { text, bold, italic, underline, strike, color, background }: Pick<FlowRun, 'text'> & Partial<FlowRun>,
-  around: SurroundingLooks,
+  around: InheritedFormatting,
   shapes: ShapeBook,
 ): string {
   const charId = shapes.charId({

@@ -53,7 +53,7 @@ export type LiveReviewStatus =
   | { status: 'authorization_unavailable'; reason: 'access_recheck_failed' }
   | { status: 'publish_failed'; reason: string };
 
-export type LiveReviewNews =
+export type LiveReviewUpdate =
   | { type: 'presence'; participants: readonly LiveReviewParticipant[] }
   | { type: 'cursor'; actorSessionId: string; remoteSequence: number; x: number; y: number; visible: boolean }
   | ({ type: 'status' } & LiveReviewStatus);
@@ -63,7 +63,7 @@ export type BoardLiveReviewEvent = {
   subscriptionId: string;
   /** Starts at 1. */
   sequence: number;
-} & LiveReviewNews;
+} & LiveReviewUpdate;
 
 export interface BoardLiveReviewCalls {
   'board-live-review:subscribe': Call<ReviewSubscription, BoardLiveReviewResult | ProjectRefusal>;

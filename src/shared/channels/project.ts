@@ -68,7 +68,7 @@ export type BoardCanvasListResult =
   | { success: false; error: string; code?: string; revision?: number; canvases?: BoardCanvasEntry[] };
 
 /** The number of items that were not copied, by kind. */
-export type CopySkips = Record<'office' | 'document' | 'ghost' | 'invalid' | 'library', number>;
+export type SkippedItemCounts = Record<'office' | 'document' | 'ghost' | 'invalid' | 'library', number>;
 export type CopyCounts = Record<'pages' | 'sheets' | 'slides' | 'library' | 'canvases' | 'office', number>;
 
 export interface CopyRefusal {
@@ -87,7 +87,7 @@ export type ProjectCopyResult =
       /** True if the server had already created this copy. */
       replay: boolean;
       counts: CopyCounts;
-      skipped: CopySkips;
+      skipped: SkippedItemCounts;
     }
   | CopyRefusal;
 
@@ -99,7 +99,7 @@ export type BoardCopyResult =
       revision: number;
       canvases: BoardCanvasEntry[];
       replay: boolean;
-      skipped: CopySkips;
+      skipped: SkippedItemCounts;
     }
   | CopyRefusal;
 

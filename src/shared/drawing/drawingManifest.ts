@@ -16,10 +16,10 @@ import { type DrawingPageChrome, normalizePageChrome } from './pageChrome.ts';
 import { type DrawingPageSetup, normalizePageSetup } from './pageSetup.ts';
 import {
   assertSchemaVersion,
-  completedBy,
   type NormalizeOptions,
+  nextRecordVersion,
   type RecordVersion,
-  versionOf,
+  withPreviousFields,
 } from './recordVersion.ts';
 import {
   applyDrawingDocumentReviewBudget,
@@ -85,7 +85,7 @@ export function normalizeManifest(value: unknown, options: NormalizeOptions<Draw
   if (requireSchemaVersion) {
     assertSchemaVersion(given, DRAWING_MULTI_PAGE_SCHEMA_VERSION, 'drawing_document_schema_unsupported');
   }
-  const fields = completedBy(given, previous);
+  const fields = withPreviousFields(given, previous);
   const isUnsaved = fields.unsaved === true;
   return {
     schemaVersion: DRAWING_MULTI_PAGE_SCHEMA_VERSION,
@@ -95,7 +95,7 @@ export function normalizeManifest(value: unknown, options: NormalizeOptions<Draw
     documentBackground: normalizeBackground(fields.documentBackground),
     pageSetup: normalizePageSetup(given.pageSetup, previous?.pageSetup),
     pageChrome: normalizePageChrome(fields.pageChrome, previous?.pageChrome),
-    masterPage: normalizeMasterSummary(completedBy(recordOf(given.masterPage), previous?.masterPage), now),
+    masterPage: normalizeMasterSummary(withPreviousFields(recordOf(given.masterPage), previous?.masterPage), now),
     pages: normalizePageList(fields.pages),
     overlayMedia: normalizeMultiPageMedia(fields.overlayMedia ?? []),
     editorState: normalizeEditorState(fields.editorState),
@@ -103,7 +103,7 @@ export function normalizeManifest(value: unknown, options: NormalizeOptions<Draw
     sourceNodeId: cleanTextOrNull(fields.sourceNodeId, MAX_NAME_LENGTH),
     sourceLabel: cleanTextOrNull(fields.sourceLabel, MAX_NAME_LENGTH),
     sourceMime: cleanText(fields.sourceMime, 'image/png', 80),
-    ...versionOf(given, { ...options, now }),
+    ...nextRecordVersion(given, { ...options, now }),
     lastOpenedAt: normalizeIso(fields.lastOpenedAt, now),
     ...(isUnsaved && { unsaved: true }),
     ...(isUnsaved && fields.fileImportPending === true && { fileImportPending: true }),

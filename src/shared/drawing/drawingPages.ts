@@ -10,10 +10,10 @@ import { normalizePageSetup } from './pageSetup.ts';
 import { type DrawingPageMeasure, type DrawingViewport, normalizePageMeasure, normalizeViewport } from './pageView.ts';
 import {
   assertSchemaVersion,
-  completedBy,
   type NormalizeOptions,
+  nextRecordVersion,
   type RecordVersion,
-  versionOf,
+  withPreviousFields,
 } from './recordVersion.ts';
 
 export const DRAWING_PAGE_SCHEMA_VERSION = 1;
@@ -53,7 +53,7 @@ export function normalizePage(value: unknown, options: PageOptions<DrawingPage> 
   if (options.requireSchemaVersion) {
     assertSchemaVersion(given, DRAWING_PAGE_SCHEMA_VERSION, 'drawing_document_page_schema_unsupported');
   }
-  const fields = completedBy(given, options.previous);
+  const fields = withPreviousFields(given, options.previous);
   return {
     schemaVersion: DRAWING_PAGE_SCHEMA_VERSION,
     id: assertDrawingPageId(fields.id),
@@ -65,7 +65,7 @@ export function normalizePage(value: unknown, options: PageOptions<DrawingPage> 
     viewport: normalizeViewport(fields.viewport),
     measure: normalizePageMeasure(fields.measure),
     importBatchId: normalizeImportBatchId(fields.importBatchId),
-    ...versionOf(given, options),
+    ...nextRecordVersion(given, options),
     ...canvasSize(options.pageSetup),
   };
 }
@@ -75,7 +75,7 @@ export function normalizeMasterPage(value: unknown, options: PageOptions<Drawing
   if (options.requireSchemaVersion) {
     assertSchemaVersion(given, DRAWING_MASTER_PAGE_SCHEMA_VERSION, 'drawing_document_master_schema_unsupported');
   }
-  const fields = completedBy(given, options.previous);
+  const fields = withPreviousFields(given, options.previous);
   if ((fields.id ?? DRAWING_MASTER_PAGE_ID) !== DRAWING_MASTER_PAGE_ID) {
     throw codedError('drawing_document_master_id_invalid');
   }
@@ -85,7 +85,7 @@ export function normalizeMasterPage(value: unknown, options: PageOptions<Drawing
     documentId: assertDrawingDocumentId(fields.documentId),
     canvasBackground: normalizeBackground(fields.canvasBackground ?? { preset: 'none' }),
     overlayJson: normalizeOverlayJson(fields.overlayJson),
-    ...versionOf(given, options),
+    ...nextRecordVersion(given, options),
     ...canvasSize(options.pageSetup),
   };
 }

@@ -3,7 +3,7 @@
 import { codedError } from '../errors/codedError.ts';
 import { finiteNumberOf, textOf } from '../records/looseValues.ts';
 import { clampNumber } from '../records/numbers.ts';
-import { cutText, foldedLine } from '../records/texts.ts';
+import { cutText, toSingleLine } from '../records/texts.ts';
 
 /** The maximum length of the longer side of a page or image. */
 export const MAX_PAGE_EDGE = 16_384;
@@ -13,7 +13,7 @@ const DATA_MARKERS = /data:|base64|blob:/i;
 const HEX_COLOR = /^#[0-9a-f]{6}$/i;
 
 export function cleanText(value: unknown, fallback = '', maxLength = 160): string {
-  const text = foldedLine(typeof value === 'number' ? String(value || '') : textOf(value));
+  const text = toSingleLine(typeof value === 'number' ? String(value || '') : textOf(value));
   if (DATA_MARKERS.test(text)) throw codedError('drawing_document_text_unsafe');
   // Remove a space at the end, because the next normalization would remove it as well.
   return cutText(text || fallback, maxLength).trimEnd();

@@ -21,7 +21,7 @@ export interface NormalizeOptions<Stored extends RecordVersion> {
   now?: string;
 }
 
-export function versionOf<Stored extends RecordVersion>(
+export function nextRecordVersion<Stored extends RecordVersion>(
   value: LooseRecord,
   { previous, incrementRevision = false, now = new Date().toISOString() }: NormalizeOptions<Stored>,
 ): RecordVersion {
@@ -39,7 +39,7 @@ export function assertSchemaVersion(value: LooseRecord, expected: number, refusa
 }
 
 /** Returns the fields of the value, completed with those of the previous record. */
-export function completedBy(value: LooseRecord, previous: object | null | undefined): LooseRecord {
+export function withPreviousFields(value: LooseRecord, previous: object | null | undefined): LooseRecord {
   const given = Object.entries(value).filter(([, field]) => field !== undefined && field !== null);
   return { ...previous, ...Object.fromEntries(given) };
 }

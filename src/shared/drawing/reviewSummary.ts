@@ -4,7 +4,7 @@
  * stays small.
  */
 import { finiteNumberOf, isRecord, parsedJson, recordOf } from '../records/looseValues.ts';
-import { cutText, foldedLine } from '../records/texts.ts';
+import { cutText, toSingleLine } from '../records/texts.ts';
 import { normalizeIso } from './drawingValues.ts';
 
 export interface DrawingReviewItem {
@@ -106,7 +106,7 @@ function normalizeReviewItem(value: Readonly<Record<string, unknown>>): DrawingR
 }
 
 function shortLine(value: unknown, maxLength: number): string {
-  return typeof value === 'string' ? cutText(foldedLine(value), maxLength).trimEnd() : '';
+  return typeof value === 'string' ? cutText(toSingleLine(value), maxLength).trimEnd() : '';
 }
 
 function counterOf(value: unknown, max: number): number {

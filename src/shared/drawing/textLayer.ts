@@ -3,7 +3,7 @@
  * is never rejected because of its text.
  */
 import { finiteNumberOf, recordOf } from '../records/looseValues.ts';
-import { cutText, withoutHalfCharacters } from '../records/texts.ts';
+import { cutText, removeUnpairedSurrogates } from '../records/texts.ts';
 
 /** Position and size as fractions of the image, followed by the text. */
 export type DrawingTextRun = [x: number, y: number, w: number, h: number, text: string];
@@ -43,7 +43,7 @@ export function normalizeDrawingTextRun(value: unknown): DrawingTextRun | null {
   if (!Array.isArray(value) || typeof value[4] !== 'string') return null;
   const [x, y, w, h] = [stepsOf(value[0]), stepsOf(value[1]), stepsOf(value[2]), stepsOf(value[3])];
   const isInside = x >= -OVERHANG && y >= -OVERHANG && x + w <= STEPS + OVERHANG && y + h <= STEPS + OVERHANG;
-  const cleaned = withoutHalfCharacters(value[4].replace(CONTROL_CHARACTERS, ''));
+  const cleaned = removeUnpairedSurrogates(value[4].replace(CONTROL_CHARACTERS, ''));
   const text = cutText(cleaned, DRAWING_TEXT_LAYER_MAX_RUN_CHARS);
   if (!(isInside && w > 0 && h > 0) || !text.trim() || EMBEDDED_FILE.test(text)) return null;
   return [x / STEPS, y / STEPS, w / STEPS, h / STEPS, text];

@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { codedError } from './codedError.ts';
-import { isDefinite, repeatWhenUncertain, uncertainFailure } from './uncertainFailure.ts';
+import { isDefiniteFailure, retryWhenUncertain, uncertainFailure } from './uncertainFailure.ts';
 
 it.each([
   [{ status: 403 }, true],
@@ -11,7 +11,7 @@ it.each([
   [{ code: 'not_sent' }, true],
   [new TypeError('fetch failed'), false],
 ])('%j is a definite failure: %s', (failure, expected) => {
-  expect(isDefinite(failure, ['not_sent'])).toBe(expected);
+  expect(isDefiniteFailure(failure, ['not_sent'])).toBe(expected);
 });
 
 it('keeps only a status from the server', () => {
@@ -32,18 +32,18 @@ describe('repeating a request', () => {
   it('repeats a request once, and only after an uncertain failure', async () => {
     const uncertain = uncertainFailure('x_uncertain');
     expect(
-      await repeatWhenUncertain(vi.fn().mockRejectedValueOnce(uncertain).mockResolvedValue(1), { checkScope }),
+      await retryWhenUncertain(vi.fn().mockRejectedValueOnce(uncertain).mockResolvedValue(1), { checkScope }),
     ).toBe(1);
     const refused = vi.fn().mockRejectedValue(codedError('refused', { status: 409 }));
-    await expect(repeatWhenUncertain(refused, { checkScope })).rejects.toThrow('refused');
+    await expect(retryWhenUncertain(refused, { checkScope })).rejects.toThrow('refused');
     expect(refused).toHaveBeenCalledTimes(1);
   });
 
   it('first asks the server for the outcome if possible', async () => {
     const send = vi.fn().mockRejectedValue(uncertainFailure('x_uncertain'));
-    expect(await repeatWhenUncertain(send, { checkScope, readOutcome: async () => 'done' })).toBe('done');
+    expect(await retryWhenUncertain(send, { checkScope, readOutcome: async () => 'done' })).toBe('done');
     expect(send).toHaveBeenCalledTimes(1);
-    await expect(repeatWhenUncertain(send, { checkScope, readOutcome: async () => null })).rejects.toThrow(
+    await expect(retryWhenUncertain(send, { checkScope, readOutcome: async () => null })).rejects.toThrow(
       'x_uncertain',
     );
     expect(send).toHaveBeenCalledTimes(3);
@@ -54,7 +54,7 @@ describe('repeating a request', () => {
     const moved = () => {
       throw codedError('auth_account_changed');
     };
-    await expect(repeatWhenUncertain(send, { checkScope: moved })).rejects.toThrow('auth_account_changed');
+    await expect(retryWhenUncertain(send, { checkScope: moved })).rejects.toThrow('auth_account_changed');
     expect(send).toHaveBeenCalledTimes(1);
   });
 });

@@ -15,7 +15,7 @@ export function isUncertain(error: unknown): error is UncertainFailure {
 }
 
 /** Returns whether the request certainly had no effect: the server rejected it, or it was never sent. */
-export function isDefinite(error: unknown, definiteCodes: readonly string[] = []): boolean {
+export function isDefiniteFailure(error: unknown, definiteCodes: readonly string[] = []): boolean {
   const status = statusOf(error);
   return (status !== undefined && status >= 400 && status < 500) || definiteCodes.includes(codeOf(error) ?? '');
 }
@@ -35,7 +35,7 @@ export interface RepeatOptions<Answer> {
 }
 
 /** Repeats the request once after an uncertain failure. The second result or error is final. */
-export async function repeatWhenUncertain<Answer>(
+export async function retryWhenUncertain<Answer>(
   send: () => Promise<Answer>,
   { checkScope, applies = isUncertain, readOutcome }: RepeatOptions<Answer>,
 ): Promise<Answer> {

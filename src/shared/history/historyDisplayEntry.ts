@@ -99,7 +99,7 @@ export function compactOptionsFromEntry(entry: LooseRecord): HistoryDisplayOptio
   const options = recordOf(entry.options);
   const output = recordOf(options.providerOutput);
   const nodes = [entry.connectedNodes, entry.connected_nodes].find(Array.isArray)?.map(recordOf) ?? [];
-  const endNode = recordOf(nodes.find((node) => isEndRole(node.role) || recordOf(node.videoRecipe).endAssetId));
+  const endNode = recordOf(nodes.find((node) => isEndFrameRole(node.role) || recordOf(node.videoRecipe).endAssetId));
   const modelNode = recordOf(nodes.find((node) => MODEL_FILE_FIELDS.some((field) => node[field])));
   /** The value can be a field of the entry, a column of the row, an option, or a field of a node. */
   const modelText = (field: string) =>
@@ -160,7 +160,7 @@ export function compactOptionsFromEntry(entry: LooseRecord): HistoryDisplayOptio
 }
 
 /** Accepts "End_Frame", "end-frame" and "end". */
-export function isEndRole(role: unknown): boolean {
+export function isEndFrameRole(role: unknown): boolean {
   return ['end', 'endframe'].includes(compactTextOf(role));
 }
 

@@ -244,11 +244,11 @@ export const normalizeItem = (value: unknown): TeamHistoryItem => read(itemShape
 export function normalizeDetailItem(value: unknown): TeamHistoryDetailItem {
   const detail = read(detailShape, value);
   const recipe = normalizeRecipe(detail.recipe);
-  if (!isConsistent({ ...detail, recipe })) throw receiptInvalid();
+  if (!isConsistent({ ...detail, recipe })) throw createInvalidReceiptError();
   return Object.freeze({ ...detail, recipe });
 }
 
-export function receiptInvalid(): Error {
+export function createInvalidReceiptError(): Error {
   return codedError('team_history_receipt_invalid');
 }
 
@@ -328,7 +328,7 @@ function isVideoOfItsOptions(recipe: VideoRecipe): boolean {
 
 function read<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
   const parsed = schema.safeParse(value);
-  if (!parsed.success) throw receiptInvalid();
+  if (!parsed.success) throw createInvalidReceiptError();
   return deepFreeze(parsed.data);
 }
 
@@ -336,6 +336,6 @@ function reading<Result>(work: () => Result): Result {
   try {
     return work();
   } catch {
-    throw receiptInvalid();
+    throw createInvalidReceiptError();
   }
 }

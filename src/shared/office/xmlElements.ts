@@ -84,7 +84,7 @@ export function childOf(element: XmlElement | undefined, ...path: readonly strin
 }
 
 /** Wraps an element in a parent, for functions that expect the parent. */
-export function holderOf(child: XmlElement): XmlElement {
+export function wrapInParent(child: XmlElement): XmlElement {
   return { ...child, children: [child] };
 }
 

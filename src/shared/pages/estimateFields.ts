@@ -1,5 +1,5 @@
 /** Cleans the fields of an estimate while the user types. Unfinished input is kept, invalid characters are removed. */
-import { cutText, withoutHalfCharacters } from '../records/texts.ts';
+import { cutText, removeUnpairedSurrogates } from '../records/texts.ts';
 
 const QUANTITY_DIGITS = 6;
 const QUANTITY_DECIMALS = 3;
@@ -38,6 +38,6 @@ export function cleanNotes(value: unknown, maxLength: number): string {
 
 /** Ignores numbers in exponential notation, because without its special characters 1e-7 would become 17. */
 export function fieldText(value: unknown): string {
-  if (typeof value === 'string') return withoutHalfCharacters(value);
+  if (typeof value === 'string') return removeUnpairedSurrogates(value);
   return typeof value === 'number' && /^-?[\d.]+$/.test(String(value)) ? String(value) : '';
 }

@@ -1,13 +1,13 @@
 /** Lengths of stored texts are in UTF-16 code units, as on the server. */
 
 /** Removes unpaired surrogates, which remain when an emoji is cut in half. The back end rejects them in JSON. */
-export function withoutHalfCharacters(text: string): string {
+export function removeUnpairedSurrogates(text: string): string {
   return text.isWellFormed() ? text : text.replace(/[\ud800-\udfff]/gu, '');
 }
 
 /** Shortens the text without splitting a character. */
 export function cutText(text: string, maxLength: number): string {
-  return withoutHalfCharacters(text.slice(0, maxLength));
+  return removeUnpairedSurrogates(text.slice(0, maxLength));
 }
 
 /** For ids and titles that other programs may store as numbers. */
@@ -16,6 +16,6 @@ export function textOrNumber(value: unknown): string {
 }
 
 /** Replaces all whitespace, including line breaks, with single spaces. */
-export function foldedLine(text: string): string {
-  return withoutHalfCharacters(text).replace(/\s+/g, ' ').trim();
+export function toSingleLine(text: string): string {
+  return removeUnpairedSurrogates(text).replace(/\s+/g, ' ').trim();
 }

@@ -107,7 +107,7 @@ export const validateHttpExchange = {
       'finalizeRequestId',
       'assetId',
     ]);
-    if (hasEnded(answer)) {
+    if (isTerminalAnswer(answer)) {
       const { boardId, reference } = request;
       const target = reference.refType === 'page_image' ? { pageId: reference.pageId } : { nodeId: reference.nodeId };
       validateTerminal(answer.terminal, { assetId: answer.assetId, state: answer.state, boardId, ...target });
@@ -149,7 +149,7 @@ export const validateHttpExchange = {
 
 type UploadAnswer = Exclude<TeamAssetBeginAnswer, TeamAssetErrorAnswer>;
 
-export function hasEnded(answer: UploadAnswer): answer is TeamAssetTerminalAnswer {
+export function isTerminalAnswer(answer: UploadAnswer): answer is TeamAssetTerminalAnswer {
   return answer.state === 'finalized' || answer.state === 'abandoned';
 }
 
@@ -165,7 +165,7 @@ function requireSameUpload(
   const expected = { ...request, assetId: expectedAssetId };
   requireEcho(answer, expected, ['uploadId', 'operationId', 'finalizeRequestId', 'assetId']);
   requireEcho(request, { boardId, assetId: request.assetId && expectedAssetId }, ['boardId', 'assetId']);
-  if (hasEnded(answer)) {
+  if (isTerminalAnswer(answer)) {
     validateTerminal(answer.terminal, { assetId: expectedAssetId, state: answer.state, boardId, nodeId, pageId });
     return;
   }

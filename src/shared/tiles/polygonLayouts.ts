@@ -27,17 +27,17 @@ export function layoutChevron(request: TileLayoutRequest): TilePatternLayout {
   const columns = range(0, columnCount - 1).map((index) => {
     const left = gridLine(index, columnCount, width);
     const right = gridLine(index + 1, columnCount, width);
-    const centre = Math.round((left + right) / 2);
-    return { index, left, centre, right, reach: height + Math.max(centre - left, right - centre) };
+    const center = Math.round((left + right) / 2);
+    return { index, left, center, right, reach: height + Math.max(center - left, right - center) };
   });
 
-  const pieces = columns.flatMap(({ index, left, centre, right, reach }) =>
+  const pieces = columns.flatMap(({ index, left, center, right, reach }) =>
     steps(step, (start) => start < reach).flatMap((start, band) => {
       const end = Math.min(reach, start + step);
       const piece = (branch: string, rotation: number, bounds: Box, key: number) =>
         polygonPiece({
           id: `chevron-${branch}-${index}-${band}`,
-          points: bandPoints(bounds, centre, start, end),
+          points: bandPoints(bounds, center, start, end),
           rotation,
           bounds,
           // The right half of a column and the left half of the next one form one tile, which is folded at the line
@@ -45,8 +45,8 @@ export function layoutChevron(request: TileLayoutRequest): TilePatternLayout {
           variationKey: `chevron:${modulo(key, columnCount)}:${modulo(band, bandCount)}`,
         });
       return [
-        ...piece('left', EIGHTH_TURN, { x0: left, y0: 0, x1: centre, y1: height }, index),
-        ...piece('right', -EIGHTH_TURN, { x0: centre, y0: 0, x1: right, y1: height }, index + 1),
+        ...piece('left', EIGHTH_TURN, { x0: left, y0: 0, x1: center, y1: height }, index),
+        ...piece('right', -EIGHTH_TURN, { x0: center, y0: 0, x1: right, y1: height }, index + 1),
       ];
     }),
   );
@@ -54,11 +54,11 @@ export function layoutChevron(request: TileLayoutRequest): TilePatternLayout {
   const upright = (x: number): GroutEdge => ({ a: { x, y: 0 }, b: { x, y: height } });
   const lines = [
     ...range(0, columnCount).map((index) => upright(gridLine(index, columnCount, width))),
-    ...columns.flatMap(({ left, centre, right, reach }) => [
-      upright(centre),
+    ...columns.flatMap(({ left, center, right, reach }) => [
+      upright(center),
       ...steps(step, (start) => start <= reach + 0.0001).flatMap((start) => [
-        { a: { x: left, y: start - (centre - left) }, b: { x: centre, y: start } },
-        { a: { x: centre, y: start }, b: { x: right, y: start - (right - centre) } },
+        { a: { x: left, y: start - (center - left) }, b: { x: center, y: start } },
+        { a: { x: center, y: start }, b: { x: right, y: start - (right - center) } },
       ]),
     ]),
   ];
@@ -72,8 +72,8 @@ export function layoutChevron(request: TileLayoutRequest): TilePatternLayout {
 }
 
 /** Returns the area between two parallel lines, which cross the center of the column at `start` and `end`. */
-function bandPoints({ x0, x1 }: Box, centre: number, start: number, end: number): Point[] {
-  const drop = (x: number) => -Math.abs(centre - x);
+function bandPoints({ x0, x1 }: Box, center: number, start: number, end: number): Point[] {
+  const drop = (x: number) => -Math.abs(center - x);
   return [
     { x: x0, y: start + drop(x0) },
     { x: x1, y: start + drop(x1) },
@@ -200,8 +200,8 @@ export function layoutHexagonal(request: TileLayoutRequest): TilePatternLayout {
 
   const hexagons = range(-2, Math.ceil(width / columnStep) + 3).flatMap((col) =>
     range(-2, Math.ceil(height / rowStep) + 3).flatMap((row) => {
-      const centre = { x: radiusX + col * columnStep, y: radiusY + row * rowStep + modulo(col, 2) * radiusY };
-      const points = hexagonAt(centre, radiusX, radiusY);
+      const center = { x: radiusX + col * columnStep, y: radiusY + row * rowStep + modulo(col, 2) * radiusY };
+      const points = hexagonAt(center, radiusX, radiusY);
       const pieces = polygonPiece({
         id: `hexagonal-${row}-${col}`,
         points,

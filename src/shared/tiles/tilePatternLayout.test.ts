@@ -4,8 +4,8 @@ import { layoutChevron, layoutHexagonal } from './polygonLayouts.ts';
 import type { GroutEdge, Point, TilePatternLayout, TilePiece } from './tileLayout.ts';
 import { SUPPORTED_GROUT_PATTERNS } from './tileManagerPatternPolicy.ts';
 import { normalizeTileManagerSettings } from './tileManagerSettings.ts';
-import { TILE_PATTERN_PRESETS } from './tilePatternCatalogue.ts';
 import { buildTilePatternLayout, layoutPieces } from './tilePatternLayout.ts';
+import { TILE_PATTERN_PRESETS } from './tilePatternPresets.ts';
 import { clipPolygon, sidesOf } from './tilePolygon.ts';
 
 const outlineOf = ({ clipPath, shape, x, y, width, height }: TilePiece): Point[] => {

@@ -19,7 +19,7 @@ import type {
   VR_VIEWER_OVERLAY_POSITION_KEYS,
 } from './constants/vrViewerConstants.ts';
 
-export interface VrProject extends VrCarriedMembers {
+export interface VrProject extends VrUnchangedFields {
   settings: VrProjectSettings;
   /** Never empty. The first one is the base set. */
   globalOptionSets: VrGlobalOptionSet[];
@@ -36,7 +36,7 @@ export interface VrProject extends VrCarriedMembers {
 }
 
 /** Fields that aren't changed by normalization. Only the id is always set. */
-export interface VrCarriedMembers {
+export interface VrUnchangedFields {
   id: string;
   title?: string;
   schemaVersion?: number;

@@ -5,7 +5,7 @@ import { normalizeVrFloorplans } from './floorplans.ts';
 import { collectVrHotspotDesignDrops } from './hotspotDesignDrops.ts';
 import { normalizeVrProjectFormConfig } from './leadForm.ts';
 import { normalizeVrProjectMenu, normalizeVrProjectNotice } from './menuAndNotice.ts';
-import type { VrCarriedMembers, VrHotspotDesignDrop, VrProject, VrProjectSettings } from './model.ts';
+import type { VrHotspotDesignDrop, VrProject, VrProjectSettings, VrUnchangedFields } from './model.ts';
 import { normalizeVrGlobalOptionSets } from './optionSets.ts';
 import { createBaseGlobalOptionSet } from './options.ts';
 import { normalizeVrScene, normalizeVrSceneLinkTargetsByType } from './scenes.ts';
@@ -41,7 +41,7 @@ export interface VrProjectNormalizationReport {
   droppedHotspotDesignFields: VrHotspotDesignDrop[];
 }
 
-interface StoredVrProject extends VrCarriedMembers {
+interface StoredVrProject extends VrUnchangedFields {
   readonly [member: string]: unknown;
 }
 

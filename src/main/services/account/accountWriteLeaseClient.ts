@@ -11,7 +11,7 @@ import {
   type WriteLeaseReleaseReason,
 } from '../../../shared/constants/writeLeases.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
-import { isDefinite, uncertainFailure } from '../../../shared/errors/uncertainFailure.ts';
+import { isDefiniteFailure, uncertainFailure } from '../../../shared/errors/uncertainFailure.ts';
 import { readExact, readReceipt } from '../../../shared/records/exactRecord.ts';
 import { canonicalTime, releaseCapability, uuid, wholeNumber } from '../../../shared/records/shapes.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
@@ -144,7 +144,7 @@ function classifyFailure(call: Call, error: unknown): unknown {
       cause: error,
     });
   }
-  return isDefinite(error, DEFINITE_CODES) ? error : uncertain(call, error);
+  return isDefiniteFailure(error, DEFINITE_CODES) ? error : uncertain(call, error);
 }
 
 function uncertain(call: Call, cause?: unknown): Error {

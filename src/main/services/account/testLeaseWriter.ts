@@ -4,7 +4,7 @@
  */
 import { writeSync } from 'node:fs';
 import { z } from 'zod';
-import { isDefinite, uncertainFailure } from '../../../shared/errors/uncertainFailure.ts';
+import { isDefiniteFailure, uncertainFailure } from '../../../shared/errors/uncertainFailure.ts';
 import { readReceipt } from '../../../shared/records/exactRecord.ts';
 import { authSessionProvider as provider } from '../../supabase/auth/authSessionProvider.ts';
 import { testSession } from '../../supabase/auth/testBackEnd.ts';
@@ -56,6 +56,6 @@ async function writeOne(id: number): Promise<void> {
     await KINDS[id % KINDS.length]?.(input);
     report('done', id);
   } catch (error) {
-    report(isSent && !isDefinite(error) ? 'unknown' : 'refused', id);
+    report(isSent && !isDefiniteFailure(error) ? 'unknown' : 'refused', id);
   }
 }

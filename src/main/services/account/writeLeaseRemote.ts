@@ -1,6 +1,6 @@
 /** The lease calls with one retry after an uncertain error. A release counts only when the server has confirmed it. */
 import { codeOf } from '../../../shared/errors/codedError.ts';
-import { isUncertain, repeatWhenUncertain } from '../../../shared/errors/uncertainFailure.ts';
+import { isUncertain, retryWhenUncertain } from '../../../shared/errors/uncertainFailure.ts';
 import type { AccountWriteLeaseClient, WriteLeaseGrant } from './accountWriteLeaseClient.ts';
 import type { PreparedRecord, ReleasingRecord } from './accountWriteLeaseRecoveryJournal.ts';
 import { type LeaseScope, leaseError } from './writeLeaseRecords.ts';
@@ -13,7 +13,7 @@ export function createWriteLeaseRemote(
 ) {
   /** A repeated call with the same write id returns the lease that the server may already have granted. */
   function acquire({ operation, writeId }: PreparedRecord, scope: LeaseScope): Promise<WriteLeaseGrant> {
-    return repeatWhenUncertain(
+    return retryWhenUncertain(
       () => client.acquireWriteLease({ operation, writeId, expectedAccountScope: scope }),
       repetition('acquire', scope),
     );
@@ -23,7 +23,7 @@ export function createWriteLeaseRemote(
     const { operation, releaseCapability, releaseReason } = record;
     const call = { operation, releaseCapability, releaseReason, expectedAccountScope: scope };
     try {
-      const result = await repeatWhenUncertain(() => client.releaseWriteLease(call), repetition('release', scope));
+      const result = await retryWhenUncertain(() => client.releaseWriteLease(call), repetition('release', scope));
       if (!result.released || result.operation !== operation) {
         throw leaseError('account_write_lease_release_unconfirmed');
       }

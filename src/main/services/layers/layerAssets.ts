@@ -1,7 +1,7 @@
 /** Reads and saves the images of layers: the account's own ones, or those of the team on a team board. */
 import type { LayerTeamScope } from '../../../shared/channels/layers.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
-import { isDefinite } from '../../../shared/errors/uncertainFailure.ts';
+import { isDefiniteFailure } from '../../../shared/errors/uncertainFailure.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
 import { resolveAssetForRead } from '../file/assets/read/assetHealthRepairService.ts';
 import { saveAsset } from '../file/assets/save/assetSave.ts';
@@ -93,7 +93,7 @@ export function createLayerAssets(ports: LayerAssetPorts, owner: LayerAssetOwner
       draftReferenceMarker: team && { ownerScope: 'organization', ...team },
     };
     const saved = await ports.saveAsset(picture).catch((error: unknown) => {
-      if (team || codeOf(error) === ACCOUNT_CHANGED || isDefinite(error)) throw error;
+      if (team || codeOf(error) === ACCOUNT_CHANGED || isDefiniteFailure(error)) throw error;
       // Save locally without waiting for the upload, so that layers can be shown and hidden without a connection.
       return ports.saveAsset({ ...picture, remoteUpload: 'background' });
     });

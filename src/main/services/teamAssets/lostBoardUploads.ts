@@ -3,7 +3,7 @@
  * image on this computer and count towards the limit of unfinished uploads.
  */
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { hasEnded } from '../../../shared/teamAssets/uploadV2HttpContract.ts';
+import { isTerminalAnswer } from '../../../shared/teamAssets/uploadV2HttpContract.ts';
 import type { AccountGuard } from '../../supabase/auth/accountGuard.ts';
 import { type DriverParts, driveTeamAssetV2Operation, transportInput } from './teamAssetV2Driver.ts';
 import type {
@@ -25,7 +25,7 @@ export function createLostBoardUploads({ store, client, now = Date.now }: Parts 
     const upload = { ...transportInput(record), expectedAccountScope: account.scope };
     const { uploadId } = record;
     const answer = uploadId ? await client.statusV2({ ...upload, uploadId }) : await client.beginV2(upload);
-    return answer.success && hasEnded(answer) && answer.terminal.reasonCode === 'access_revoked';
+    return answer.success && isTerminalAnswer(answer) && answer.terminal.reasonCode === 'access_revoked';
   }
 
   async function end(record: OperationRecord, account: AccountGuard): Promise<void> {

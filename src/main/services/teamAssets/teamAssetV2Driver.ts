@@ -3,7 +3,7 @@
  * step, so that a crash or a lost answer repeats at most one step.
  */
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { hasEnded } from '../../../shared/teamAssets/uploadV2HttpContract.ts';
+import { isTerminalAnswer } from '../../../shared/teamAssets/uploadV2HttpContract.ts';
 import type {
   TeamAssetErrorAnswer,
   TeamAssetTerminalAnswer,
@@ -36,7 +36,7 @@ export async function driveTeamAssetV2Operation(
   if (record.state === 'prepared') {
     const answer = accepted(await client.beginV2(upload));
     account.assertCurrent();
-    if (hasEnded(answer)) return persistTerminal(record, answer);
+    if (isTerminalAnswer(answer)) return persistTerminal(record, answer);
     // Only an upload that this computer has sent can be verified.
     if (answer.state !== 'prepared') throw codedError('team_asset_upload_v2_operation_failed');
     const { uploadId, organizationId, authorityKind: actualAuthorityKind, action } = answer;
@@ -48,7 +48,7 @@ export async function driveTeamAssetV2Operation(
 
   const answer = accepted(await client.statusV2({ ...upload, uploadId: record.uploadId ?? '' }));
   account.assertCurrent();
-  if (hasEnded(answer)) return persistTerminal(record, answer);
+  if (isTerminalAnswer(answer)) return persistTerminal(record, answer);
   if (answer.state === 'verified_pending_snapshot') return persistVerified(record, answer);
   if (record.state !== 'remote_prepared') throw codedError('team_asset_upload_v2_remote_state_invalid');
   requireSameUpload(record, answer);
@@ -67,7 +67,7 @@ export async function driveTeamAssetV2Operation(
     }
     const verified = accepted(await client.verifyV2({ ...upload, uploadId }));
     account.assertCurrent();
-    return hasEnded(verified) ? persistTerminal(remote, verified) : persistVerified(remote, verified);
+    return isTerminalAnswer(verified) ? persistTerminal(remote, verified) : persistVerified(remote, verified);
   }
 
   function persistTerminal(

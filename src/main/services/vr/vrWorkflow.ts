@@ -4,7 +4,7 @@
  */
 import type { VrBuilderCalls, VrProjectListEntry, VrTeamProjectListEntry } from '../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { isDefinite } from '../../../shared/errors/uncertainFailure.ts';
+import { isDefiniteFailure } from '../../../shared/errors/uncertainFailure.ts';
 import type { VrProject } from '../../../shared/vr/model.ts';
 import { cleanString } from '../../../shared/vr/values.ts';
 import { runVrAccountOperation } from './account/vrAccountScope.ts';
@@ -143,7 +143,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
         // Throw if the tour is being edited on another computer or if the server can't be reached: otherwise it would
         // reappear from the cloud.
         const isEdited = /_lease_required$/.test(codeOf(error) ?? '');
-        if (isEdited || !(isDefinite(error) || isOnlyHere)) throw error;
+        if (isEdited || !(isDefiniteFailure(error) || isOnlyHere)) throw error;
       });
     }
     return local.deleteProject(projectId);

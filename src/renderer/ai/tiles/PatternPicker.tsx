@@ -1,7 +1,7 @@
 import { memo, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TilePatternId } from '../../../shared/tiles/tileManagerPatternPolicy.ts';
-import { TILE_PATTERN_PRESETS, type TilePatternPreset } from '../../../shared/tiles/tilePatternCatalogue.ts';
+import { TILE_PATTERN_PRESETS, type TilePatternPreset } from '../../../shared/tiles/tilePatternPresets.ts';
 import { drawPatternThumbnail } from './paintTiles.ts';
 import styles from './TileFields.module.css';
 

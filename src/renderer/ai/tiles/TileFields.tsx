@@ -20,7 +20,7 @@ import {
   type TilePatternPreset,
   tilePatternCountRule,
   tilePatternOwnSettings,
-} from '../../../shared/tiles/tilePatternCatalogue.ts';
+} from '../../../shared/tiles/tilePatternPresets.ts';
 import { Checkbox, IconButton, SegmentedControl, Select } from '../../ui/index.ts';
 import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
 import { PatternPicker } from './PatternPicker.tsx';

@@ -1,6 +1,13 @@
 /** Finds free space for new nodes, so that they don't cover others. */
 import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
-import { contains, grown, holds, overlaps, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import {
+  contains,
+  containsPoint,
+  expandRect,
+  overlaps,
+  type Rect,
+  unionOf,
+} from '../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from './canvas.ts';
 import type { Scene } from './scene.ts';
@@ -48,9 +55,9 @@ export function freeInView(canvas: BoardCanvasCore, { width, height }: Size): Re
 export function firstFree({ items, frames }: Scene, spotOf: (attempt: number) => Rect, source?: Rect): Rect {
   const nodes = items.filter(({ node }) => node.type !== 'frameNode');
   const middle = source && { x: source.x + source.width / 2, y: source.y + source.height / 2 };
-  const open = middle ? frames.filter((frame) => holds(frame, middle)) : frames;
+  const open = middle ? frames.filter((frame) => containsPoint(frame, middle)) : frames;
   const isFree = (spot: Rect) =>
-    !nodes.some((node) => overlaps(grown(spot, CLEARANCE), node)) &&
+    !nodes.some((node) => overlaps(expandRect(spot, CLEARANCE), node)) &&
     !frames.some((frame) => overlaps(spot, frame) && !(open.includes(frame) && contains(frame, spot)));
   const attempts = source ? COLUMN * COLUMNS_BESIDE : MAX_ATTEMPTS;
   const spots = Array.from({ length: attempts }, (_, attempt) => spotOf(attempt));

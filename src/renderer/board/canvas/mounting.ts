@@ -4,7 +4,7 @@
  * smooth.
  */
 import type { StoreApi } from 'zustand/vanilla';
-import { grown, overlaps, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import { expandRect, overlaps, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardContent, BoardEdge } from '../../../shared/board/model.ts';
 import type { CanvasState } from './canvas.ts';
 import type { Scene, SceneItem } from './scene.ts';
@@ -95,7 +95,7 @@ function nextMounted({ scene, edges, visible, mounted, written }: Mounting): Rea
 
 /** Visible nodes come first, then the other ends of their edges, then nodes just outside the visible area. */
 function wantedNodes({ scene, edges, visible }: Pick<Mounting, 'scene' | 'edges' | 'visible'>, most: number) {
-  const ahead = grown(visible, visible.width * MOUNT_MARGIN, visible.height * MOUNT_MARGIN);
+  const ahead = expandRect(visible, visible.width * MOUNT_MARGIN, visible.height * MOUNT_MARGIN);
   const near: SceneItem[] = [];
   const around: SceneItem[] = [];
   for (const item of scene.items) {

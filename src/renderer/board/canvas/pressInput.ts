@@ -1,5 +1,5 @@
 /** Pointer and wheel input that no tool handles: panning, zooming, opening nodes, and context menus. */
-import { holds } from '../../../shared/board/geometry/rects.ts';
+import { containsPoint } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { hitAt, nodeAt } from '../gestures/hitTest.ts';
 import { addNode } from '../gestures/placeGesture.ts';
@@ -56,7 +56,7 @@ function selectForMenu(canvas: BoardCanvasCore, point: Point, target: EventTarge
   const hit = hitAt(canvas, point, target);
   if (!hit) {
     const bounds = selectionBounds(scene, canvas.content().flowStrokes, selection);
-    if (!bounds || !holds(bounds, point)) canvas.select({});
+    if (!bounds || !containsPoint(bounds, point)) canvas.select({});
   } else if (!selection[hit.kind].has(hit.id)) {
     canvas.select({ [hit.kind]: [hit.id] });
   } else if (hit.item && selection.nodes.size === 1) {

@@ -3,7 +3,7 @@
  * frame only if it lies completely inside.
  */
 import { applyRecordPatch } from '../../../shared/board/editing/commands.ts';
-import { contains, holds, type Rect } from '../../../shared/board/geometry/rects.ts';
+import { contains, containsPoint, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, FlowStroke, RecordPatch } from '../../../shared/board/model.ts';
 import { reparentPatches } from '../../../shared/board/nodes/nodeTree.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
@@ -121,7 +121,7 @@ function strokesOn(
 
 function liesIn(area: Rect, { type }: BoardNode, place: Rect): boolean {
   if (type === 'frameNode') return contains(area, place) && !contains(place, area);
-  return holds(area, { x: place.x + place.width / 2, y: place.y + place.height / 2 });
+  return containsPoint(area, { x: place.x + place.width / 2, y: place.y + place.height / 2 });
 }
 
 function idsOf(items: readonly SceneItem[]): string[] {

@@ -1,7 +1,7 @@
 /**
  * Finds what is at a point of the board. It uses the board data, so it works for mounted nodes and for the far view.
  */
-import { grown, holds } from '../../../shared/board/geometry/rects.ts';
+import { containsPoint, expandRect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
@@ -49,14 +49,14 @@ export function nodeAt(scene: Scene, point: Point, { zoom }: { zoom: number }): 
 
 /** Returns the innermost frame that contains the point. */
 export function frameAt(scene: Scene, point: Point): SceneItem | null {
-  return scene.frames.findLast((frame) => holds(frame, point)) ?? null;
+  return scene.frames.findLast((frame) => containsPoint(frame, point)) ?? null;
 }
 
 function strokeAt(strokes: readonly FlowStroke[], point: Point, { zoom }: { zoom: number }): FlowStroke | null {
   const reach = STROKE_REACH / zoom;
   const isNear = (stroke: FlowStroke) => {
     const width = Number(stroke.size) || 0;
-    if (!holds(grown(strokeBounds(stroke), reach + width), point)) return false;
+    if (!containsPoint(expandRect(strokeBounds(stroke), reach + width), point)) return false;
     const points = strokePoints(stroke);
     return points.some((end, index) => distanceTo(point, points[index - 1] ?? end, end) <= reach + width / 2);
   };
@@ -66,10 +66,13 @@ function strokeAt(strokes: readonly FlowStroke[], point: Point, { zoom }: { zoom
 function isHit(item: SceneItem, point: Point, zoom: number): boolean {
   const { type } = item.node;
   if (type === 'shapeNode' && isOpenShape(shapeOf(item.node).shape)) return isOnLine(item, point, zoom);
-  if (type !== 'frameNode') return holds(item, point);
+  if (type !== 'frameNode') return containsPoint(item, point);
   const edge = FRAME_EDGE / zoom;
   const name = { x: item.x, y: item.y - FRAME_NAME / zoom, width: item.width, height: FRAME_NAME / zoom };
-  return holds(name, point) || (holds(grown(item, edge / 2), point) && !holds(grown(item, -edge), point));
+  return (
+    containsPoint(name, point) ||
+    (containsPoint(expandRect(item, edge / 2), point) && !containsPoint(expandRect(item, -edge), point))
+  );
 }
 
 /** A line is hit only near the line itself, so that items elsewhere in its bounding box can still be clicked. */

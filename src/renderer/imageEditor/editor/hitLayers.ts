@@ -1,5 +1,5 @@
 /** Finds the layers under the pointer. */
-import { grown, holds, type Rect } from '../../../shared/board/geometry/rects.ts';
+import { containsPoint, expandRect, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { ImageLayer, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { layoutTextLayer } from '../document/compositing/textLayers.ts';
@@ -26,7 +26,7 @@ export function hitLayers(editor: ImageEditor, point: Point): ImageLayer[] {
 }
 
 function isHit(editor: ImageEditor, layer: ImageLayer, point: Point, radius: number): boolean {
-  if (layer.type === 'text') return holds(grown(textBox(layer), radius), point);
+  if (layer.type === 'text') return containsPoint(expandRect(textBox(layer), radius), point);
   const canvas = editor.document.surfaces.get(layer.id)?.canvas;
   if (layer.type !== 'raster' || !canvas || layer.width === 0) return false;
   const reach = Math.max(0, Math.floor(radius));

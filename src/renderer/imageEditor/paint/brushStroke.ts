@@ -2,7 +2,7 @@
  * Draws the strokes of the brush, the eraser and the clone stamp. A stroke consists of many dabs along the path of the
  * pointer.
  */
-import { grown, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import { expandRect, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { Painting } from '../document/painting.ts';
 import { type Canvas, createCanvas, type Pen, penOf } from '../document/surfaces.ts';
@@ -78,7 +78,7 @@ export function createBrushStroke(painting: Painting, options: StrokeOptions) {
         return found;
       });
       const reach = tip.width / 2 + 1;
-      const area = unionOf(dabs.map(({ x, y }) => grown({ x, y, width: 0, height: 0 }, reach)));
+      const area = unionOf(dabs.map(({ x, y }) => expandRect({ x, y, width: 0, height: 0 }, reach)));
       if (!area) return;
       sheet.mark(area, (pen) => {
         for (const point of dabs) dab(pen, point);

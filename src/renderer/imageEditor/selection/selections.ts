@@ -1,5 +1,5 @@
 /** Creates and combines selections. Calculations that need all pixels run in a worker. */
-import { holds, type Rect } from '../../../shared/board/geometry/rects.ts';
+import { containsPoint, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
@@ -93,7 +93,7 @@ const probe = createProbe();
 
 export function isSelected(selection: Selection, point: Point): boolean {
   return (
-    holds(boundsOfSelection(selection), point) &&
+    containsPoint(boundsOfSelection(selection), point) &&
     probe().isPointInPath(new Path2D(selectionOutlinePath(selection)), point.x, point.y)
   );
 }

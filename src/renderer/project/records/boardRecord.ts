@@ -3,7 +3,7 @@
 import { cloneBoardList, cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
 import { collectThumbnailAssets } from '../../../shared/board/nodes/mediaKinds.ts';
-import { healParents } from '../../../shared/board/nodes/nodeTree.ts';
+import { repairParents } from '../../../shared/board/nodes/nodeTree.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import {
   hasBoardBodyFields,
@@ -49,7 +49,7 @@ export function pruneBoardNodes<Board extends BoardRecord>(board: Board): Board 
   const nodes = listOf(board.nodes) as BoardNode[];
   const edges = listOf(board.edges) as unknown as BoardEdge[];
   const sound = nodes.filter(({ id, type }) => Boolean(id && type));
-  const kept = healParents(sound);
+  const kept = repairParents(sound);
   const ids = new Set(kept.map(({ id }) => id));
   const keptEdges = edges.filter(({ source, target }) => ids.has(source) && ids.has(target));
   const isWhole =

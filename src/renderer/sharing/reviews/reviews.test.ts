@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next';
 import { afterEach, expect, it, vi } from 'vitest';
-import type { BoardLiveReviewEvent, LiveReviewNews } from '../../../shared/channels/boardLiveReview.ts';
+import type { BoardLiveReviewEvent, LiveReviewUpdate } from '../../../shared/channels/boardLiveReview.ts';
 import type { BoardReviewChangedEvent, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { InvokeMain, OnMainEvent } from '../../bridge/index.ts';
 import { createBoardReview } from './boardReview.ts';
@@ -95,9 +95,9 @@ it('comments of others are unread until the thread is opened, also after an outa
 
 it('pointer events are applied in order, and pointers disappear with their participants', () => {
   const subscription = { boardId: 'b', subscriptionId: 's' };
-  const event = (sequence: number, news: LiveReviewNews | { type: 'later' }, more: object = {}) =>
+  const event = (sequence: number, news: LiveReviewUpdate | { type: 'later' }, more: object = {}) =>
     ({ ...subscription, sequence, ...news, ...more }) as BoardLiveReviewEvent;
-  const cursor = (x: number, visible = true): LiveReviewNews => ({
+  const cursor = (x: number, visible = true): LiveReviewUpdate => ({
     type: 'cursor',
     actorSessionId: 'p',
     remoteSequence: 1,

@@ -8,12 +8,12 @@ import {
   documentTypes,
   STATIC_METADATA_FIELDS,
 } from './documentLayout.ts';
+import { repairMergedDocument } from './documentRepair.ts';
 import {
   type CollaborationDocumentReading,
   type DocumentExpectation,
   validateBoardCollaborationDocument,
 } from './documentValidation.ts';
-import { mendMergedDocument } from './mending.ts';
 import { watchSelection } from './selectionRules.ts';
 
 /**
@@ -140,7 +140,7 @@ function repairOf(document: Y.Doc) {
   const repairs: Uint8Array[] = [];
   const keep = (update: Uint8Array) => void repairs.push(update);
   document.on('update', keep);
-  const mendedIds = document.transact(() => mendMergedDocument(documentTypes(document)));
+  const mendedIds = document.transact(() => repairMergedDocument(documentTypes(document)));
   document.off('update', keep);
   return { repair: repairs[0] ?? null, mendedIds };
 }

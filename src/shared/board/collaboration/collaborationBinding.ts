@@ -5,7 +5,7 @@
  */
 import * as Y from 'yjs';
 import { codedError } from '../../errors/codedError.ts';
-import { isBoundToBoard } from '../content/recordRules.ts';
+import { refersOnlyToBoard } from '../content/recordRules.ts';
 import { type BoardHistory, createBoardHistory, type UndoEntry } from '../editing/history.ts';
 import type { BoardContent } from '../model.ts';
 import { type ConcurrentTexts, createConcurrentTexts, type TextMerge } from './concurrentTexts.ts';
@@ -18,7 +18,7 @@ import {
   normalizeBoardCollaborationDocumentId,
 } from './documentLayout.ts';
 import { RECORD_NORMALIZERS, readBoardDocument, rereadBoardDocument, watchDocument } from './documentReading.ts';
-import { mendMergedDocument } from './mending.ts';
+import { repairMergedDocument } from './documentRepair.ts';
 
 export interface CollaborationBinding {
   readonly boardId: string;
@@ -41,7 +41,7 @@ export interface CollaborationBinding {
 
 export const REMOTE_ORIGIN = 'board-collaboration-remote';
 /** The origin of repairs after a merge. They are sent to the server, but can't be undone. */
-export const MENDING_ORIGIN = 'board-collaboration-mending';
+export const REPAIR_ORIGIN = 'board-collaboration-mending';
 
 export function createCollaborationBinding({
   boardId,
@@ -89,7 +89,7 @@ export function applyRemoteUpdate(
   const changes = watchDocument(validationTypes);
   const repairs: Uint8Array[] = [];
   const keepRepair = (repair: Uint8Array, origin: unknown) => {
-    if (origin === MENDING_ORIGIN) repairs.push(repair);
+    if (origin === REPAIR_ORIGIN) repairs.push(repair);
   };
   let merges: TextMerge[] = [];
   const findMerges = (transaction: Y.Transaction) => {
@@ -102,9 +102,9 @@ export function applyRemoteUpdate(
     Y.applyUpdate(validationDoc, update, REMOTE_ORIGIN);
     assertCollaborationDocumentIdentity({ ...binding, types: validationTypes });
     validationDoc.transact(() => {
-      mendMergedDocument(validationTypes);
+      repairMergedDocument(validationTypes);
       binding.texts.writeMerges(validationTypes, merges);
-    }, MENDING_ORIGIN);
+    }, REPAIR_ORIGIN);
     validateChangedRecords(
       binding,
       COLLECTIONS.map(({ key, mapName }) => [mapName, changes.records[key]]),
@@ -120,7 +120,7 @@ export function applyRemoteUpdate(
     validationDoc.off('update', keepRepair);
   }
   Y.applyUpdate(doc, update, REMOTE_ORIGIN);
-  for (const repair of repairs) Y.applyUpdate(doc, repair, MENDING_ORIGIN);
+  for (const repair of repairs) Y.applyUpdate(doc, repair, REPAIR_ORIGIN);
   binding.snapshot = snapshot;
   return snapshot;
 }
@@ -155,7 +155,7 @@ export function validateChangedRecords(
       if (!records.has(id)) continue;
       const record = RECORD_NORMALIZERS[key](records.get(id)?.toJSON?.());
       if (record.id !== id) throw codedError(`invalid-${label}-record-id`);
-      if (boundToBoard && !isBoundToBoard(record, boardId)) {
+      if (boundToBoard && !refersOnlyToBoard(record, boardId)) {
         throw contractError(`board_collaboration_${label}_board_mismatch`);
       }
     }

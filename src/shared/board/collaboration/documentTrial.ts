@@ -21,8 +21,8 @@ import {
   orderedRecordIds,
 } from './documentLayout.ts';
 import { type DocumentChanges, watchDocument } from './documentReading.ts';
+import { repairMergedDocument } from './documentRepair.ts';
 import { assertStoredValue, type DocumentExpectation, readSharedRecord } from './documentValidation.ts';
-import { mendMergedDocument } from './mending.ts';
 import { type SelectedRecords, trackSelectedRecords, watchSelection } from './selectionRules.ts';
 
 export interface TrialOutcome extends Pick<CollaborationUpdatePreview, 'changed' | 'repair'> {
@@ -109,7 +109,7 @@ function tryUpdate(
     if (!written) return { changed: false, repair: null, changesPlanning: false };
 
     const isTied = written.fields.some((field) => TIES.has(field)) || written.types.some((type) => !type._item);
-    const mended = isTied ? record(copy, () => document.transact(() => mendMergedDocument(types))) : null;
+    const mended = isTied ? record(copy, () => document.transact(() => repairMergedDocument(types))) : null;
     const isKnown = written.types.every((type) => type._item || isRecordType(type, types));
     if (!isKnown || copy.size > BOARD_COLLABORATION_MAX_STATE_BYTES) return null;
     if (isTied && !hasValidOrder(types, idsBefore)) return null;

@@ -1,7 +1,7 @@
 /** Validates a shared document. The error code names the first rule that is broken. */
 import * as Y from 'yjs';
 import { isPlainRecord } from '../content/plainValues.ts';
-import { isBoundToBoard, isOwnDocument } from '../content/recordRules.ts';
+import { isOwnDocument, refersOnlyToBoard } from '../content/recordRules.ts';
 import type { CollectionKey } from '../editing/changes.ts';
 import type { BoardEdge, PlainRecord } from '../model.ts';
 import { contractError, normalizeBoundedId } from './contractError.ts';
@@ -98,7 +98,7 @@ export function readSharedRecord(
   const record: unknown = shared.toJSON();
   if (!isPlainRecord(record) || record.id !== id) throw contractError(`board_collaboration_invalid_${label}_record`);
   assertStoredValue(record, `${label}_record`);
-  if (boundToBoard && !isBoundToBoard(record, boardId)) {
+  if (boundToBoard && !refersOnlyToBoard(record, boardId)) {
     throw contractError(`board_collaboration_${label}_board_mismatch`);
   }
   if (label === 'node' && !isOwnDocument(record)) throw contractError('board_collaboration_invalid_node_record');

@@ -4,7 +4,7 @@ import { messageOf } from '../../errors/codedError.ts';
 import { isRecord, type LooseRecord } from '../../records/looseValues.ts';
 import type { PlainValue } from '../model.ts';
 import { hasBoardBodyFields, isBoardBodyLoaded } from '../rows/boardBodyLoadState.ts';
-import { cloneBoardValue, isSettled } from './plainValues.ts';
+import { cloneBoardValue, isFrozenCopy } from './plainValues.ts';
 import { type BoardBodySaveForm, toBoardBodySaveForm } from './storedForm.ts';
 
 /** Returns whether an autosave is needed. */
@@ -39,7 +39,7 @@ const known = new WeakMap<object, string>();
 
 /** Ignores the order of keys, because the server returns records with another order. */
 export function valueFingerprint(value: unknown): string {
-  const kept = isSettled(value) ? (value as object) : null;
+  const kept = isFrozenCopy(value) ? (value as object) : null;
   const before = kept && known.get(kept);
   if (before) return before;
   const fingerprint = textFingerprint(canonicalText(cloneBoardValue(value)));

@@ -22,7 +22,7 @@ export function cloneBoardList(value: unknown): PlainValue[] {
 }
 
 /** Returns whether the value was created by `cloneBoardValue`. */
-export function isSettled(value: unknown): boolean {
+export function isFrozenCopy(value: unknown): boolean {
   return typeof value === 'object' && value !== null && frozenCopies.has(value);
 }
 

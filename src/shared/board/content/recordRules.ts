@@ -9,7 +9,7 @@ export function isBoundedId(value: unknown): value is string {
 }
 
 /** Returns whether the node or edge refers to no other board. */
-export function isBoundToBoard(record: unknown, boardId: string): boolean {
+export function refersOnlyToBoard(record: unknown, boardId: string): boolean {
   const { boardId: own, sourceBoardId, data } = recordOf(record);
   const { boardId: dataBoardId, sourceBoardId: dataSourceBoardId } = recordOf(data);
   return [own, sourceBoardId, dataBoardId, dataSourceBoardId].every((named) => (named ?? boardId) === boardId);

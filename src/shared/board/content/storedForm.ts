@@ -2,7 +2,7 @@
 import { isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
 import type { BoardContent, BoardEdge, BoardNode, FlowStroke, Point } from '../model.ts';
 import { CANVAS_ONLY_DATA_FIELDS, CANVAS_ONLY_EDGE_FIELDS, CANVAS_ONLY_NODE_FIELDS } from '../nodes/nodeKinds.ts';
-import { healParents } from '../nodes/nodeTree.ts';
+import { repairParents } from '../nodes/nodeTree.ts';
 import { cloneBoardList, cloneBoardRecord, cloneBoardValue, isPlainRecord } from './plainValues.ts';
 
 /** Without the planning and the version, which are stored in the board record. */
@@ -11,7 +11,7 @@ export type BoardBodySaveForm = Omit<BoardContent, 'planning'>;
 /** Returns valid content: ids are unique, edges have both ends, and parents exist and contain no cycles. */
 export function toBoardContent(body: unknown): BoardContent {
   const source = recordOf(body);
-  const nodes = healParents(uniqueRecords(source.nodes, normalizeBoardNode));
+  const nodes = repairParents(uniqueRecords(source.nodes, normalizeBoardNode));
   const nodeIds = new Set(nodes.map(({ id }) => id));
   return Object.freeze({
     nodes,

@@ -4,7 +4,7 @@
  */
 import { isRecord } from '../../records/looseValues.ts';
 import { cloneBoardList, cloneBoardRecord, isPlainRecord, isSameValue } from '../content/plainValues.ts';
-import { isBoundedId, isBoundToBoard, isOwnDocument } from '../content/recordRules.ts';
+import { isBoundedId, isOwnDocument, refersOnlyToBoard } from '../content/recordRules.ts';
 import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
 import type {
   BoardCommand,
@@ -124,7 +124,7 @@ function applyBoardCommand(content: BoardContent, command: BoardCommand, boardId
 
 function addNodes(nodes: readonly BoardNode[], added: readonly BoardNode[], boardId: string): readonly BoardNode[] {
   const areValid = added.every(
-    (node) => node.type && hasPlace(node.position) && isBoundToBoard(node, boardId) && isOwnDocument(node),
+    (node) => node.type && hasPlace(node.position) && refersOnlyToBoard(node, boardId) && isOwnDocument(node),
   );
   refuseUnless(areValid);
   return addRecords(nodes, added.map(normalizeBoardNode));
@@ -135,7 +135,7 @@ function patchNodes(
   patches: readonly RecordPatch[],
   boardId: string,
 ): readonly BoardNode[] {
-  refuseUnless(patches.every(({ set }) => !set || (isValidMove(set.position) && isBoundToBoard(set, boardId))));
+  refuseUnless(patches.every(({ set }) => !set || (isValidMove(set.position) && refersOnlyToBoard(set, boardId))));
   return patchRecords(nodes, patches, (patched, current) => {
     const node = normalizeBoardNode(patched);
     // A document that was already invalid can still be moved.
@@ -156,7 +156,7 @@ function withNodes(content: BoardContent, nodes: readonly BoardNode[]): BoardCon
 }
 
 function addEdges(edges: readonly BoardEdge[], added: readonly BoardEdge[], boardId: string): readonly BoardEdge[] {
-  refuseUnless(added.every((edge) => isBoundToBoard(edge, boardId)));
+  refuseUnless(added.every((edge) => refersOnlyToBoard(edge, boardId)));
   return addRecords(edges, added.map(normalizeBoardEdge));
 }
 
@@ -165,7 +165,7 @@ function patchEdges(
   patches: readonly RecordPatch[],
   boardId: string,
 ): readonly BoardEdge[] {
-  refuseUnless(patches.every(({ set }) => isBoundToBoard(set, boardId)));
+  refuseUnless(patches.every(({ set }) => refersOnlyToBoard(set, boardId)));
   return patchRecords(edges, patches, normalizeBoardEdge);
 }
 

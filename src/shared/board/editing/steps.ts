@@ -7,7 +7,7 @@ import { mergePlanningLists, PLANNING_LISTS } from '../collaboration/mergePlanni
 import { cloneBoardValue, isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
 import type { BoardContent, BoardEdge, BoardNode, PlainRecord, PlainValue, Point } from '../model.ts';
-import { boardPositionOf, healParents } from '../nodes/nodeTree.ts';
+import { boardPositionOf, repairParents } from '../nodes/nodeTree.ts';
 import type { ChangePath, CollectionKey, StoredRecord } from './changes.ts';
 import { removeNodes } from './commands.ts';
 
@@ -155,7 +155,7 @@ function revertNodes(nodes: readonly BoardNode[], step: ListStep): readonly Boar
     withoutFrameInPlace(
       revertFields(withFrameInPlace(record), withFrameInPlace(before), withFrameInPlace(after), RECORD_MAPS, skip),
     );
-  return healParents(revertRecords(nodes, { ...step, changes }, normalizeBoardNode, { merge }));
+  return repairParents(revertRecords(nodes, { ...step, changes }, normalizeBoardNode, { merge }));
 }
 
 /** A position is relative to its frame, so both have to be compared and restored together. */

@@ -31,11 +31,11 @@ export function contains(outer: Rect, inner: Rect): boolean {
   );
 }
 
-export function holds({ x, y, width, height }: Rect, point: Point): boolean {
+export function containsPoint({ x, y, width, height }: Rect, point: Point): boolean {
   return point.x >= x && point.y >= y && point.x <= x + width && point.y <= y + height;
 }
 
-export function grown({ x, y, width, height }: Rect, byWidth: number, byHeight = byWidth): Rect {
+export function expandRect({ x, y, width, height }: Rect, byWidth: number, byHeight = byWidth): Rect {
   return { x: x - byWidth, y: y - byHeight, width: width + 2 * byWidth, height: height + 2 * byHeight };
 }
 

@@ -50,7 +50,7 @@ export function reparentPatches(
  * the same time. A node whose parent no longer exists is moved to the board. In a cycle, this is the first node in
  * board order. Everybody who has the same nodes gets the same result.
  */
-export function healParents(nodes: readonly BoardNode[]): readonly BoardNode[] {
+export function repairParents(nodes: readonly BoardNode[]): readonly BoardNode[] {
   if (!nodes.some(({ parentId }) => parentId)) return nodes;
   const nodesById = new Map(nodes.map((node) => [node.id, node]));
   let healed: BoardNode[] | null = null;

@@ -6,7 +6,7 @@ export interface BoardDataClient {
 }
 
 /** Returns the result of a procedure, which is either a record or a list with one record. */
-export function firstAnswer(data: unknown): LooseRecord | null {
+export function procedureResult(data: unknown): LooseRecord | null {
   const answer: unknown = Array.isArray(data) ? data[0] : data;
   return isRecord(answer) ? answer : null;
 }

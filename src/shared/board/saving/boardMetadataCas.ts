@@ -6,7 +6,7 @@ import type { LooseRecord } from '../../records/looseValues.ts';
 import { normalizeBoardRevision } from '../rows/boardRevision.ts';
 import { idOrNull } from '../rows/boardScopeIds.ts';
 import { isoOfMilliseconds, normalizeServerTimestamp } from '../rows/serverTime.ts';
-import { type BoardDataClient, firstAnswer } from './boardDataClient.ts';
+import { type BoardDataClient, procedureResult } from './boardDataClient.ts';
 import { createBoardWriteError } from './boardWriteError.ts';
 
 export interface BoardMetadataPatch {
@@ -74,7 +74,7 @@ export async function updateBoardMetadataWithCas(
     projectId,
     sourceProjectId: projectId,
   } as const;
-  return { row: readMutationAnswer(firstAnswer(data), sent), patch, operation: 'metadata' };
+  return { row: readMutationAnswer(procedureResult(data), sent), patch, operation: 'metadata' };
 }
 
 export async function moveBoardWithCas(
@@ -99,7 +99,7 @@ export async function moveBoardWithCas(
     projectId: targetProjectId,
     sourceProjectId: fromProjectId,
   } as const;
-  return { row: readMutationAnswer(firstAnswer(data), sent), patch: null, operation: 'move' };
+  return { row: readMutationAnswer(procedureResult(data), sent), patch: null, operation: 'move' };
 }
 
 /** Keeps only metadata fields. Null values are kept, because a null thumbnail removes it. */

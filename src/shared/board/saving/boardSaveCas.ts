@@ -8,7 +8,7 @@ import type { BoardRemoteRow } from '../rows/boardRemoteRow.ts';
 import { normalizeBoardRevision } from '../rows/boardRevision.ts';
 import { idOrNull } from '../rows/boardScopeIds.ts';
 import { normalizeServerTimestamp } from '../rows/serverTime.ts';
-import { type BoardDataClient, firstAnswer } from './boardDataClient.ts';
+import { type BoardDataClient, procedureResult } from './boardDataClient.ts';
 import { createBoardWriteError } from './boardWriteError.ts';
 
 export const BOARD_SAVE_ASSET_NOT_LIVE = 'board_save_asset_not_live';
@@ -72,7 +72,7 @@ export async function insertBoardRow(
 ): Promise<BoardCreateReceipt> {
   const { data, error } = await buildBoardCreateQuery(client, row, options);
   if (error) throw boardSaveRpcError(error, row.id);
-  const answer = firstAnswer(data);
+  const answer = procedureResult(data);
   if (!answer?.board_id || answer.board_id !== row.id) {
     throw createBoardWriteError('board_write_unconfirmed', 'Board write did not return a persisted row', {
       boardId: row.id,
@@ -108,7 +108,7 @@ export async function saveBoardRowWithCas(client: BoardDataClient, input: BoardS
     p_payload: payload,
   });
   if (error) throw boardSaveRpcError(error, boardId);
-  return readSaveAnswer(firstAnswer(data), input);
+  return readSaveAnswer(procedureResult(data), input);
 }
 
 export function buildBoardSaveCasPayload(

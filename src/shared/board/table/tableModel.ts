@@ -2,7 +2,7 @@
 
 import { codedError } from '../../errors/codedError.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
-import { isSameValue, isSettled } from '../content/plainValues.ts';
+import { isFrozenCopy, isSameValue } from '../content/plainValues.ts';
 import type { Size } from '../model.ts';
 
 export type TableCell = {
@@ -221,7 +221,7 @@ function storedCell(value: unknown): TableCell | null {
   if (validCells.has(value)) return value as TableCell;
   const cell = normalizeCell(value);
   if (CELL_FIELDS.every((field) => cell[field] === EMPTY_CELL[field])) return null;
-  if (!isSettled(value) || !isSameValue(cell, value)) return cell;
+  if (!isFrozenCopy(value) || !isSameValue(cell, value)) return cell;
   validCells.add(value);
   return value as TableCell;
 }

@@ -12,7 +12,7 @@ import {
 } from './tableModel.ts';
 
 /** An HTML attribute with the complete table, because spreadsheet markup doesn't contain everything. */
-export const TABLE_MARK = 'data-board-cells';
+export const TABLE_ATTRIBUTE = 'data-board-cells';
 
 /** With any other line break, spreadsheets would start a new cell. */
 const BREAK_IN_CELL = '<br style="mso-data-placement:same-cell">';
@@ -45,7 +45,7 @@ export function tableToHtml(table: TableModel): string {
     });
     return `<tr>${cells.join('')}</tr>`;
   });
-  return `<table ${TABLE_MARK}="${escapeHtml(JSON.stringify(table))}">${rows.join('')}</table>`;
+  return `<table ${TABLE_ATTRIBUTE}="${escapeHtml(JSON.stringify(table))}">${rows.join('')}</table>`;
 }
 
 /** Returns tab-separated text. Cells with tabs, line breaks or quotes are quoted. */

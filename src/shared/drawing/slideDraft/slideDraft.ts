@@ -1,7 +1,7 @@
 /** Validates a slide draft. Returns either the complete draft with default values, or a list of all problems. */
 import { isRecord } from '../../records/looseValues.ts';
 import type { NamedPagePreset } from '../pageSetup.ts';
-import { type DraftSurroundings, readElement } from './slideDraftElements.ts';
+import { type DraftContext, readElement } from './slideDraftElements.ts';
 import {
   type NormalizedSlideDraft,
   SLIDE_DRAFT_FONTS,
@@ -13,7 +13,7 @@ import {
 } from './slideDraftFormat.ts';
 import {
   createDraftFields,
-  DOCUMENT_PLACE,
+  DOCUMENT_LOCATION,
   type DraftFields,
   type DraftReport,
   type SlideDraftProblem,
@@ -60,7 +60,7 @@ export function slideDraftFontFamily(name: string): string {
 }
 
 function rejectedDraft(text: string): SlideDraftResult {
-  return { ok: false, errors: [{ ...DOCUMENT_PLACE, message: `문서: ${text}` }], truncated: false };
+  return { ok: false, errors: [{ ...DOCUMENT_LOCATION, message: `문서: ${text}` }], truncated: false };
 }
 
 function readDraft(fields: DraftFields, knownAssetIds: ReadonlySet<string> | null): NormalizedSlideDraft {
@@ -139,7 +139,7 @@ function readPage(
   document: DraftFields,
   value: unknown,
   index: number,
-  surroundings: DraftSurroundings,
+  surroundings: DraftContext,
 ): SlideDraftPage | null {
   const key = `pages[${index}]`;
   const page = index + 1;

@@ -16,7 +16,7 @@ import { type DraftFields, quoted } from './slideDraftReader.ts';
 import { readTextContent } from './slideDraftRuns.ts';
 import { readColumnWidths, readTableRows } from './slideDraftTableRows.ts';
 
-export interface DraftSurroundings {
+export interface DraftContext {
   pageSize: { width: number; height: number };
   /** Null if the images of the board are unknown. */
   knownAssetIds: ReadonlySet<string> | null;
@@ -24,7 +24,7 @@ export interface DraftSurroundings {
 
 interface ElementKind {
   keys: readonly string[];
-  read(fields: DraftFields, surroundings: DraftSurroundings): SlideDraftElement;
+  read(fields: DraftFields, surroundings: DraftContext): SlideDraftElement;
 }
 
 const INK = '#2F2A24';
@@ -58,7 +58,7 @@ export function readElement(
   page: DraftFields,
   value: unknown,
   index: number,
-  surroundings: DraftSurroundings,
+  surroundings: DraftContext,
 ): SlideDraftElement | null {
   const key = `elements[${index}]`;
   const element = index + 1;
@@ -76,7 +76,7 @@ export function readElement(
   return KINDS[kind].read(fields, surroundings);
 }
 
-function readText(fields: DraftFields, { pageSize }: DraftSurroundings): SlideDraftText {
+function readText(fields: DraftFields, { pageSize }: DraftContext): SlideDraftText {
   const box = readBox(fields, pageSize, { isHeightOptional: true });
   const { text, runs } = readTextContent(fields);
   const valign = fields.choice('valign', ['top', 'middle', 'bottom'], 'top');
@@ -99,7 +99,7 @@ function readText(fields: DraftFields, { pageSize }: DraftSurroundings): SlideDr
   };
 }
 
-function readTable(fields: DraftFields, { pageSize }: DraftSurroundings): SlideDraftTable {
+function readTable(fields: DraftFields, { pageSize }: DraftContext): SlideDraftTable {
   const box = readFullBox(fields, pageSize);
   const { rows, columnCount } = readTableRows(fields);
   return {
@@ -114,7 +114,7 @@ function readTable(fields: DraftFields, { pageSize }: DraftSurroundings): SlideD
   };
 }
 
-function readImage(fields: DraftFields, { pageSize, knownAssetIds }: DraftSurroundings): SlideDraftImage {
+function readImage(fields: DraftFields, { pageSize, knownAssetIds }: DraftContext): SlideDraftImage {
   const box = readFullBox(fields, pageSize);
   const { assetId } = fields.record;
   const id = typeof assetId === 'string' ? assetId.trim().toLowerCase() : '';
@@ -132,7 +132,7 @@ function readImage(fields: DraftFields, { pageSize, knownAssetIds }: DraftSurrou
   };
 }
 
-function readShape(fields: DraftFields, { pageSize }: DraftSurroundings): SlideDraftShape {
+function readShape(fields: DraftFields, { pageSize }: DraftContext): SlideDraftShape {
   const box = readFullBox(fields, pageSize);
   const fillColor = fields.color('fillColor', null);
   const fill = fields.flag('fill', fillColor !== null);
@@ -154,7 +154,7 @@ function readShape(fields: DraftFields, { pageSize }: DraftSurroundings): SlideD
   };
 }
 
-function readStroke(fields: DraftFields, { width, height }: DraftSurroundings['pageSize']) {
+function readStroke(fields: DraftFields, { width, height }: DraftContext['pageSize']) {
   return {
     x1: fields.requiredNumber('x1', [0, width], 0),
     y1: fields.requiredNumber('y1', [0, height], 0),
@@ -165,16 +165,12 @@ function readStroke(fields: DraftFields, { width, height }: DraftSurroundings['p
   };
 }
 
-function readFullBox(fields: DraftFields, pageSize: DraftSurroundings['pageSize']) {
+function readFullBox(fields: DraftFields, pageSize: DraftContext['pageSize']) {
   const { h, ...box } = readBox(fields, pageSize);
   return { ...box, h: h ?? 1 };
 }
 
-function readBox(
-  fields: DraftFields,
-  { width, height }: DraftSurroundings['pageSize'],
-  { isHeightOptional = false } = {},
-) {
+function readBox(fields: DraftFields, { width, height }: DraftContext['pageSize'], { isHeightOptional = false } = {}) {
   const x = fields.requiredNumber('x', [0, width], 0);
   const y = fields.requiredNumber('y', [0, height], 0);
   const w = fields.requiredNumber('w', [1, width], 1);

@@ -6,7 +6,7 @@ import type { LooseRecord } from '../../records/looseValues.ts';
 import { SLIDE_DRAFT_FONTS, SLIDE_DRAFT_LIMITS, type SlideDraftFont } from './slideDraftFormat.ts';
 
 /** The location of a problem. Pages and elements are numbered from 1. */
-export interface DraftPlace {
+export interface DraftLocation {
   path: string;
   page: number | null;
   element: number | null;
@@ -14,7 +14,7 @@ export interface DraftPlace {
   kind: unknown;
 }
 
-export interface SlideDraftProblem extends DraftPlace {
+export interface SlideDraftProblem extends DraftLocation {
   message: string;
 }
 
@@ -28,8 +28,8 @@ type Bounds = readonly [min: number, max: number];
 
 export interface DraftFields {
   readonly record: LooseRecord;
-  problem(key: string, text: string, more?: Partial<DraftPlace>): void;
-  inner(key: string, value: LooseRecord, more?: Partial<DraftPlace>): DraftFields;
+  problem(key: string, text: string, more?: Partial<DraftLocation>): void;
+  inner(key: string, value: LooseRecord, more?: Partial<DraftLocation>): DraftFields;
   has(key: string): boolean;
   refuseOtherKeys(allowed: readonly string[]): void;
   /** Returns the fallback if the value is missing or invalid. */
@@ -61,7 +61,7 @@ const FONTS_BY_SPELLING = new Map<string, SlideDraftFont>([
   ),
 ]);
 
-export const DOCUMENT_PLACE: DraftPlace = Object.freeze({ path: '$', page: null, element: null, kind: null });
+export const DOCUMENT_LOCATION: DraftLocation = Object.freeze({ path: '$', page: null, element: null, kind: null });
 
 /** Formats a value for a message. */
 export function quoted(value: unknown): string {
@@ -72,13 +72,13 @@ export function quoted(value: unknown): string {
  * Keys can refer to list items, such as "rows[2][0]". `more` contains the number of the page or element that starts
  * there.
  */
-export function createDraftFields(record: LooseRecord, report: DraftReport, place = DOCUMENT_PLACE): DraftFields {
-  const inside = (key: string, more: Partial<DraftPlace> = {}): DraftPlace => ({
+export function createDraftFields(record: LooseRecord, report: DraftReport, place = DOCUMENT_LOCATION): DraftFields {
+  const inside = (key: string, more: Partial<DraftLocation> = {}): DraftLocation => ({
     ...place,
     ...more,
     path: `${place.path}.${key}`,
   });
-  const problem = (key: string, text: string, more?: Partial<DraftPlace>) => {
+  const problem = (key: string, text: string, more?: Partial<DraftLocation>) => {
     reportProblem(report, inside(key, more), text);
   };
 
@@ -153,12 +153,12 @@ export function createDraftFields(record: LooseRecord, report: DraftReport, plac
   };
 }
 
-function locationOf({ page, element, kind }: DraftPlace): string {
+function locationOf({ page, element, kind }: DraftLocation): string {
   if (page === null) return '문서';
   return element === null ? `${page}쪽` : `${page}쪽 ${element}번째(${KIND_LABELS.get(kind) ?? '항목'})`;
 }
 
-function reportProblem(report: DraftReport, place: DraftPlace, text: string): void {
+function reportProblem(report: DraftReport, place: DraftLocation, text: string): void {
   if (report.problems.length === SLIDE_DRAFT_LIMITS.errors) {
     report.truncated = true;
     return;

@@ -1,5 +1,5 @@
 /** The colors, states and trades for tasks, and helpers to read their text fields. */
-import { textOrNumber, withoutHalfCharacters } from '../../records/texts.ts';
+import { removeUnpairedSurrogates, textOrNumber } from '../../records/texts.ts';
 
 /** White text is readable on all of them. The first one is the default. */
 export const PLANNING_COLORS = Object.freeze([
@@ -47,7 +47,7 @@ export function planningIdOf(value: unknown): string {
 }
 
 export function planningText(value: unknown): string {
-  return withoutHalfCharacters(textOrNumber(value));
+  return removeUnpairedSurrogates(textOrNumber(value));
 }
 
 export function normalizePlanningStatus(value: unknown): PlanningStatus {

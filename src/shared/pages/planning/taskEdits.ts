@@ -2,7 +2,7 @@
 import type { PlanningUpdate } from './boardPlanning.ts';
 import { createLink, linkRefusal } from './planningLinks.ts';
 import type { PlanningTask, PlanningTaskForm } from './planningTask.ts';
-import { rescheduleTask, settleSchedule, taskDays, withDays } from './taskSchedule.ts';
+import { rescheduleDependents, rescheduleTask, taskDays, withDays } from './taskSchedule.ts';
 import { applyTaskEdit, insertPlanningTask, mergeEditedTask, moveTaskSubtree, subtreeOf } from './taskTree.ts';
 
 export interface TaskEdit extends PlanningTaskForm {
@@ -35,7 +35,7 @@ export function deleteTask(taskId: string): PlanningUpdate {
     const isLinkGone = ganttLinks.length < planning.ganttLinks.length;
     return {
       ...planning,
-      ganttTasks: settleSchedule(ganttTasks, ganttLinks, []),
+      ganttTasks: rescheduleDependents(ganttTasks, ganttLinks, []),
       ...(isLinkGone && { ganttLinks }),
     };
   };
@@ -57,7 +57,7 @@ export function outdentTask(taskId: string): PlanningUpdate {
     if (!parent) return planning;
     // Place the task directly after the group that it leaves.
     const { tasks } = moveTaskSubtree(planning.ganttTasks, taskId, parent.id, 'after', parent.parent);
-    return { ...planning, ganttTasks: settleSchedule(tasks, planning.ganttLinks, [taskId]) };
+    return { ...planning, ganttTasks: rescheduleDependents(tasks, planning.ganttLinks, [taskId]) };
   };
 }
 
@@ -89,7 +89,7 @@ export function linkTasks(source: string, target: string): PlanningUpdate {
   return (planning) => {
     if (linkRefusal(planning.ganttTasks, planning.ganttLinks, source, target)) return planning;
     const ganttLinks = [...planning.ganttLinks, createLink(source, target)];
-    return { ...planning, ganttLinks, ganttTasks: settleSchedule(planning.ganttTasks, ganttLinks, [source]) };
+    return { ...planning, ganttLinks, ganttTasks: rescheduleDependents(planning.ganttTasks, ganttLinks, [source]) };
   };
 }
 
@@ -135,6 +135,6 @@ function parentOf(tasks: readonly PlanningTask[], { id, parent }: PlanningTask):
 function withUpdatedSchedule(update: PlanningUpdate, taskId: string): PlanningUpdate {
   return (planning) => {
     const next = update(planning);
-    return { ...next, ganttTasks: settleSchedule(next.ganttTasks, next.ganttLinks, [taskId]) };
+    return { ...next, ganttTasks: rescheduleDependents(next.ganttTasks, next.ganttLinks, [taskId]) };
   };
 }

@@ -52,11 +52,11 @@ export function rescheduleTask(
   const moved = isGroup
     ? shiftTask(tasks, taskId, daysBetween(current.start, start), now)
     : tasks.map((other) => (other === task ? withDays(other, start, days, now) : other));
-  return settleSchedule(moved, links, [taskId], now);
+  return rescheduleDependents(moved, links, [taskId], now);
 }
 
 /** Updates groups and successors after the given tasks have changed. Never moves a task to an earlier day. */
-export function settleSchedule(
+export function rescheduleDependents(
   tasks: TaskList,
   links: readonly PlanningLink[],
   changedIds: readonly string[],

@@ -1,7 +1,7 @@
 /** Restores the missing end frame in the entries of start-and-end videos. The server still knows which image it was. */
 import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { isEndRole } from '../../../../shared/history/historyDisplayEntry.ts';
+import { isEndFrameRole } from '../../../../shared/history/historyDisplayEntry.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
@@ -67,7 +67,8 @@ export async function recoverVideoHistoryEndFrame<Entry extends object>(
     },
   };
   const nodes = nodesOf(record);
-  if (!includeConnectedNode || nodes.some(({ role }) => isEndRole(role))) return { entry: completed, recovered: true };
+  if (!includeConnectedNode || nodes.some(({ role }) => isEndFrameRole(role)))
+    return { entry: completed, recovered: true };
   const endNode = { assetId, role: 'end', type: 'referenceNode' };
   return { entry: { ...completed, connectedNodes: [...nodes, endNode] }, recovered: true };
 }
@@ -82,7 +83,7 @@ function hasEndFrame(entry: LooseRecord): boolean {
   const options = recordOf(entry.options);
   const ofNodes = nodesOf(entry).flatMap((node) => {
     const recipe = recordOf(node.videoRecipe);
-    const ownAsset = isEndRole(node.role) ? [node.assetId, node.asset_id] : [];
+    const ownAsset = isEndFrameRole(node.role) ? [node.assetId, node.asset_id] : [];
     return [recipe.endAssetId, recordOf(recipe.options).endAssetId, ...ownAsset];
   });
   const places = [

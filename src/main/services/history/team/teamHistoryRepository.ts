@@ -11,10 +11,10 @@ import type {
   TeamThreeDThumbnailReceipt,
 } from '../../../../shared/history/teamHistory.ts';
 import {
+  createInvalidReceiptError,
   historyTime,
   normalizeDetailItem,
   normalizeItem,
-  receiptInvalid,
   teamHistoryId,
 } from '../../../../shared/history/teamHistoryRecords.ts';
 import { readExact, readReceipt } from '../../../../shared/records/exactRecord.ts';
@@ -120,12 +120,16 @@ export function createTeamHistoryRepository(authenticatedClient: BoardDataClient
       cursor_created_at: cursor?.createdAt ?? null,
       cursor_history_id: cursor?.historyId ?? null,
     });
-    const { items: listed, nextCursor, ...receipt } = readReceipt(pageReceipt, answer, asked, receiptInvalid);
+    const {
+      items: listed,
+      nextCursor,
+      ...receipt
+    } = readReceipt(pageReceipt, answer, asked, createInvalidReceiptError);
     const items = listed.map(normalizeItem);
     const last = items.at(-1);
     const isNextPage =
       items.length === limit && last?.createdAt === nextCursor?.createdAt && last?.historyId === nextCursor?.historyId;
-    if (items.length > limit || (nextCursor && !isNextPage)) throw receiptInvalid();
+    if (items.length > limit || (nextCursor && !isNextPage)) throw createInvalidReceiptError();
     requireOrganization(items, asked.organizationId);
     return Object.freeze({ ...receipt, items: Object.freeze(items), nextCursor });
   }
@@ -140,10 +144,10 @@ export function createTeamHistoryRepository(authenticatedClient: BoardDataClient
       organization_id: asked.organizationId,
       history_ids: [...historyIds],
     });
-    const receipt = readReceipt(detailsReceipt, answer, asked, receiptInvalid);
+    const receipt = readReceipt(detailsReceipt, answer, asked, createInvalidReceiptError);
     const items = receipt.items.map(normalizeDetailItem);
     const isComplete = items.length === historyIds.length && items.every((item, n) => item.historyId === historyIds[n]);
-    if (!isComplete) throw receiptInvalid();
+    if (!isComplete) throw createInvalidReceiptError();
     requireOrganization(items, asked.organizationId);
     return Object.freeze({ ...receipt, items: Object.freeze(items) });
   }
@@ -159,7 +163,7 @@ export function createTeamHistoryRepository(authenticatedClient: BoardDataClient
       p_history_id: asked.historyId,
       p_thumbnail_asset_id: asked.thumbnailAssetId,
     });
-    return readReceipt(thumbnailReceipt, answer, asked, receiptInvalid);
+    return readReceipt(thumbnailReceipt, answer, asked, createInvalidReceiptError);
   }
 
   /** Returns null if the operation was not committed. */
@@ -185,7 +189,7 @@ export function createTeamHistoryRepository(authenticatedClient: BoardDataClient
       throw error;
     }
     const isSame = item?.actorUserId === actorUserId && item.boardId === boardId && item.projectId === projectId;
-    if (!item || !isSame || item.recipe?.feature !== 'tile_manager' || !item.result) throw receiptInvalid();
+    if (!item || !isSame || item.recipe?.feature !== 'tile_manager' || !item.result) throw createInvalidReceiptError();
     return item;
   }
 
@@ -204,7 +208,7 @@ export function createTeamHistoryRepository(authenticatedClient: BoardDataClient
       p_recipe: recipe,
     });
     const named = { organizationId: input.organizationId, projectId, boardId, operationId, historyId };
-    return readReceipt(tileReceipt, answer, { ...named, sourceAssetId, resultAssetId }, receiptInvalid);
+    return readReceipt(tileReceipt, answer, { ...named, sourceAssetId, resultAssetId }, createInvalidReceiptError);
   }
 
   async function call(procedure: string, args: Record<string, unknown>): Promise<unknown> {
@@ -228,5 +232,5 @@ function refusal(code: string): () => Error {
 }
 
 function requireOrganization(items: readonly { organizationId: string }[], asked: string): void {
-  if (items.some((item) => item.organizationId !== asked)) throw receiptInvalid();
+  if (items.some((item) => item.organizationId !== asked)) throw createInvalidReceiptError();
 }

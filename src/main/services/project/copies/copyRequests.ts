@@ -6,8 +6,8 @@ import type {
   BoardCopyResult,
   CopyCounts,
   CopyRefusal,
-  CopySkips,
   ProjectCopyResult,
+  SkippedItemCounts,
 } from '../../../../shared/channels/project.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import {
@@ -75,7 +75,7 @@ export function projectCopyAnswer(receipt: LooseRecord, boardId: string, title: 
     canvases,
     replay: receipt.replay === true,
     counts: countsOf(COUNTS, receipt.counts) satisfies CopyCounts,
-    skipped: countsOf(SKIPS, receipt.skipped) satisfies CopySkips,
+    skipped: countsOf(SKIPS, receipt.skipped) satisfies SkippedItemCounts,
   };
 }
 

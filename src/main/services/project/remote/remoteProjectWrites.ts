@@ -2,7 +2,7 @@
 
 import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
 import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
-import { firstAnswer } from '../../../../shared/board/saving/boardDataClient.ts';
+import { procedureResult } from '../../../../shared/board/saving/boardDataClient.ts';
 import {
   type BoardMutationReceipt,
   moveBoardWithCas,
@@ -44,7 +44,7 @@ export async function deleteRemoteBoard(
     p_mutation_id: mutationId,
   });
   if (error) throw remoteFailure(error);
-  const row = firstAnswer(data);
+  const row = procedureResult(data);
   if (!row) throw createBoardWriteError('board_write_unconfirmed', 'Board delete returned no receipt', { boardId });
   return {
     boardId: idOrNull(row.deleted_board_id) ?? boardId,

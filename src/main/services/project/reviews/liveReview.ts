@@ -4,9 +4,9 @@ import type { Page } from '../../../../desktop/contract.ts';
 import { consumeRate } from '../../../../shared/async/consumeRate.ts';
 import type {
   BoardLiveReviewResult,
-  LiveReviewNews,
   LiveReviewRole,
   LiveReviewStatus,
+  LiveReviewUpdate,
 } from '../../../../shared/channels/boardLiveReview.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -166,7 +166,7 @@ export function createLiveReview({
     send(subscription, { type: 'status', ...status });
   }
 
-  function send(subscription: LiveSubscription, news: LiveReviewNews): void {
+  function send(subscription: LiveSubscription, news: LiveReviewUpdate): void {
     const { sender, boardId, subscriptionId } = subscription;
     if (subscription.closed || sender.destroyed) return;
     subscription.sequence += 1;

@@ -4,7 +4,7 @@
  */
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { repeatWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
+import { retryWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
 import {
   type CoordinatorParts,
   createVrIncrementalPublishCoordinator,
@@ -37,7 +37,7 @@ export function createVrIncrementalPublishCompletionCoordinator(parts: Coordinat
         ...{ clientRequestId, operationId, verificationRequestId, finalizeRequestId },
         ...{ releaseCapability, slug, expectedAccountScope },
       };
-      const result = await repeatWhenUncertain(() => serverClient.complete(request), {
+      const result = await retryWhenUncertain(() => serverClient.complete(request), {
         checkScope: () => assertCurrent(expectedAccountScope),
       });
       if (result.assetReferenceCount !== contentPlan.manifest.objectCount - 1) {

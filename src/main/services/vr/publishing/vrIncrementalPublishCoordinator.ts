@@ -4,7 +4,7 @@
  */
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { repeatWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
+import { retryWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
 import { CONFIG_PATH } from '../../../../shared/vr/publishing/publishShapes.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import type { VrPublishPackageSource } from './publishSources.ts';
@@ -59,7 +59,7 @@ export function createVrIncrementalPublishCoordinator({
     if (known) return known;
     const request = { ...attempt, months, projectId, releaseCapability };
     const checkScope = () => assertCurrent(expectedAccountScope);
-    return repeatWhenUncertain(() => serverClient.prepare(request), { checkScope });
+    return retryWhenUncertain(() => serverClient.prepare(request), { checkScope });
   }
 
   return Object.freeze({
@@ -81,7 +81,7 @@ export function createVrIncrementalPublishCoordinator({
         const right = { releaseCapability, expectedAccountScope };
         const sign = () => serverClient.presign(prepared, ordinal, right);
         const checkScope = () => assertCurrent(expectedAccountScope);
-        const { putObject, logicalPath } = await repeatWhenUncertain(sign, { checkScope });
+        const { putObject, logicalPath } = await retryWhenUncertain(sign, { checkScope });
         if (named.has(putObject.key)) throw codedError('vr_incremental_coordinator_presign_invalid');
         named.add(putObject.key);
         const source = sourceOf(logicalPath, contentPlan, prepared);

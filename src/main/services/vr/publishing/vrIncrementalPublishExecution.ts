@@ -4,7 +4,7 @@
  */
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
-import { repeatWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
+import { retryWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
 import { isTemporary } from './publishFailures.ts';
@@ -144,7 +144,7 @@ export function createVrIncrementalPublishExecution({
   ): Promise<IncrementalPublishLeaseRecord> {
     const request = { operation: OPERATION, writeId: clientRequestId, expectedAccountScope: scope } as const;
     const acquire = () => acquireWriteLease(request);
-    const { releaseCapability, expiresAt } = await repeatWhenUncertain(acquire, {
+    const { releaseCapability, expiresAt } = await retryWhenUncertain(acquire, {
       checkScope: () => assertCurrent(scope),
     });
     return journal.beginLease({ userId, clientRequestId, releaseCapability, expiresAt });

@@ -5,7 +5,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
-import { repeatWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
+import { retryWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
 import { textOf } from '../../../../shared/vr/values.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
@@ -217,7 +217,7 @@ export function createVrPublishV2Execution({
       title: textOf(project.title).trim() || null,
       expectedAccountScope: scope,
     };
-    return repeatWhenUncertain(() => client.prepare(request), { checkScope: () => assertCurrent(scope) });
+    return retryWhenUncertain(() => client.prepare(request), { checkScope: () => assertCurrent(scope) });
   }
 
   async function finalizeStatusFirst(
@@ -233,7 +233,7 @@ export function createVrPublishV2Execution({
       claimId: record.claimId ?? '',
       manifestFingerprint: record.manifestFingerprint ?? '',
     };
-    return repeatWhenUncertain<CompletedOperation>(() => client.finalize(request), {
+    return retryWhenUncertain<CompletedOperation>(() => client.finalize(request), {
       checkScope: () => assertCurrent(scope),
       readOutcome: () => resolveTerminalStatus(record, scope),
     });
@@ -253,7 +253,7 @@ export function createVrPublishV2Execution({
     try {
       if (releaseCapability && operationId) {
         const request = { operationId, idempotencyKey, claimId, releaseCapability, expectedAccountScope: scope };
-        await repeatWhenUncertain(() => client.cancelOperation(request), { checkScope: () => assertCurrent(scope) });
+        await retryWhenUncertain(() => client.cancelOperation(request), { checkScope: () => assertCurrent(scope) });
       } else if (releaseCapability) {
         const lease = { operation: OPERATION, releaseCapability, expectedAccountScope: scope } as const;
         await releaseWriteLease({ ...lease, releaseReason: 'failed' });

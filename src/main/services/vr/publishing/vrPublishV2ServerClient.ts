@@ -4,7 +4,7 @@
  */
 import { z } from 'zod';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
-import { isDefinite, uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
+import { isDefiniteFailure, uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { readableTime, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
@@ -133,7 +133,7 @@ export function createVrPublishV2ServerClient({
     try {
       return await post(route, body, scope);
     } catch (cause) {
-      if (isDefinite(cause) && !STATUS_CHECK_CODES.includes(codeOf(cause) ?? '')) throw cause;
+      if (isDefiniteFailure(cause) && !STATUS_CHECK_CODES.includes(codeOf(cause) ?? '')) throw cause;
       throw uncertainFailure(`vr_publish_${name}_uncertain`, { cause });
     }
   }

@@ -4,7 +4,7 @@
  * moved and scaled.
  */
 
-import { contains, grown, overlaps, type Rect } from '../../../../shared/board/geometry/rects.ts';
+import { contains, expandRect, overlaps, type Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, Point } from '../../../../shared/board/model.ts';
 import { edgeEnds, edgeStyleOf, frameUnder } from '../../edges/boardEdges.ts';
 import { opacityOf } from '../../nodes/nodeData.ts';
@@ -77,7 +77,7 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
   function paint(): void {
     const { zoom } = viewport.get();
     const visible = viewport.visible();
-    const area = grown(visible, visible.width * MARGIN, visible.height * MARGIN);
+    const area = expandRect(visible, visible.width * MARGIN, visible.height * MARGIN);
     const items = itemsIn(area);
     const edges = farEdges();
     const isEmpty = items.length + edges.length === 0;

@@ -12,7 +12,7 @@ import {
   type TableMerge,
   type TableModel,
 } from '../../../../shared/board/table/tableModel.ts';
-import { TABLE_MARK, textToLines } from '../../../../shared/board/table/tableTransfer.ts';
+import { TABLE_ATTRIBUTE, textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
@@ -50,7 +50,7 @@ function textAround(body: Element, table: Element): boolean {
 }
 
 function blockOf(table: HTMLTableElement): TableBlock {
-  return cellsFromBoard(table.getAttribute(TABLE_MARK)) ?? cellsFromHtml(table);
+  return cellsFromBoard(table.getAttribute(TABLE_ATTRIBUTE)) ?? cellsFromHtml(table);
 }
 
 function cellsFromBoard(marked: string | null): TableBlock | null {

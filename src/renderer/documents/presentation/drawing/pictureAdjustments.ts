@@ -1,5 +1,5 @@
 /** Reads color effects of pictures. */
-import { childOf, holderOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
+import { childOf, wrapInParent, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import type { PictureAdjustments } from '../model/appearance.ts';
 import { readColor } from './colors.ts';
 import { parseColor } from './colorTransforms.ts';
@@ -28,7 +28,7 @@ export function readDuotone(blip: XmlElement | undefined, context: ColorContext)
   const colors = DUOTONE_KINDS.flatMap((kind) =>
     duotone.children
       .filter(({ name }) => name === kind)
-      .flatMap((child) => readColor(holderOf(child), context.theme, context.phClr) ?? [])
+      .flatMap((child) => readColor(wrapInParent(child), context.theme, context.phClr) ?? [])
       .map((color) => ({ kind, color })),
   );
   const [first, second] = colors;

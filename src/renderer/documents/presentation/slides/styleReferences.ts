@@ -1,5 +1,5 @@
 /** Resolves references to theme styles, which consist of an index and a color. */
-import { childOf, holderOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
+import { childOf, wrapInParent, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readColor } from '../drawing/colors.ts';
 import { readGlow, readShadow } from '../drawing/effects.ts';
 import { readFill } from '../drawing/fills.ts';
@@ -25,7 +25,7 @@ export function readThemeFill(index: number, context: SlideReadContext): Fill | 
   const { theme, themeMediaRels, mediaRels, phClr } = context;
   const isBackground = index > BACKGROUNDS;
   const style = isBackground ? theme?.bgFillStyles?.[index - BACKGROUNDS - 1] : theme?.fillStyles?.[index - 1];
-  const fill = style && readFill(holderOf(style), { ...context, mediaRels: themeMediaRels ?? mediaRels });
+  const fill = style && readFill(wrapInParent(style), { ...context, mediaRels: themeMediaRels ?? mediaRels });
   return fill ?? (phClr ? { type: 'solid', color: phClr } : undefined);
 }
 

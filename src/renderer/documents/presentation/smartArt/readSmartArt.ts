@@ -6,8 +6,8 @@ import {
   attributeOf,
   childOf,
   childrenOf,
-  holderOf,
   parseXml,
+  wrapInParent,
   type XmlElement,
   xmlOf,
 } from '../../../../shared/office/xmlElements.ts';
@@ -109,7 +109,7 @@ export function readSmartArtTextColors(
     childrenOf(colors, 'dgm:styleLbl').flatMap((label) => {
       const first = childOf(label, 'dgm:txFillClrLst')?.children[0];
       // Ignores the transforms of the color, which are meant for fills.
-      const color = first && readColor(holderOf({ ...first, children: [] }), theme);
+      const color = first && readColor(wrapInParent({ ...first, children: [] }), theme);
       return color ? [[attributeOf(label, 'name') ?? '', color] as const] : [];
     }),
   );

@@ -1,7 +1,7 @@
 /** The review marks that a PDF lists, with their full comments. */
 import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
 import { isRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
-import { foldedLine } from '../../../../shared/records/texts.ts';
+import { toSingleLine } from '../../../../shared/records/texts.ts';
 
 const REVIEW_ID = /^[A-Za-z0-9_-]{1,80}$/;
 const TOOLS: Readonly<Record<string, DrawingReviewItem['tool']>> = { 'review-pin': 'pin', 'review-callout': 'callout' };
@@ -28,7 +28,7 @@ export function normalizeReviewPin(value: unknown, tool?: DrawingReviewItem['too
     number: Number(number),
     tool: tool ?? (ownTool === 'callout' ? 'callout' : 'pin'),
     status: STATUSES.find((known) => known === status) ?? 'open',
-    memo: typeof memo === 'string' ? foldedLine(memo) : '',
+    memo: typeof memo === 'string' ? toSingleLine(memo) : '',
     author: typeof author === 'string' ? author.trim() : '',
     createdAt: typeof createdAt === 'string' ? createdAt : null,
   };

@@ -6,7 +6,7 @@
 
 import type { WriteLeaseReleaseReason } from '../../../../../shared/constants/writeLeases.ts';
 import { codedError, codeOf, type ErrorDetails } from '../../../../../shared/errors/codedError.ts';
-import { isUncertain, repeatWhenUncertain, uncertainFailure } from '../../../../../shared/errors/uncertainFailure.ts';
+import { isUncertain, retryWhenUncertain, uncertainFailure } from '../../../../../shared/errors/uncertainFailure.ts';
 import type { AuthSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
 import { sha256Of } from '../../../../utils/contentHash.ts';
 import type { AccountWriteLeaseClient, WriteLeaseGrant } from '../../../account/accountWriteLeaseClient.ts';
@@ -67,7 +67,7 @@ export function createUploadRun(parts: UploadParts) {
   }
 
   function repeatable<Answer>(scope: UploadScope, step: Step, send: () => Promise<Answer>): Promise<Answer> {
-    return repeatWhenUncertain(send, { checkScope: () => assertScopeCurrentAfterUncertain(scope, step) });
+    return retryWhenUncertain(send, { checkScope: () => assertScopeCurrentAfterUncertain(scope, step) });
   }
 
   /** A repeated call with the same write id returns the lease that the server may already have granted. */

@@ -2,7 +2,7 @@
 
 import { validateBoardCollaborationDocument } from '../../../../../shared/board/collaboration/documentValidation.ts';
 import { isPlainRecord } from '../../../../../shared/board/content/plainValues.ts';
-import { isBoundToBoard } from '../../../../../shared/board/content/recordRules.ts';
+import { refersOnlyToBoard } from '../../../../../shared/board/content/recordRules.ts';
 import { type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import type { MaterializationIdentity } from '../connectionParts.ts';
 import type { ConnectionRecord } from '../connectionRecord.ts';
@@ -26,7 +26,7 @@ export function createIdentityVerifier(record: ConnectionRecord, { isCurrent }: 
 export function holdsResult(node: LooseRecord, identity: MaterializationIdentity): boolean {
   const data = recordOf(node.data);
   if (node.type !== 'mediaNode' || data.isGhost !== false || data.assetId !== identity.assetId) return false;
-  if (!isBoundToBoard(node, identity.boardId)) return false;
+  if (!refersOnlyToBoard(node, identity.boardId)) return false;
   const { materializationCompletion: completion, materializationReceiptJobId, materializationReceiptAttempt } = data;
   const hasMarks = materializationReceiptJobId !== undefined || materializationReceiptAttempt !== undefined;
   if (completion === undefined && !hasMarks) {

@@ -8,8 +8,8 @@ import { Awareness } from 'y-protocols/awareness';
 import * as Y from 'yjs';
 import { decodeBoardCollaborationDocument } from '../../../../../shared/board/collaboration/boardCollaborationDocumentContract.ts';
 import { documentTypes } from '../../../../../shared/board/collaboration/documentLayout.ts';
+import { repairMergedDocument } from '../../../../../shared/board/collaboration/documentRepair.ts';
 import { validateBoardCollaborationDocument } from '../../../../../shared/board/collaboration/documentValidation.ts';
-import { mendMergedDocument } from '../../../../../shared/board/collaboration/mending.ts';
 import { guardRemoteAwarenessEcho } from '../../../../../shared/board/collaboration/presence/presenceEcho.ts';
 import type { CollaborationScope } from '../../../../../shared/channels/boardCollaboration.ts';
 import { codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
@@ -224,7 +224,7 @@ export function createProviderLifecycle(parts: ConnectionParts) {
     }
     // Unsynced edits of this window have just been merged with edits by others, which can need a repair.
     if (record.authorizedScope === 'read-write') {
-      providerDoc.transact(() => mendMergedDocument(documentTypes(providerDoc)), ORIGINS.repair);
+      providerDoc.transact(() => repairMergedDocument(documentTypes(providerDoc)), ORIGINS.repair);
     }
     const { documentId } = validateBoardCollaborationDocument(providerDoc, { boardId, expectedDocumentId });
     assertReceiptOf(record, documentId);

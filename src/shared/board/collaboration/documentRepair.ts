@@ -4,7 +4,7 @@
  * be repaired first. All clients repair it in the same way, so separate repairs can be merged again.
  */
 import * as Y from 'yjs';
-import { healParents } from '../nodes/nodeTree.ts';
+import { repairParents } from '../nodes/nodeTree.ts';
 import { COLLECTIONS, type CollectionTypes, type DocumentTypes } from './documentLayout.ts';
 import { deleteFromOrder } from './documentWriting.ts';
 
@@ -12,7 +12,7 @@ import { deleteFromOrder } from './documentWriting.ts';
  * Repairs the document and returns the ids whose position in the order has changed. Must be called inside a
  * transaction.
  */
-export function mendMergedDocument({ collections }: DocumentTypes): ReadonlySet<string> {
+export function repairMergedDocument({ collections }: DocumentTypes): ReadonlySet<string> {
   removeOrphanEdges(collections.edges, collections.nodes);
   const mendedIds = new Set(COLLECTIONS.flatMap(({ key }) => mendOrder(collections[key])));
   detachLostNodes(collections.nodes);
@@ -35,7 +35,7 @@ function detachLostNodes({ records, order }: CollectionTypes): void {
     const parentId = record instanceof Y.Map ? record.get('parentId') : null;
     return { ...PLACELESS, id, ...(typeof parentId === 'string' && { parentId }) };
   });
-  const healed = healParents(nodes);
+  const healed = repairParents(nodes);
   for (const [index, { id, parentId }] of nodes.entries()) {
     if (parentId !== healed[index]?.parentId) records.get(id)?.delete('parentId');
   }

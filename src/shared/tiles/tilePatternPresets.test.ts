@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { SUPPORTED_GROUT_PATTERNS, SUPPORTED_RUNNING_ORIENTATIONS } from './tileManagerPatternPolicy.ts';
 import { normalizeTileManagerSettings } from './tileManagerSettings.ts';
-import { TILE_PATTERN_PRESETS, tilePatternCountRule } from './tilePatternCatalogue.ts';
+import { TILE_PATTERN_PRESETS, tilePatternCountRule } from './tilePatternPresets.ts';
 
 const MAX_SLIDER_COUNT = 24;
 
