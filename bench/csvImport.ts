@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { dropFiles } from '../tests/support/pageActions.ts';
 import type { Measured } from './table.ts';
-import { PATIENCE, startWatchedProgram } from './watchedProgram.ts';
+import { LONG_TIMEOUT, startWatchedProgram } from './watchedProgram.ts';
 
 const ROUNDS = 3;
 const CSV_BYTES = 32 * 1024 * 1024;
@@ -20,7 +20,7 @@ export async function measureCsvImport(): Promise<Measured[]> {
     longest.push(
       await longestPause(async () => {
         await dropFiles(page, [file], { x: 300 + round * 100, y: 450 });
-        await imported.waitFor(PATIENCE);
+        await imported.waitFor(LONG_TIMEOUT);
       }),
     );
   }

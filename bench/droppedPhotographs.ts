@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { dropFiles } from '../tests/support/pageActions.ts';
 import { makePhotograph } from './photographs.ts';
 import { type Measured, median } from './table.ts';
-import { PATIENCE, startWatchedProgram } from './watchedProgram.ts';
+import { LONG_TIMEOUT, startWatchedProgram } from './watchedProgram.ts';
 
 const ROUNDS = 5;
 const PHOTOGRAPHS = 6;
@@ -25,10 +25,10 @@ export async function measureDroppedPhotographs(): Promise<Measured[]> {
     });
     const files = await Promise.all(dropped);
     await page.keyboard.press('Escape');
-    await selected.waitFor({ ...PATIENCE, state: 'detached' });
+    await selected.waitFor({ ...LONG_TIMEOUT, state: 'detached' });
     const drop = async () => {
       await dropFiles(page, files, { x: 700, y: 450 });
-      await selected.waitFor({ ...PATIENCE, state: 'attached' });
+      await selected.waitFor({ ...LONG_TIMEOUT, state: 'attached' });
     };
     pauses.push(await longestPause(drop));
   }

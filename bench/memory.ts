@@ -10,14 +10,14 @@ export async function measureMemory(): Promise<Measured[]> {
   const program = await startProgram();
   await program.page('main');
   const main = Number(program.process.pid);
-  const total = heldByFamily(main);
+  const total = memoryOfProcessTree(main);
   const ownOnly = memoryOf(main);
   await program.quit();
   return [{ what: 'all processes, main process alone', ours: total, bare: ownOnly, unit: 'MB' }];
 }
 
 /** Returns the memory of a process and all its child processes, in megabytes. */
-export function heldByFamily(pid: number): number {
+export function memoryOfProcessTree(pid: number): number {
   return processTree(pid).reduce((sum, id) => sum + memoryOf(id), 0);
 }
 

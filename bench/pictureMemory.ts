@@ -2,7 +2,7 @@
 import { chromium } from 'playwright-core';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
 import { serveBoardPage } from './board/serveBoardPage.ts';
-import { heldByFamily } from './memory.ts';
+import { memoryOfProcessTree } from './memory.ts';
 import type { Measured } from './table.ts';
 
 /** The number of images on the large board. */
@@ -42,7 +42,7 @@ async function measureMemory(address: string): Promise<number> {
       (globalThis as { gc?: () => void }).gc?.();
       await rest(1_000);
     });
-    return heldByFamily(Number(server.process().pid));
+    return memoryOfProcessTree(Number(server.process().pid));
   } finally {
     await server.close();
   }

@@ -1,6 +1,5 @@
 /** `npm run bench` runs all benchmarks, `npm run bench -- start board` only the named ones. */
 import { spawnSync } from 'node:child_process';
-import { measureApart } from './apart.ts';
 import { measureAssets } from './assets.ts';
 import { measureBoardFrames } from './boardFrames.ts';
 import { measureBoardSizes } from './boardSizes.ts';
@@ -17,6 +16,7 @@ import { measurePictureMemory } from './pictureMemory.ts';
 import { measurePresentations } from './presentations.ts';
 import { measureProjects } from './projects.ts';
 import { measureRetouch } from './retouch.ts';
+import { measureInSeparateProcess } from './separateProcess.ts';
 import { measureSharedBoards } from './sharedBoards/measureSharedBoards.ts';
 import { measureSlideDrags } from './slideDrags.ts';
 import { measureStart } from './start.ts';
@@ -34,12 +34,12 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   assets: ['Pictures, beside bare hashing, flushing and encoding of the same files', measureAssets],
   layers: [
     'The layer engine with 24 megapixels, beside the longest pause that nobody notices',
-    () => measureApart(new URL('./layers/enginePauses.ts', import.meta.url)),
+    () => measureInSeparateProcess(new URL('./layers/enginePauses.ts', import.meta.url)),
   ],
   pauses: [
     'The longest pause of the main process, beside one that nobody notices',
     async () => [
-      ...(await measureApart(new URL('./mainProcessPauses.ts', import.meta.url))),
+      ...(await measureInSeparateProcess(new URL('./mainProcessPauses.ts', import.meta.url))),
       ...(await measureDroppedPhotographs()),
     ],
   ],

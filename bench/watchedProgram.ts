@@ -8,7 +8,7 @@ import { pause } from '../src/shared/async/pause.ts';
 import { type Program, signUp, startProgram } from '../tests/support/program.ts';
 
 const SETTLING_MS = 10_000;
-export const PATIENCE = { timeout: 180_000 };
+export const LONG_TIMEOUT = { timeout: 180_000 };
 
 interface WatchedProgram {
   program: Program;
@@ -28,9 +28,9 @@ export async function startWatchedProgram(): Promise<WatchedProgram> {
   const program = await startProgram({ env: { NODE_OPTIONS: `--import ${watcher}`, BENCH_PAUSES: pauses } });
   const page = await program.page('main');
   await signUp(program, { email: 'watched@example.com', password: 'correct horse 1' });
-  await page.getByRole('button', { name: '건너뛰기' }).click(PATIENCE);
-  await page.getByRole('button', { name: '새 프로젝트' }).first().click(PATIENCE);
-  await page.locator('[data-board-canvas]').waitFor(PATIENCE);
+  await page.getByRole('button', { name: '건너뛰기' }).click(LONG_TIMEOUT);
+  await page.getByRole('button', { name: '새 프로젝트' }).first().click(LONG_TIMEOUT);
+  await page.locator('[data-board-canvas]').waitFor(LONG_TIMEOUT);
   // Wait for the garbage collection after the start. Otherwise it would be measured with the first file.
   await pause(SETTLING_MS);
   return {

@@ -7,7 +7,7 @@ import type { Measured } from './table.ts';
  * Runs a benchmark in a process of its own and returns the rows that it prints. In this process, garbage collections
  * caused by other benchmarks would be measured as pauses.
  */
-export async function measureApart(program: URL): Promise<Measured[]> {
+export async function measureInSeparateProcess(program: URL): Promise<Measured[]> {
   const { stdout } = await promisify(execFile)(process.execPath, [fileURLToPath(program)]);
   return JSON.parse(stdout) as Measured[];
 }
