@@ -112,7 +112,7 @@ describe('a program that is killed during an upload', () => {
     const data = path.join(folder, `run-${step}`);
     fs.mkdirSync(data);
     fs.writeFileSync(path.join(data, idOf(text)), text);
-    const program = path.join(import.meta.dirname, 'support/dyingUpload.ts');
+    const program = path.join(import.meta.dirname, 'support/interruptedUploadProcess.ts');
     const run = spawn(process.execPath, [program, data, text, String(step)], {
       stdio: 'inherit',
       env: { ...process.env, TEST_SESSION: JSON.stringify(provider.getCurrentSession()) },

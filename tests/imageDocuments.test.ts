@@ -6,7 +6,7 @@ import { writePsdBuffer } from 'ag-psd';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
-import { openCloud, openProgram, settledBox } from './support/screens.ts';
+import { boxWhenStill, openCloud, openProgram } from './support/screens.ts';
 
 const SOON = { timeout: 120_000 };
 const ACCOUNT = { email: 'sora@example.com', password: 'correct horse 1' };
@@ -79,7 +79,7 @@ async function save(page: Page): Promise<void> {
 }
 
 async function paint(page: Page, from: readonly [number, number], to: readonly [number, number]): Promise<void> {
-  const canvas = await settledBox(page.locator('canvas').first());
+  const canvas = await boxWhenStill(page.locator('canvas').first());
   await page.keyboard.press('b');
   const at = ([x, y]: readonly [number, number]) =>
     [canvas.x + canvas.width * x, canvas.y + canvas.height * y] as const;

@@ -3,7 +3,7 @@ import { type PixelData, writePsdUint8Array } from 'ag-psd';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
-import { button, openCloud, openProgram, settledBox } from './support/screens.ts';
+import { boxWhenStill, button, openCloud, openProgram } from './support/screens.ts';
 
 const SOON = { timeout: 60_000 };
 const BOARD = 'board_living';
@@ -83,7 +83,7 @@ async function colorAt(x: number, y: number): Promise<string> {
 }
 
 async function drag(from: readonly [number, number], to: readonly [number, number]): Promise<void> {
-  const frame = await settledBox(page.locator('[data-image-canvas] > div').first());
+  const frame = await boxWhenStill(page.locator('[data-image-canvas] > div').first());
   const place = ([x, y]: readonly [number, number]) => [frame.x + frame.width * x, frame.y + frame.height * y] as const;
   await page.mouse.move(...place(from));
   await page.mouse.down();

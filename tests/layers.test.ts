@@ -6,7 +6,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { type LayerStackSnapshot, layersOf } from '../src/shared/layers/layerStack.ts';
 import type { LocalCloud, Program } from './support/program.ts';
 import { signUp } from './support/program.ts';
-import { button, openCloud, openProgram, settledBox } from './support/screens.ts';
+import { boxWhenStill, button, openCloud, openProgram } from './support/screens.ts';
 
 const SOON = { timeout: 120_000 };
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
@@ -64,7 +64,7 @@ async function eraseAsLayer(page: Page, x: number, y: number): Promise<void> {
   await button(page, 'AI').click();
   await page.getByRole('menuitem', { name: '매직 지우개' }).click();
   await page.getByText('이미지 위에 레이어로 추가').click();
-  const box = await settledBox(page.locator('canvas').last());
+  const box = await boxWhenStill(page.locator('canvas').last());
   const [left, top] = [box.x + box.width * x, box.y + box.height * y];
   await page.mouse.move(left, top);
   await page.mouse.down();

@@ -6,7 +6,7 @@ import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { collectAssetIdsDeep } from '../src/shared/board/assets/boardAssetIdCollector.ts';
 import type { Program } from './support/program.ts';
-import { button, openCloud, openProgram, openProgramFor, settledBox } from './support/screens.ts';
+import { boxWhenStill, button, openCloud, openProgram, openProgramFor } from './support/screens.ts';
 
 const PATIENCE = { timeout: 240_000 };
 const SIZE = { width: 900, height: 600 };
@@ -42,7 +42,7 @@ async function openPhotograph(page: Page, photo: Buffer): Promise<void> {
 
 async function selectFloor(page: Page): Promise<void> {
   await button(page, '다각형').click();
-  const picture = await settledBox(page.getByLabel('선택 영역'));
+  const picture = await boxWhenStill(page.getByLabel('선택 영역'));
   for (const [x, y] of FLOOR) {
     await page.mouse.click(
       picture.x + (x / SIZE.width) * picture.width,

@@ -8,7 +8,7 @@ import sharp from 'sharp';
 import { beforeAll, expect, it } from 'vitest';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
 import { button, makeSharedFolder, openCloud, openProgram, switchToEnglish } from './support/screens.ts';
-import { type Fingers, fingersOn } from './support/touch.ts';
+import { createTouchInput, type TouchInput } from './support/touch.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 const PHONE = { width: 390, height: 844 };
@@ -16,7 +16,7 @@ const PHONE = { width: 390, height: 844 };
 let cloud: LocalCloud;
 let phone: Program;
 let page: Page;
-let fingers: Fingers;
+let fingers: TouchInput;
 
 beforeAll(async () => {
   cloud = await openCloud();
@@ -25,7 +25,7 @@ beforeAll(async () => {
   await page.setViewportSize(PHONE);
   await signUp(phone, ACCOUNT);
   await switchToEnglish(page);
-  fingers = await fingersOn(page);
+  fingers = await createTouchInput(page);
 });
 
 /** A new view ignores taps for a moment, because they may be meant for the previous one. */

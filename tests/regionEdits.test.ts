@@ -3,7 +3,7 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { layersOf } from '../src/shared/layers/layerStack.ts';
 import { signUp } from './support/program.ts';
-import { button, openCloud, openProgram, settledBox } from './support/screens.ts';
+import { boxWhenStill, button, openCloud, openProgram } from './support/screens.ts';
 import { seededRandom } from './support/seededRandom.ts';
 
 const SOON = { timeout: 120_000 };
@@ -44,7 +44,7 @@ test('changes only the selected areas of a sideways photo in two edits, and hide
   await page.getByRole('menuitem', { name: '영역 편집' }).click();
 
   const editAt = async (x: number, request: string) => {
-    const box = await settledBox(page.getByLabel('선택 영역'));
+    const box = await boxWhenStill(page.getByLabel('선택 영역'));
     const top = box.y + box.height * 0.4;
     await page.mouse.move(box.x + box.width * x, top);
     await page.mouse.down();

@@ -39,7 +39,7 @@ export async function interruptPublication(
     step,
     effect,
   };
-  const { stdout } = await run(process.execPath, [join(import.meta.dirname, 'dyingPublication.ts')], {
+  const { stdout } = await run(process.execPath, [join(import.meta.dirname, 'interruptedPublicationProcess.ts')], {
     env: {
       ...process.env,
       TEST_PUBLICATION: JSON.stringify(interruption),

@@ -73,7 +73,7 @@ export async function dropFiles(page: Page, files: string[], at: { x: number; y:
  * Returns the position of an element after it has stopped moving. For example, an image is fitted to its window shortly
  * after it appears.
  */
-export async function settledBox(target: Locator): Promise<{ x: number; y: number; width: number; height: number }> {
+export async function boxWhenStill(target: Locator): Promise<{ x: number; y: number; width: number; height: number }> {
   return target.evaluate(async (element) => {
     const nextFrame = () => new Promise(requestAnimationFrame);
     for (let before = ''; ; ) {

@@ -8,7 +8,7 @@ import type { VrProject } from '../../src/shared/vr/model.ts';
 import type { LocalCloud } from './program.ts';
 import { connectToCloud } from './signedInAccount.ts';
 
-/** The input of `dyingPublication.ts`. */
+/** The input of `interruptedPublicationProcess.ts`. */
 export interface Interruption {
   cloud: Pick<LocalCloud, 'environment'>;
   folder: string;

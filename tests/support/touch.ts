@@ -8,9 +8,9 @@ interface Finger {
 
 const STEPS = 6;
 
-export type Fingers = Awaited<ReturnType<typeof fingersOn>>;
+export type TouchInput = Awaited<ReturnType<typeof createTouchInput>>;
 
-export async function fingersOn(page: Page) {
+export async function createTouchInput(page: Page) {
   const session = await page.context().newCDPSession(page);
   await session.send('Emulation.setTouchEmulationEnabled', { enabled: true, maxTouchPoints: 5 });
 
