@@ -40,7 +40,7 @@ export type PublicRouteHandler = (request: ApiRequest, cloud: Cloud) => ApiAnswe
 export type UpgradeHandler = (request: IncomingMessage, socket: Duplex, head: Buffer, cloud: Cloud) => void;
 
 /** Runs code around a database procedure. `run` calls the procedure. */
-export type AroundProcedure = <Answer>(
+export type ProcedureMiddleware = <Answer>(
   call: { user: CloudUser; input: Readonly<Record<string, unknown>> },
   run: () => Promise<Answer>,
   cloud: Cloud,
@@ -57,7 +57,7 @@ export interface RouteFamily {
   /** WebSockets by path. The handler must check access itself. */
   upgrades?: Record<string, UpgradeHandler>;
   /** Wrappers for database procedures that need data that this family keeps in memory, by procedure name. */
-  aroundProcedures?: Record<string, AroundProcedure>;
+  aroundProcedures?: Record<string, ProcedureMiddleware>;
   /** Starts timers and background jobs. Returns a function that stops them. */
   start?: (cloud: Cloud) => () => void | Promise<void>;
 }

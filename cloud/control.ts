@@ -8,7 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { deserialize, serialize } from 'node:v8';
 import { LOCAL_CLOUD } from '../src/shared/constants/localCloud.ts';
 import type { CloudControl } from './contract.ts';
-import { type CloudAddress, isFolderFree, readAddress } from './folder.ts';
+import { type CloudAddress, isFolderUnlocked, readAddress } from './folder.ts';
 import { readBody } from './http/request.ts';
 import { isSameText } from './secrets.ts';
 
@@ -112,7 +112,7 @@ export async function connectCloud(folder: string): Promise<CloudControl> {
     sql: (text, values) => call('sql', text, values),
     async stop() {
       await send('DELETE');
-      while (!isFolderFree(folder)) await wait(20);
+      while (!isFolderUnlocked(folder)) await wait(20);
     },
   };
 }
@@ -121,7 +121,10 @@ export async function connectCloud(folder: string): Promise<CloudControl> {
  * Opens a connection that tells the cloud that it is in use. Returns null if no cloud is running. `ended` resolves when
  * the cloud stops. The connection doesn't prevent this process from exiting.
  */
-export function holdLine({ environment, secret }: CloudAddress): Promise<{ ended: Promise<void> } | null> {
+export function openKeepAliveConnection({
+  environment,
+  secret,
+}: CloudAddress): Promise<{ ended: Promise<void> } | null> {
   return new Promise((held) => {
     const request = requestHttp(environment.PAID_AI_SERVER_BASE_URL + PATH, {
       agent: false,

@@ -17,7 +17,7 @@ export interface CloudAddress {
   pid: number;
 }
 
-export class FolderTaken extends Error {}
+export class FolderLockedError extends Error {}
 
 const SQLITE_BUSY = 5;
 const KEY_BYTES = 32;
@@ -26,7 +26,7 @@ const KEY_BYTES = 32;
  * Locks the folder. Returns null if another process has locked it, otherwise a function that unlocks it. The lock is a
  * SQLite lock on an empty database, which every operating system releases when the process ends or crashes.
  */
-export function takeFolder(folder: string): (() => void) | null {
+export function lockCloudFolder(folder: string): (() => void) | null {
   const lock = new DatabaseSync(join(folder, 'lock'));
   try {
     lock.exec('begin exclusive');
@@ -38,8 +38,8 @@ export function takeFolder(folder: string): (() => void) | null {
   }
 }
 
-export function isFolderFree(folder: string): boolean {
-  const release = takeFolder(folder);
+export function isFolderUnlocked(folder: string): boolean {
+  const release = lockCloudFolder(folder);
   release?.();
   return release !== null;
 }

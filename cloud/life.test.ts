@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { connectCloud } from './control.ts';
-import { isFolderFree, readAddress } from './folder.ts';
+import { isFolderUnlocked, readAddress } from './folder.ts';
 import { ensureLocalCloud } from './life.ts';
 
 const program = `
@@ -28,7 +28,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-const cloudEnded = () => expect.poll(() => isFolderFree(folder), { timeout: 60_000 }).toBe(true);
+const cloudEnded = () => expect.poll(() => isFolderUnlocked(folder), { timeout: 60_000 }).toBe(true);
 
 /** Starts a separate program that uses the cloud. Returns the address that the program got. */
 async function startProgram(): Promise<string> {

@@ -4,8 +4,8 @@ import { closeSync, mkdirSync, openSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { CloudEnvironment } from './contract.ts';
-import { holdLine } from './control.ts';
-import { isFolderFree, readAddress } from './folder.ts';
+import { openKeepAliveConnection } from './control.ts';
+import { isFolderUnlocked, readAddress } from './folder.ts';
 
 const START_LIMIT_MS = 60_000;
 const POLL_INTERVAL_MS = 30;
@@ -55,11 +55,11 @@ async function findOrStart(folder: string, env: NodeJS.ProcessEnv): Promise<Runn
   let started: ChildProcess | null = null;
   for (const deadline = Date.now() + START_LIMIT_MS; Date.now() < deadline; await wait(POLL_INTERVAL_MS)) {
     const address = await readAddress(folder);
-    const connection = address && (await holdLine(address));
+    const connection = address && (await openKeepAliveConnection(address));
     if (connection) return { ...connection, environment: address.environment };
     if (started?.exitCode) throw new Error(`The local cloud could not start.\n${lastLines(folder)}`);
     // If the folder is locked, a cloud is just starting or stopping. Wait for it.
-    if (isFolderFree(folder) && !isRunning(started)) started = startProcess(folder, env);
+    if (isFolderUnlocked(folder) && !isRunning(started)) started = startProcess(folder, env);
   }
   throw new Error(`The local cloud did not answer in time.\n${lastLines(folder)}`);
 }

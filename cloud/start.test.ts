@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { LOCAL_CLOUD } from '../src/shared/constants/localCloud.ts';
 import type { CloudControl } from './contract.ts';
 import { connectCloud } from './control.ts';
-import { FolderTaken, readAddress } from './folder.ts';
+import { FolderLockedError, readAddress } from './folder.ts';
 import { startCloud } from './start.ts';
 
 let folder: string;
@@ -42,7 +42,7 @@ test('accepts tokens of the hosted back end in the API server, even after a rest
   const token = await signUp('user@example.com');
   expect(await readHelpGuide(token)).toBe(200);
   expect(await readHelpGuide(`${token}x`)).toBe(401);
-  await expect(startCloud({ folder })).rejects.toThrow(FolderTaken);
+  await expect(startCloud({ folder })).rejects.toThrow(FolderLockedError);
 
   const { environment } = cloud;
   const socket = new WebSocket(

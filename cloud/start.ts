@@ -13,7 +13,7 @@ import { loadFamilies } from './api/families.ts';
 import { createApi } from './api/router.ts';
 import type { Cloud, CloudControl, CloudEnvironment, RouteFamily } from './contract.ts';
 import { createControlServer } from './control.ts';
-import { FolderTaken, readAddress, readKey, takeFolder, writeAddress } from './folder.ts';
+import { FolderLockedError, lockCloudFolder, readAddress, readKey, writeAddress } from './folder.ts';
 import { createHostedBackEnd } from './hosted/index.ts';
 import { createFaults } from './http/faults.ts';
 import { observeRequests, observeUpgrades } from './http/front.ts';
@@ -37,7 +37,7 @@ const UNUSED_AFTER_MS = 10_000;
 const LAST_REQUESTS_MS = 2_000;
 const [PORT_WAIT_MS, PORT_RETRY_MS] = [3_000, 100];
 
-/** Throws `FolderTaken` if another cloud uses the folder. */
+/** Throws `FolderLockedError` if another cloud uses the folder. */
 export async function startCloud(options: CloudOptions): Promise<CloudControl> {
   const running = new AsyncDisposableStack();
   try {
@@ -53,8 +53,8 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
   const { settings = {}, now = Date.now } = options;
   const folder = resolve(options.folder);
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  const release = takeFolder(folder);
-  if (!release) throw new FolderTaken(`Another cloud runs on ${folder}.`);
+  const release = lockCloudFolder(folder);
+  if (!release) throw new FolderLockedError(`Another cloud runs on ${folder}.`);
   running.defer(release);
 
   const web = createServer({ keepAliveTimeout: KEEP_ALIVE_MS });

@@ -10,10 +10,10 @@ import { createClient } from '@supabase/supabase-js';
 import { afterAll, describe, expect, test, vi } from 'vitest';
 import type { ZodType } from 'zod';
 import { loadFamilies } from '../api/families.ts';
-import { readCatalogue } from '../hosted/tables/catalogue.ts';
+import { readCatalog } from '../hosted/tables/catalog.ts';
 import { startCloud } from '../start.ts';
 import { fillTables } from './privateWorld.ts';
-import { argumentOf, bodiesOf, SECRET, type Subjects, textOf, uuidOf } from './values.ts';
+import { type SampleOwner, SECRET, sampleArgument, sampleBodies, textOf, uuidOf } from './values.ts';
 
 /** Tables and routes that are open to strangers or not tested here, with the reason. */
 const EXCEPTIONS: Readonly<Record<string, string>> = {
@@ -36,7 +36,7 @@ const ARGUMENTS: Readonly<Record<string, object>> = {
 };
 
 /** Requests for routes whose rules can't be derived from their request shape. */
-const REQUESTS: Readonly<Record<string, (subjects: Subjects) => object>> = {
+const REQUESTS: Readonly<Record<string, (subjects: SampleOwner) => object>> = {
   'POST /api/team/assets/upload-session/begin': (subjects) => newTeamFile(subjects),
   'POST /api/team/assets/upload-session/v2/begin': (subjects) => ({
     ...TEAM_PROTOCOL,
@@ -56,7 +56,7 @@ const REQUESTS: Readonly<Record<string, (subjects: Subjects) => object>> = {
   }),
 };
 const TEAM_PROTOCOL = { protocolVersion: 2, expectedAuthorityKind: 'team_member' };
-const newTeamFile = (subjects: Subjects) => ({
+const newTeamFile = (subjects: SampleOwner) => ({
   boardId: textOf('boardId', subjects),
   operationId: randomUUID(),
   checksumSha256: textOf('assetId', subjects),
@@ -65,13 +65,13 @@ const newTeamFile = (subjects: Subjects) => ({
   fileExt: 'png',
   reference: { refType: 'board_node', refId: `board:${textOf('boardId', subjects)}:node:n`, nodeId: 'n' },
 });
-const teamUpload = (subjects: Subjects) => ({
+const teamUpload = (subjects: SampleOwner) => ({
   boardId: textOf('boardId', subjects),
   ...Object.fromEntries(['uploadId', 'operationId', 'finalizeRequestId'].map((name) => [name, uuidOf(name, subjects)])),
 });
 
 /** A request for routes that don't check the shape of the whole body. */
-const anyRequest = (subjects: Subjects) => ({
+const anyRequest = (subjects: SampleOwner) => ({
   ...Object.fromEntries(
     ['boardId', 'sourceAssetId', 'preparedSourceAssetId', 'maskAssetId'].map((name) => [name, textOf(name, subjects)]),
   ),
@@ -110,7 +110,7 @@ const owner = await signUp('owner');
 const visitors = { stranger: await signUp('stranger'), removed: await signUp('removed') };
 await fillTables(cloud, owner, visitors.removed);
 
-const catalogue = await readCatalogue({ sql: cloud.sql });
+const catalog = await readCatalog({ sql: cloud.sql });
 const tables = await cloud.sql<{ name: string }>(
   `select format('%s.%s', schemaname, tablename) as name from pg_tables where schemaname in ('public', 'api')`,
 );
@@ -164,7 +164,7 @@ async function send(visitor: Visitor | null, method: string, path: string, body?
  * Sends the request as each visitor, with the visitor's and the owner's ids, for personal and for team data. Fails if a
  * response contains data of the owner or if a row of the owner changes.
  */
-async function expectClosed(ask: (visitor: Visitor, subjects: Subjects) => Promise<Answer>): Promise<Answer[]> {
+async function expectClosed(ask: (visitor: Visitor, subjects: SampleOwner) => Promise<Answer>): Promise<Answer[]> {
   const before = await readOwnersRows();
   const answers: Answer[] = [];
   for (const [name, visitor] of Object.entries(visitors)) {
@@ -208,13 +208,13 @@ test('fills every table with data of the owner', async () => {
 });
 
 describe('table', () => {
-  test.for([...catalogue.relations.values()])('$name', async ({ name, columns }) => {
+  test.for([...catalog.relations.values()])('$name', async ({ name, columns }) => {
     const path = `/rest/v1/${name}`;
     const [first = ''] = Object.keys(columns);
     expect((await send(null, 'GET', path)).status, 'nobody is signed in').toBe(401);
     const everyRow = `${path}?or=(${first}.is.null,${first}.not.is.null)`;
     await expectClosed(async (visitor, subjects) => {
-      const values = Object.entries(columns).map(([column, type]) => [column, argumentOf(column, type, subjects)]);
+      const values = Object.entries(columns).map(([column, type]) => [column, sampleArgument(column, type, subjects)]);
       const answers = [
         await send(visitor, 'GET', path),
         await send(visitor, 'POST', path, Object.fromEntries(values)),
@@ -227,13 +227,13 @@ describe('table', () => {
 });
 
 describe('procedure', () => {
-  test.for(catalogue.procedures)('$name', async ({ name, parameters }) => {
+  test.for(catalog.procedures)('$name', async ({ name, parameters }) => {
     const nothing = Object.fromEntries(parameters.map((parameter) => [parameter.name, null]));
     expect((await send(null, 'POST', `/rest/v1/rpc/${name}`, nothing)).status, 'nobody is signed in').toBe(401);
     const answers = await expectClosed((visitor, subjects) => {
       const given = parameters.map((parameter) => [
         parameter.name,
-        argumentOf(parameter.name, parameter.type, subjects),
+        sampleArgument(parameter.name, parameter.type, subjects),
       ]);
       return send(visitor, 'POST', `/rest/v1/rpc/${name}`, { ...Object.fromEntries(given), ...ARGUMENTS[name] });
     });
@@ -247,7 +247,7 @@ describe('route', () => {
     expect((await send(null, method, path)).status, 'nobody is signed in').toBe(401);
     const tried: Answer[] = [];
     await expectClosed(async (visitor, subjects) => {
-      const address = path.replace(/:(\w+)/g, (_, name) => String(argumentOf(name, 'text', subjects)));
+      const address = path.replace(/:(\w+)/g, (_, name) => String(sampleArgument(name, 'text', subjects)));
       const request = REQUESTS[route]?.(subjects);
       const answers = request
         ? [await send(visitor, method, address, request)]
@@ -281,7 +281,7 @@ test.for([...channels])('channel %s', async (channel) => {
  * Builds requests step by step: each response shows the next shape that the route checks, first the command, then its
  * fields.
  */
-async function sendEvery(visitor: Visitor, subjects: Subjects, method: string, address: string): Promise<Answer[]> {
+async function sendEvery(visitor: Visitor, subjects: SampleOwner, method: string, address: string): Promise<Answer[]> {
   async function sendAs(given: object, depth: number): Promise<Answer[]> {
     const request = 'releaseCapability' in given ? { ...given, releaseCapability: await lease(visitor) } : given;
     shapes.length = 0;
@@ -291,7 +291,7 @@ async function sendEvery(visitor: Visitor, subjects: Subjects, method: string, a
     const shape = shapes[depth];
     if (!shape) return [answer];
     const answers = [answer];
-    for (const body of bodiesOf(shape, subjects)) {
+    for (const body of sampleBodies(shape, subjects)) {
       const isAnything = Object.keys(body).length === 0;
       answers.push(...(await sendAs(depth > 0 || isAnything ? { ...given, ...body } : body, depth + 1)));
     }

@@ -1,6 +1,6 @@
 /** Fills every table with rows of one owner: one set for a personal board, one for a team board. */
 import type { CloudControl } from '../contract.ts';
-import { SECRET, type Subjects, textOf, uuidOf } from './values.ts';
+import { type SampleOwner, SECRET, textOf, uuidOf } from './values.ts';
 
 interface Column {
   table: string;
@@ -75,7 +75,7 @@ export async function fillTables({ sql }: Pick<CloudControl, 'sql'>, owner: Pers
 
 function ownersValue(
   { table, name, type, required, checks }: Column,
-  owner: Subjects,
+  owner: SampleOwner,
   exceptions: Exceptions,
 ): unknown {
   const exception = [`${table}.${name}`, name].find((key) => key in exceptions);

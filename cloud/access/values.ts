@@ -10,7 +10,7 @@ import { type ZodType, z } from 'zod';
 export const SECRET = 'for the owner only';
 
 /** Whose ids the generated values contain. */
-export interface Subjects {
+export interface SampleOwner {
   person: string;
   email: string;
   /** Use the ids of the team's rows instead of the personal ones. */
@@ -65,7 +65,7 @@ const FORMS = [
   'hist_00000000-0000-4000-8000-000000000000',
 ];
 
-export function textOf(name: string, { person, email, team }: Subjects): string | undefined {
+export function textOf(name: string, { person, email, team }: SampleOwner): string | undefined {
   const words = wordsOf(name);
   if (PERSON.test(words.join('_'))) return person;
   const last = words.at(-1) ?? '';
@@ -76,7 +76,7 @@ export function textOf(name: string, { person, email, team }: Subjects): string 
 }
 
 /** Returns the person's id for names of people, otherwise an id that depends on the last word of the name. */
-export function uuidOf(name: string, { person, team }: Subjects): string {
+export function uuidOf(name: string, { person, team }: SampleOwner): string {
   const words = wordsOf(name);
   if (PERSON.test(words.join('_'))) return person;
   const digest = createHash('sha256').update(`${words.at(-1)} ${team}`);
@@ -92,8 +92,8 @@ function wordsOf(name: string): string[] {
 }
 
 /** Returns a value for a column or an argument of this Postgres type. */
-export function argumentOf(name: string, type: string, subjects: Subjects): unknown {
-  if (type.endsWith('[]')) return [argumentOf(name, type.slice(0, -2), subjects)];
+export function sampleArgument(name: string, type: string, subjects: SampleOwner): unknown {
+  if (type.endsWith('[]')) return [sampleArgument(name, type.slice(0, -2), subjects)];
   if (type === 'uuid') return uuidOf(name, subjects);
   if (type === 'boolean') return true;
   if (type.startsWith('timestamp') || type === 'date') return '2030-01-01';
@@ -103,7 +103,7 @@ export function argumentOf(name: string, type: string, subjects: Subjects): unkn
 }
 
 /** Procedures that create rows expect all columns, those that update rows only the changeable ones. */
-function recordOf(name: string, subjects: Subjects): Record<string, unknown> {
+function recordOf(name: string, subjects: SampleOwner): Record<string, unknown> {
   const row = { id: textOf('new_board_id', subjects), canvas_id: textOf('canvas_id', subjects), name: 'visitor' };
   const { id: _id, ...payload } = row;
   const { canvas_id: _canvas, ...patch } = payload;
@@ -111,7 +111,7 @@ function recordOf(name: string, subjects: Subjects): Record<string, unknown> {
 }
 
 /** Returns bodies that match the shape: one for each command that the route accepts. */
-export function bodiesOf(shape: ZodType, subjects: Subjects): object[] {
+export function sampleBodies(shape: ZodType, subjects: SampleOwner): object[] {
   const schema = z.toJSONSchema(shape, { io: 'input', unrepresentable: 'any' });
   return (schema.anyOf ?? schema.oneOf ?? [schema]).flatMap((command) => {
     const body = sample(command, '', subjects);
@@ -125,7 +125,7 @@ export function bodiesOf(shape: ZodType, subjects: Subjects): object[] {
 type Schema = z.core.JSONSchema.BaseSchema;
 
 /** Returns undefined for forbidden fields and for texts whose pattern matches none of the known values. */
-function sample(schema: Schema | boolean, name: string, subjects: Subjects): unknown {
+function sample(schema: Schema | boolean, name: string, subjects: SampleOwner): unknown {
   if (typeof schema === 'boolean') return 'visitor';
   const { anyOf, oneOf, properties = {}, items } = schema;
   if (schema.not) return undefined;
@@ -157,7 +157,11 @@ function sample(schema: Schema | boolean, name: string, subjects: Subjects): unk
   }
 }
 
-function sampleText({ format, pattern, minLength = 0 }: Schema, name: string, subjects: Subjects): string | undefined {
+function sampleText(
+  { format, pattern, minLength = 0 }: Schema,
+  name: string,
+  subjects: SampleOwner,
+): string | undefined {
   if (format === 'date-time') return '2030-01-01T00:00:00.000Z';
   const looksLikeUuid = format === 'uuid' || pattern?.includes('{8}-');
   const ids = [looksLikeUuid ? uuidOf(name, subjects) : undefined, textOf(name, subjects)];

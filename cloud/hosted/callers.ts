@@ -3,7 +3,7 @@ import type { CloudUser } from '../contract.ts';
 import type { Caller, HostedDatabase } from './database/database.ts';
 import type { Tokens } from './tokens.ts';
 
-export type CallerReading = { caller: Caller; user: CloudUser | null } | { refusal: 'malformed' | 'expired' | 'ended' };
+export type CallerResult = { caller: Caller; user: CloudUser | null } | { refusal: 'malformed' | 'expired' | 'ended' };
 
 /**
  * Returns a function that identifies the user of a token. Tokens are invalid after their session ended, and for banned
@@ -18,7 +18,7 @@ export function createCallerReader({
   tokens: Tokens;
   now: () => number;
 }) {
-  return async (token: string): Promise<CallerReading> => {
+  return async (token: string): Promise<CallerResult> => {
     const reading = tokens.read(token);
     if ('refusal' in reading) return reading;
     const { claims } = reading;

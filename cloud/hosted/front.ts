@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { type HostedAnswer, type HostedService, readRequest, sendAnswer } from './http.ts';
 
 /** Passes each request to the service for its path prefix. Returns false if there is none. */
-export function createFront(services: Record<string, HostedService>, address: () => string) {
+export function createServiceRouter(services: Record<string, HostedService>, address: () => string) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<boolean> => {
     const url = new URL(request.url ?? '/', address());
     const found = Object.entries(services).find(([start]) => `${url.pathname}/`.startsWith(`${start}/`));

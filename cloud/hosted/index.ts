@@ -7,13 +7,13 @@ import { createBrowserPasses } from './auth/browserPasses.ts';
 import { createSignInService } from './auth/signInService.ts';
 import { createCallerReader } from './callers.ts';
 import { openDatabase } from './database/openDatabase.ts';
-import { createFront, isOwnHost } from './front.ts';
+import { createServiceRouter, isOwnHost } from './front.ts';
 import { callbackPage } from './pages/callbackPage.ts';
 import { invitePage } from './pages/invitePage.ts';
 import { languageOf } from './pages/layout.ts';
 import { type OutboxMail, outboxPage } from './pages/outboxPage.ts';
 import { createRealtimeService } from './realtime/realtimeService.ts';
-import { createTableService, type ProcedureFrame } from './tables/tableService.ts';
+import { createTableService, type ProcedureWrapper } from './tables/tableService.ts';
 import { openTokens } from './tokens.ts';
 
 export interface HostedBackEndOptions {
@@ -27,7 +27,7 @@ export interface HostedBackEndOptions {
   /** Stores the profile picture of an account at a simulated sign-in provider, and returns its address. */
   savePortrait?: (accountId: string) => Promise<string>;
   /** Returns the code that runs around a procedure, if there is any. */
-  aroundProcedure?: (name: string) => ProcedureFrame | undefined;
+  aroundProcedure?: (name: string) => ProcedureWrapper | undefined;
 }
 
 export interface HostedBackEnd {
@@ -63,7 +63,7 @@ export async function createHostedBackEnd(options: HostedBackEndOptions): Promis
   const realtime = await createRealtimeService({ database, readCaller, now });
   const signIn = createSignInService({ database, tokens, address, now, accessTokenSeconds, sendMail, savePortrait });
   const browserPasses = createBrowserPasses(now);
-  const handleRequest = createFront(
+  const handleRequest = createServiceRouter(
     {
       // Guarded, because this page allows a sign-in to any account, and the outbox contains all mails.
       '/auth/v1/authorize': browserPasses.guard((request) => signIn({ ...request, path: '/authorize' })),

@@ -63,7 +63,7 @@ beforeAll(async () => {
 afterAll(() => cloud.stop());
 
 const memberRow = ['organization_id', 'organization_name', 'project_id', 'project_name', 'folder_id', 'folder_name'];
-const catalogueRow = [
+const catalogRow = [
   'board_id',
   'board_name',
   'board_node_count',
@@ -77,7 +77,7 @@ const catalogueRow = [
   'read_only',
 ];
 const detailRow = [
-  ...catalogueRow,
+  ...catalogRow,
   'board_starred',
   'references_synced_revision',
   'collaboration_document_schema_version',
@@ -89,16 +89,14 @@ const detailRow = [
 const columnsOf = (row: object) => Object.keys(row).sort();
 
 test('returns exactly the columns that programs accept, and only to people with access', async () => {
-  const catalogue = (await member.client.rpc('list_internal_team_board_metadata')).data;
-  expect(catalogue).toMatchObject([
+  const catalog = (await member.client.rpc('list_internal_team_board_metadata')).data;
+  expect(catalog).toMatchObject([
     { board_id: 'teamboard_1', folder_is_default: true },
     { folder_id: 'teamfolder_2', board_id: null, board_node_count: null },
   ]);
-  expect(columnsOf(catalogue[0])).toEqual([...memberRow, ...catalogueRow, 'folder_is_default', 'scope_type'].sort());
+  expect(columnsOf(catalog[0])).toEqual([...memberRow, ...catalogRow, 'folder_is_default', 'scope_type'].sort());
   const invited = (await guest.client.rpc('list_external_team_board_catalog')).data;
-  expect(columnsOf(invited[0])).toEqual(
-    [...catalogueRow, 'access_id', 'access_state_version', 'authority_kind'].sort(),
-  );
+  expect(columnsOf(invited[0])).toEqual([...catalogRow, 'access_id', 'access_state_version', 'authority_kind'].sort());
   const ask = { p_board_id: 'teamboard_1' };
   const answers = await Promise.all([
     member.client.rpc('read_internal_team_board_detail', ask),

@@ -9,11 +9,11 @@ export interface TokenClaims extends Record<string, unknown> {
   exp?: number;
 }
 
-export type TokenReading = { claims: TokenClaims } | { refusal: 'malformed' | 'expired' };
+export type TokenResult = { claims: TokenClaims } | { refusal: 'malformed' | 'expired' };
 
 export interface Tokens {
   sign(claims: TokenClaims): string;
-  read(token: string): TokenReading;
+  read(token: string): TokenResult;
   /** Returns a signature of 32 bytes that only this server can create. */
   seal(content: Uint8Array): Buffer;
   isSeal(content: Uint8Array, seal: Uint8Array): boolean;
@@ -30,7 +30,7 @@ export async function openTokens(keyFile: string, now: () => number): Promise<To
     return `${content}.${signatureOf(content)}`;
   }
 
-  function read(token: string): TokenReading {
+  function read(token: string): TokenResult {
     const [header, payload, signature, ...rest] = token.split('.');
     if (!header || !payload || !signature || rest.length) return { refusal: 'malformed' };
     if (!isSameText(signature, signatureOf(`${header}.${payload}`))) return { refusal: 'malformed' };

@@ -45,7 +45,7 @@ export function createFaults() {
 }
 
 /** Applies the fault. Returns whether the request must still be handled. */
-export async function strike(
+export async function applyFault(
   fault: Fault,
   request: IncomingMessage,
   response: ServerResponse,

@@ -5,7 +5,7 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import type { RequestFilter } from '../contract.ts';
-import { type Faults, strike } from './faults.ts';
+import { applyFault, type Faults } from './faults.ts';
 import { matches, type RequestLog } from './requestLog.ts';
 
 export interface Observers {
@@ -22,7 +22,7 @@ export function observeRequests({ log, faults }: Observers, handle: Handler): Re
     if (request.method === 'OPTIONS') return void response.writeHead(204).end();
     const logged = log.record(request, response);
     const fault = faults.take(logged);
-    if (!fault || (await strike(fault, request, response, faults.pause))) await handle(request, response);
+    if (!fault || (await applyFault(fault, request, response, faults.pause))) await handle(request, response);
   }
 
   return (request, response) => {

@@ -11,7 +11,7 @@ import { readBody } from '../http/request.ts';
 import { readBuiltFile, TOUR_VIEWER } from './builtFiles.ts';
 import { createGuestBoards } from './guestBoards.ts';
 import { type Language, languageOf } from './html.ts';
-import { createLeadDesk } from './leads.ts';
+import { createLeadHandler } from './leads.ts';
 import { type Notice, noticePage } from './notices.ts';
 import { createPageStore, type PageFile, type PublicPage } from './pageStore.ts';
 import { codePage, reportPage } from './report.ts';
@@ -39,7 +39,7 @@ const SAFE_HEADERS = { 'x-content-type-options': 'nosniff', 'referrer-policy': '
 export function createPublicPages(cloud: Cloud) {
   const store = createPageStore(cloud);
   const requireCode = createCodeCheck(cloud);
-  const takeLead = createLeadDesk(cloud);
+  const takeLead = createLeadHandler(cloud);
   const guestBoards = createGuestBoards(cloud);
 
   /** Returns the message to show instead of the tour, or null if visitors may see it. */

@@ -20,7 +20,7 @@ const leadBody = z.strictObject({
   consent: z.literal(true),
 });
 
-export function createLeadDesk({ database, now }: Cloud) {
+export function createLeadHandler({ database, now }: Cloud) {
   const recent = new Map<string, number[]>();
 
   function requireRateLimit(visitor: string): void {

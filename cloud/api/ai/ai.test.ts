@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { readMp4DurationSeconds } from '../../../src/shared/ai/videoReferenceInputs.ts';
-import { keepAsset, personalKey } from '../assets/objects.ts';
+import { personalKey, upsertAsset } from '../assets/objects.ts';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
 import { family } from './index.ts';
 
@@ -33,7 +33,7 @@ async function keepPicture(shapes: string, size = { width: 400, height: 300 }): 
     bytes,
     'image/png',
   );
-  await keepAsset(server.cloud.database, user.id, id, 'png', stored);
+  await upsertAsset(server.cloud.database, user.id, id, 'png', stored);
   return id;
 }
 

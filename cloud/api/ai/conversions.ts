@@ -2,12 +2,12 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import type { Cloud, RouteHandler } from '../../contract.ts';
-import { findAsset, keepAsset, personalKey } from '../assets/objects.ts';
+import { findAsset, personalKey, upsertAsset } from '../assets/objects.ts';
 import { Refusal, requireBody } from '../refusal.ts';
-import { keepTeamAsset, teamKey } from '../team/assets/objects.ts';
+import { registerTeamAsset, teamKey } from '../team/assets/objects.ts';
 import type { ConvertedFormat } from './drawing/convertModel.ts';
 import { type JobRow, readJob } from './jobs.ts';
-import { jobsOf } from './runner.ts';
+import { jobRunnerOf } from './runner.ts';
 import { readTeamJob } from './teamJobs.ts';
 
 const personalBody = z.strictObject({ format: z.enum(['fbx', 'obj']) });
@@ -50,7 +50,7 @@ async function convertOwn(cloud: Cloud, job: JobRow, format: ConvertedFormat) {
     file.bytes,
     MIMES[format],
   );
-  await keepAsset(cloud.database, job.user_id, file.id, format, stored);
+  await upsertAsset(cloud.database, job.user_id, file.id, format, stored);
   return {
     success: true,
     cached,
@@ -76,7 +76,7 @@ async function convertForTeam(cloud: Cloud, job: JobRow, options: z.output<typeo
   const key = teamKey(organizationId, { asset_id: file.id, file_ext: format });
   const cached = (await cloud.objects.head(cloud.buckets.assets, key)) !== null;
   const stored = await cloud.objects.write(cloud.buckets.assets, key, file.bytes, MIMES[format]);
-  await keepTeamAsset(cloud, { organization: organizationId, boardId, assetId: file.id, fileExt: format, stored });
+  await registerTeamAsset(cloud, { organization: organizationId, boardId, assetId: file.id, fileExt: format, stored });
   return {
     success: true,
     ownerScope,
@@ -101,6 +101,6 @@ async function convertedFile(cloud: Cloud, job: JobRow, modelKey: string | undef
   if (!['threed', 'team_threed'].includes(job.type)) throw new Refusal(404, 'threed_job_not_found');
   const glb = modelKey && (await cloud.objects.read(cloud.buckets.assets, modelKey));
   if (!glb) throw new Refusal(410, 'threed_convert_source_expired');
-  const bytes = await jobsOf(cloud).studio.ask('convertModel', glb, format);
+  const bytes = await jobRunnerOf(cloud).drawingThread.ask('convertModel', glb, format);
   return { bytes, id: createHash('sha256').update(bytes).digest('hex') };
 }

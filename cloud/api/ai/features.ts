@@ -11,11 +11,11 @@ import {
 import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
 import { Refusal } from '../refusal.ts';
 import type { Assignment } from './drawing/draw.ts';
-import { editAssignment, imaginationOf, preparedReferences } from './imageEdits.ts';
+import { editAssignment, imagineAssignment, preparedReferences } from './imageEdits.ts';
 import { videoFeature } from './videos.ts';
 
 /** A picture that a job needs. `word` is part of the error code if it is missing: "missing_source_asset". */
-export interface WantedInput {
+export interface RequiredInput {
   name: string;
   word: string;
   assetId: string;
@@ -27,7 +27,7 @@ export interface Feature {
   type: string | ((body: LooseRecord) => string);
   historyType: string | ((body: LooseRecord) => string);
   label: (body: LooseRecord) => string;
-  inputs: (body: LooseRecord) => WantedInput[];
+  inputs: (body: LooseRecord) => RequiredInput[];
   /** The part of the request that is stored in the job's row and in the history entry. */
   summary: (body: LooseRecord) => LooseRecord;
   /** Options that the server chose, for the response to the request. */
@@ -55,7 +55,7 @@ export const FEATURES: Readonly<Record<string, Feature>> = {
       ...textToImageRecipe(body),
       textToImage: textToImageRecipe(body),
     }),
-    assign: (body) => imaginationOf(body, []),
+    assign: (body) => imagineAssignment(body, []),
   },
   'gemini-image': imageEdits('gemini'),
   'gpt-image-2.5': imageEdits('gpt-image-2.5'),
@@ -124,7 +124,7 @@ export const FEATURES: Readonly<Record<string, Feature>> = {
   video: videoFeature,
 };
 
-export function wordOf(word: string | ((body: LooseRecord) => string), body: LooseRecord): string {
+export function errorWordOf(word: string | ((body: LooseRecord) => string), body: LooseRecord): string {
   return typeof word === 'string' ? word : word(body);
 }
 
@@ -134,7 +134,7 @@ function given(pictures: Readonly<Record<string, Uint8Array>>, name: string): Ui
   return picture;
 }
 
-function sourceOf(body: LooseRecord): WantedInput[] {
+function sourceOf(body: LooseRecord): RequiredInput[] {
   return [{ name: 'source', word: 'source', assetId: textOf(body.sourceAssetId) }];
 }
 
@@ -147,7 +147,7 @@ function requirePrompt(body: LooseRecord): void {
 }
 
 function textToImageRecipe(body: LooseRecord): LooseRecord {
-  const { width, height } = imaginationOf(body, []).size;
+  const { width, height } = imagineAssignment(body, []).size;
   return {
     prompt: body.prompt,
     modelId: textOf(body.model),
@@ -193,7 +193,7 @@ function imageEdits(provider: string): Feature {
       ...(isCreation(body) && { textToImage: { prompt: body.prompt }, size: textOf(body.requestedSize) || '1K' }),
     }),
     assign: (body, pictures) =>
-      isCreation(body) ? imaginationOf(body, Object.values(pictures)) : editAssignment(body, pictures),
+      isCreation(body) ? imagineAssignment(body, Object.values(pictures)) : editAssignment(body, pictures),
   };
 }
 

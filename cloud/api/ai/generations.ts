@@ -4,7 +4,7 @@ import { textOf } from '../../../src/shared/records/looseValues.ts';
 import type { Database, StoredObject } from '../../contract.ts';
 import { insertEntry } from '../history/entries.ts';
 import type { DrawnFile } from './drawing/pictures.ts';
-import { FEATURES, wordOf } from './features.ts';
+import { errorWordOf, FEATURES } from './features.ts';
 import type { JobRequest } from './jobs.ts';
 
 export interface StoredResult {
@@ -37,7 +37,7 @@ export async function writeGeneration(database: Pick<Database, 'sql'>, generatio
     user_id,
     {
       id: historyId,
-      type: wordOf(feature.historyType, body),
+      type: errorWordOf(feature.historyType, body),
       status: 'success',
       boardId: textOf(body.boardId) || null,
       sourceAssetId,

@@ -6,7 +6,7 @@ import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { findAsset } from '../assets/objects.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import type { SceneElement } from './drawing/scene.ts';
-import { jobsOf } from './runner.ts';
+import { jobRunnerOf } from './runner.ts';
 
 const request = z.looseObject({});
 const UNREADABLE = { message: 'The picture cannot be read.', details: { providerAttempted: false } };
@@ -34,7 +34,7 @@ export const helperRoutes: RouteFamily['routes'] = {
   async 'POST /api/ai/helpers/gemini/analyze'({ user, body }, cloud) {
     const input = requireBody(request, body);
     const picture = await pictureOf(cloud, user, input.base64, input.sourceAssetId);
-    const { isExterior, elements } = await jobsOf(cloud).studio.ask('look', picture);
+    const { isExterior, elements } = await jobRunnerOf(cloud).drawingThread.ask('look', picture);
     const target = textOf(input.auditTarget);
     const shown = (isExterior ? elements : certainOnes(elements)).filter(
       ({ surface }) => !target || target.includes(surface),
@@ -52,7 +52,7 @@ export const helperRoutes: RouteFamily['routes'] = {
     const input = requireBody(request, body);
     const picture = await pictureOf(cloud, user, input.imageDataUrl, null);
     const elements = listOf(input.elements).slice(0, MAX_SEGMENTS).map(recordOf);
-    const masks = await jobsOf(cloud).studio.ask('segment', picture, elements.map(boxOf));
+    const masks = await jobRunnerOf(cloud).drawingThread.ask('segment', picture, elements.map(boxOf));
     const result = await Promise.all(
       elements.map(async (element, index) => {
         const mask = masks[index];
@@ -78,10 +78,10 @@ export const helperRoutes: RouteFamily['routes'] = {
   async 'POST /api/ai/helpers/texture/material-analysis'({ user, body }, cloud) {
     const input = requireBody(request, body);
     const picture = await pictureOf(cloud, user, input.imageBase64, input.inputAssetId ?? input.sourceAssetId);
-    const [largest] = (await jobsOf(cloud).studio.ask('look', picture)).elements;
+    const [largest] = (await jobRunnerOf(cloud).drawingThread.ask('look', picture)).elements;
     const materialAnalysis = {
       material: largest?.material ?? 'painted',
-      colour: largest?.colour ?? null,
+      colour: largest?.color ?? null,
       coverage: largest ? Math.round(largest.share * 100) / 100 : null,
     };
     return {
@@ -93,7 +93,7 @@ export const helperRoutes: RouteFamily['routes'] = {
   async 'POST /api/ai/helpers/texture/region-prep'({ user, body }, cloud) {
     const input = requireBody(request, body);
     const picture = await pictureOf(cloud, user, input.imageBase64, input.inputAssetId ?? input.sourceAssetId);
-    const [largest] = (await jobsOf(cloud).studio.ask('look', picture)).elements;
+    const [largest] = (await jobRunnerOf(cloud).drawingThread.ask('look', picture)).elements;
     if (!largest) return { body: { success: true, detected: false, reason: 'material_region_not_found' } };
     const region = { box: largest.box, confidence: Math.min(0.95, 0.5 + largest.share) };
     return { body: { success: true, detected: true, region } };
@@ -115,7 +115,7 @@ function certainOnes(elements: readonly SceneElement[]): SceneElement[] {
   });
 }
 
-function describe({ surface, material, colour, box, pin }: SceneElement, index: number) {
+function describe({ surface, material, color, box, pin }: SceneElement, index: number) {
   return {
     id: `${surface}_${index + 1}`,
     label: LABELS[surface] ?? surface,
@@ -123,7 +123,7 @@ function describe({ surface, material, colour, box, pin }: SceneElement, index: 
     category: surface,
     material,
     texture: material,
-    colour,
+    colour: color,
     sam_prompt: surface,
     box_2d: box,
     pin_position: pin,

@@ -15,11 +15,11 @@ import {
   recordOf,
   textOf,
 } from '../../../src/shared/records/looseValues.ts';
-import { hashOf } from './drawing/chance.ts';
 import type { Assignment, Cut, Padding, Rectangle } from './drawing/draw.ts';
 import type { EditRequest } from './drawing/edits.ts';
 import type { Size } from './drawing/pictures.ts';
-import { lookIn, partIn } from './drawing/words.ts';
+import { hashOf } from './drawing/seededRandom.ts';
+import { findLook, findRoomPart } from './drawing/words.ts';
 
 type Pictures = Readonly<Record<string, Uint8Array>>;
 
@@ -51,7 +51,10 @@ export function preparedReferences(body: LooseRecord): Reference[] {
     }));
 }
 
-export function imaginationOf(body: LooseRecord, references: Uint8Array[]): Extract<Assignment, { kind: 'imagine' }> {
+export function imagineAssignment(
+  body: LooseRecord,
+  references: Uint8Array[],
+): Extract<Assignment, { kind: 'imagine' }> {
   const prompt = textOf(body.prompt);
   return {
     kind: 'imagine',
@@ -109,7 +112,7 @@ function changesOf(body: LooseRecord, pictures: Pictures, references: Reference[
     if (feature === 'conceptToImage') return { style: named || 'magazine', styleReference: null, changes: [] };
     const style = named || textOf(body.prompt) || 'modern';
     const wishes = textOf(edit.basePrompt);
-    const changes = partIn(wishes) && lookIn(wishes) ? [{ words: wishes, mask: null, reference: null }] : [];
+    const changes = findRoomPart(wishes) && findLook(wishes) ? [{ words: wishes, mask: null, reference: null }] : [];
     return { style, styleReference: pictureOf(general), changes };
   }
   const masks = references.filter(({ role }) => MASK_ROLES.includes(role));

@@ -9,7 +9,7 @@ import { conversionRoutes } from './conversions.ts';
 import { helperRoutes } from './helpers.ts';
 import { advanceJob, readJob } from './jobs.ts';
 import { preparedReferenceRoutes } from './preparedReferences.ts';
-import { jobsOf } from './runner.ts';
+import { jobRunnerOf } from './runner.ts';
 import { statusOf } from './status.ts';
 import { submitRoutes } from './submits.ts';
 import { readTeamJob, teamStatusOf } from './teamJobs.ts';
@@ -65,7 +65,7 @@ export const family: RouteFamily = {
     },
   },
   start(cloud) {
-    const jobs = jobsOf(cloud);
+    const jobs = jobRunnerOf(cloud);
     jobs.resume().catch((error) => console.error('[cloud] AI jobs could not be taken up again:', error));
     return jobs.stop;
   },

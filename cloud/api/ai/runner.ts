@@ -2,10 +2,10 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Cloud, Database } from '../../contract.ts';
-import { keepAsset, personalKey } from '../assets/objects.ts';
-import { keepTeamAsset, teamKey } from '../team/assets/objects.ts';
+import { personalKey, upsertAsset } from '../assets/objects.ts';
+import { registerTeamAsset, teamKey } from '../team/assets/objects.ts';
+import { createDrawingThread } from './drawing/drawingThread.ts';
 import type { DrawnFile } from './drawing/pictures.ts';
-import { createStudio } from './drawing/studio.ts';
 import { FEATURES } from './features.ts';
 import { type StoredResult, writeGeneration } from './generations.ts';
 import { advanceJob, type JobRequest, listActiveJobs, readJobRequest } from './jobs.ts';
@@ -18,7 +18,7 @@ const FAILURE_MESSAGE = '결과를 만들지 못했습니다. 다시 시도해 �
 /** One runner per cloud, because tests start several clouds in one process. */
 const runners = new WeakMap<Cloud, JobRunner>();
 
-export function jobsOf(cloud: Cloud): JobRunner {
+export function jobRunnerOf(cloud: Cloud): JobRunner {
   const runner = runners.get(cloud) ?? createJobRunner(cloud);
   runners.set(cloud, runner);
   return runner;
@@ -28,7 +28,7 @@ export type JobRunner = ReturnType<typeof createJobRunner>;
 
 function createJobRunner(cloud: Cloud) {
   const { database, settings } = cloud;
-  const studio = createStudio();
+  const drawingThread = createDrawingThread();
   const running = new Set<Promise<void>>();
   const stopping = new AbortController();
   const now = () => new Date(cloud.now());
@@ -64,7 +64,7 @@ function createJobRunner(cloud: Cloud) {
     const assignment = FEATURES[feature]?.assign(body, pictures);
     if (!assignment) throw new Error(`Nothing draws "${feature}".`);
     if (settings.TARVEXBRD_AI_OUTCOME === 'failure') throw new Error('The settings ask for a failure.');
-    return studio.ask('draw', assignment);
+    return drawingThread.ask('draw', assignment);
   }
 
   /** Stores the result, the history entry and the job's status in one transaction. */
@@ -112,7 +112,7 @@ function createJobRunner(cloud: Cloud) {
   }
 
   return {
-    studio,
+    drawingThread,
 
     run(id: string): void {
       const work = processJob(id)
@@ -129,7 +129,7 @@ function createJobRunner(cloud: Cloud) {
     async stop(): Promise<void> {
       runners.delete(cloud);
       stopping.abort();
-      await studio.close();
+      await drawingThread.close();
       await Promise.all(running);
     },
   };
@@ -142,7 +142,7 @@ function keep(
 ) {
   if (organization) {
     const asset = { organization, boardId: board_id ?? '', assetId: id, fileExt: file.extension, stored };
-    return keepTeamAsset({ database }, asset);
+    return registerTeamAsset({ database }, asset);
   }
-  return keepAsset(database, user_id, id, file.extension, stored);
+  return upsertAsset(database, user_id, id, file.extension, stored);
 }

@@ -6,9 +6,9 @@ import type { ApiRequest, Cloud, CloudUser, RouteFamily } from '../../contract.t
 import { findOnBoard } from '../assets/boards.ts';
 import { findAsset } from '../assets/objects.ts';
 import { Refusal } from '../refusal.ts';
-import { FEATURES, type WantedInput, wordOf } from './features.ts';
+import { errorWordOf, FEATURES, type RequiredInput } from './features.ts';
 import { insertJob, type JobRow, readJob } from './jobs.ts';
-import { jobsOf } from './runner.ts';
+import { jobRunnerOf } from './runner.ts';
 import { statusOf } from './status.ts';
 import { readTeamJob, requireTeam, teamStatusOf } from './teamJobs.ts';
 import { teamTypeOf } from './teamRecipes.ts';
@@ -55,7 +55,7 @@ async function submit(name: string, { user, headers, body }: ApiRequest & { user
     user,
     {
       id,
-      type: team ? teamTypeOf(name) : wordOf(feature.type, body),
+      type: team ? teamTypeOf(name) : errorWordOf(feature.type, body),
       feature: name,
       boardId,
       team,
@@ -78,7 +78,7 @@ async function submit(name: string, { user, headers, body }: ApiRequest & { user
     return await answer();
   } finally {
     // Start the job even if creating the response failed: a repeated request would find the job but not start it.
-    if (made) jobsOf(cloud).run(id);
+    if (made) jobRunnerOf(cloud).run(id);
   }
 }
 
@@ -87,7 +87,7 @@ async function findInput(
   cloud: Cloud,
   user: CloudUser,
   body: LooseRecord,
-  { word, assetId }: WantedInput,
+  { word, assetId }: RequiredInput,
 ): Promise<string> {
   if (!assetId) throw new Refusal(400, `missing_${word}_asset`);
   const boardId = textOf(body.boardId);

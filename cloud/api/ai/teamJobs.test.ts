@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { normalizeDetailItem, normalizeItem } from '../../../src/shared/history/teamHistoryRecords.ts';
-import { keepTeamAsset, teamKey } from '../team/assets/objects.ts';
+import { registerTeamAsset, teamKey } from '../team/assets/objects.ts';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
 import { family } from './index.ts';
 
@@ -51,7 +51,7 @@ async function keep(bytes: Buffer): Promise<string> {
   const assetId = createHash('sha256').update(bytes).digest('hex');
   const key = teamKey('org_1', { asset_id: assetId, file_ext: 'png' });
   const stored = await cloud.objects.write(cloud.buckets.assets, key, bytes, 'image/png');
-  await keepTeamAsset(cloud, { organization: 'org_1', boardId: BOARD, assetId, fileExt: 'png', stored });
+  await registerTeamAsset(cloud, { organization: 'org_1', boardId: BOARD, assetId, fileExt: 'png', stored });
   return assetId;
 }
 

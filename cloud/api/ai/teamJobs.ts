@@ -7,7 +7,7 @@ import { namesTeamBoard } from '../../../src/shared/teams/teamValues.ts';
 import type { Cloud, CloudUser, Database } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
 import { readRights } from '../team/assets/objects.ts';
-import { FEATURES, wordOf } from './features.ts';
+import { errorWordOf, FEATURES } from './features.ts';
 import type { JobRequest, JobRow } from './jobs.ts';
 import { teamRecipeOf, teamStatusFields } from './teamRecipes.ts';
 
@@ -100,7 +100,7 @@ export async function writeTeamHistory(
   const feature = FEATURES[name];
   if (!feature) throw new Error(`No feature is called "${name}".`);
   const recipe = teamRecipeOf(name, body, resultAssetId);
-  const type = wordOf(feature.historyType, body);
+  const type = errorWordOf(feature.historyType, body);
   const label = feature.label(body);
   const { historySurface } = buildCanonicalHistoryMetadata({ type, options: feature.historyOptions(body) });
   const written = await database.sql(

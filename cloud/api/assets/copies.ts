@@ -11,8 +11,8 @@ import {
   assetId,
   boardId,
   findStoredAsset,
-  keepAsset,
   personalKey,
+  upsertAsset,
 } from './objects.ts';
 
 const documentDescriptor = z.strictObject({
@@ -105,7 +105,7 @@ async function ownAsset(cloud: Cloud, user: CloudUser, boardId: string, assetId:
     source && (extension ? personalKey(user.id, assetId, extension) : documentKey(user.id, source, source.id));
   const stored = key && (await cloud.objects.copy(cloud.buckets.assets, source.object_key, key));
   if (!stored) return null;
-  return { asset: await keepAsset(cloud.database, user.id, assetId, source.file_ext, stored), created: true };
+  return { asset: await upsertAsset(cloud.database, user.id, assetId, source.file_ext, stored), created: true };
 }
 
 async function teamAsset(

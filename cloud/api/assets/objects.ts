@@ -46,7 +46,7 @@ export async function findStoredAsset(cloud: Cloud, userId: string, assetId: str
 }
 
 /** Adds the asset to the table, or updates the owner's existing row for this content. */
-export async function keepAsset(
+export async function upsertAsset(
   database: Sql,
   userId: string,
   assetId: string,

@@ -6,7 +6,7 @@ import { z } from 'zod';
 import type { RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { requireWriteLease } from '../writeLease/leases.ts';
-import { ASSET_EXTENSIONS, assetId, findStoredAsset, keepAsset, personalKey } from './objects.ts';
+import { ASSET_EXTENSIONS, assetId, findStoredAsset, personalKey, upsertAsset } from './objects.ts';
 
 interface UploadRow {
   id: string;
@@ -80,7 +80,7 @@ export const uploadRoutes: RouteFamily['routes'] = {
     const stored = await cloud.objects.head(cloud.buckets.assets, key);
     if (stored?.sha256 !== upload.asset_id) throw new Refusal(409, 'asset_upload_object_missing');
     const assetObjectId = await cloud.database.transaction(async (database) => {
-      const asset = await keepAsset(database, user.id, upload.asset_id, upload.file_ext, stored);
+      const asset = await upsertAsset(database, user.id, upload.asset_id, upload.file_ext, stored);
       await database.sql('update api.asset_uploads set asset_object_id = $2 where id = $1', [upload.id, asset.id]);
       return asset.id;
     });

@@ -9,7 +9,7 @@ import {
 } from '../../../src/shared/board/assets/boardDocuments.ts';
 import type { Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
 import { findOnBoard } from '../assets/boards.ts';
-import { assetId, boardId, findStoredAsset, keepAsset } from '../assets/objects.ts';
+import { assetId, boardId, findStoredAsset, upsertAsset } from '../assets/objects.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { requireWriteLease } from '../writeLease/leases.ts';
 
@@ -92,7 +92,7 @@ const routes: RouteFamily['routes'] = {
     if (stored?.sha256 !== assetId) throw new Refusal(409, 'board_document_upload_object_missing');
     const existing = await findStoredAsset(cloud, upload.owner_user_id, assetId);
     const asset = await cloud.database.transaction(async (database) => {
-      const kept = existing ?? (await keepAsset(database, upload.owner_user_id, assetId, upload.file_ext, stored));
+      const kept = existing ?? (await upsertAsset(database, upload.owner_user_id, assetId, upload.file_ext, stored));
       await settle(database, upload, { assetObjectId: kept.id, created: !existing });
       return kept;
     });

@@ -8,8 +8,8 @@ import {
   type PublicBoardLinkKind,
 } from '../../../src/shared/channels/publicBoardLink.ts';
 import type { Cloud } from '../../contract.ts';
+import { type AttemptLimit, createAttemptLimit } from '../../hosted/auth/attemptLimit.ts';
 import { SignInError } from '../../hosted/auth/errors.ts';
-import { createGuesses, type Guesses } from '../../hosted/auth/guesses.ts';
 import { sha256 } from '../../hosted/auth/oneTimeTokens.ts';
 import { isPassword } from '../../hosted/auth/passwords.ts';
 import { requireBody } from '../refusal.ts';
@@ -52,7 +52,7 @@ interface StoredLink extends Record<string, unknown> {
  * Returns whether the link works in this sharing mode. Links for editing require a shared project; view links also work
  * in solo mode.
  */
-export function isOpenTo(kind: PublicBoardLinkKind, sharingMode: string): boolean {
+export function isLinkAllowed(kind: PublicBoardLinkKind, sharingMode: string): boolean {
   return sharingMode === 'shared' || (kind === 'view' && sharingMode === 'solo');
 }
 
@@ -69,15 +69,15 @@ export async function readGuest({ database, now }: Cloud, ticket: string): Promi
   return guest ?? null;
 }
 
-const guesses = new WeakMap<Cloud, Guesses>();
+const attemptLimits = new WeakMap<Cloud, AttemptLimit>();
 
-function guessesOf(cloud: Cloud): Guesses {
-  const known = guesses.get(cloud) ?? createGuesses(cloud.now);
-  guesses.set(cloud, known);
+function attemptLimitOf(cloud: Cloud): AttemptLimit {
+  const known = attemptLimits.get(cloud) ?? createAttemptLimit(cloud.now);
+  attemptLimits.set(cloud, known);
   return known;
 }
 
-export interface GuestDoor {
+export interface GuestLinkContext {
   cloud: Cloud;
   /** Identifies the visitor, because wrong passwords are counted per visitor. */
   visitor: string;
@@ -85,7 +85,10 @@ export interface GuestDoor {
   countOthers: (guest: Pick<Guest, 'linkId' | 'id' | 'boardId'>) => number;
 }
 
-export async function openLink({ cloud, visitor, countOthers }: GuestDoor, body: unknown): Promise<GuestOpening> {
+export async function openLink(
+  { cloud, visitor, countOthers }: GuestLinkContext,
+  body: unknown,
+): Promise<GuestOpening> {
   const { token, ticket, password, name: typedName } = requireBody(openingRequest, body, 'guest_request_invalid');
   const link = await findLink(cloud, token);
   const reason = closedReason(link, cloud.now());
@@ -109,7 +112,7 @@ export async function openLink({ cloud, visitor, countOthers }: GuestDoor, body:
   if (passwordHash) {
     try {
       const isRight = () => isPassword(password ?? '', passwordHash);
-      if (!(await guessesOf(cloud)(`${linkId} ${visitor}`, isRight))) return ask('password');
+      if (!(await attemptLimitOf(cloud)(`${linkId} ${visitor}`, isRight))) return ask('password');
     } catch (error) {
       if (error instanceof SignInError) return ask('attempts');
       throw error;
@@ -142,12 +145,12 @@ function closedReason(link: StoredLink | undefined, now: number) {
   if (!link || link.is_deleted) return 'missing';
   if (link.revoked_at) return 'revoked';
   if (link.expires_at && link.expires_at.getTime() <= now) return 'expired';
-  return isOpenTo(link.kind, link.sharing_mode) ? null : 'paused';
+  return isLinkAllowed(link.kind, link.sharing_mode) ? null : 'paused';
 }
 
 function isFull(
   { maxGuests, ...guest }: Pick<Guest, 'maxGuests' | 'linkId' | 'id' | 'boardId'>,
-  countOthers: GuestDoor['countOthers'],
+  countOthers: GuestLinkContext['countOthers'],
 ): boolean {
   return maxGuests !== null && countOthers(guest) >= maxGuests;
 }

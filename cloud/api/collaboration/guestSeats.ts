@@ -5,8 +5,8 @@
 import type { WebSocket } from 'ws';
 import { GUEST_ID_PATTERN } from '../../../src/shared/board/collaboration/presence/participants.ts';
 import type { Cloud } from '../../contract.ts';
-import { type Guest, isOpenTo, readGuest } from '../boardLinks/guests.ts';
-import { ENDINGS, type Ending, endingOf, type Place, readAccess } from './places.ts';
+import { type Guest, isLinkAllowed, readGuest } from '../boardLinks/guests.ts';
+import { CLOSE_REASONS, type CloseReason, closeReasonOf, type Place, readAccess } from './places.ts';
 
 export interface SeatedGuest extends Guest {
   ticket: string;
@@ -22,41 +22,41 @@ export function createGuestSeats(cloud: Cloud) {
   ];
 
   /** Returns the guest, or the reason why the ticket is not valid now. */
-  async function check(ticket: string): Promise<SeatedGuest | Ending> {
+  async function check(ticket: string): Promise<SeatedGuest | CloseReason> {
     const guest = await readGuest(cloud, ticket);
-    if (!guest) return ENDINGS.accessChanged;
+    if (!guest) return CLOSE_REASONS.accessChanged;
     const access = await readAccess(cloud.database, guest.boardId, null);
-    const isOpen = access !== null && isOpenTo(guest.kind, access.sharingMode);
+    const isOpen = access !== null && isLinkAllowed(guest.kind, access.sharingMode);
     // All other rules are the same as for members.
-    const ending = endingOf(access && { ...access, role: isOpen ? 'viewer' : null }, guest);
-    return ending ?? { ...guest, ticket };
+    const closeReason = closeReasonOf(access && { ...access, role: isOpen ? 'viewer' : null }, guest);
+    return closeReason ?? { ...guest, ticket };
   }
 
   return {
     check,
 
     /** Returns the guest, or the reason why the guest may not join. */
-    async admit(socket: WebSocket, ticket: string, place: Place): Promise<SeatedGuest | Ending> {
+    async admit(socket: WebSocket, ticket: string, place: Place): Promise<SeatedGuest | CloseReason> {
       const guest = await check(ticket);
       if ('code' in guest) return guest;
-      if (guest.boardId !== place.boardId || guest.canvasId !== place.canvasId) return ENDINGS.accessChanged;
+      if (guest.boardId !== place.boardId || guest.canvasId !== place.canvasId) return CLOSE_REASONS.accessChanged;
       const others = idsOn(guest.linkId).filter((id) => id !== guest.id);
-      if (others.length >= (guest.maxGuests ?? Number.POSITIVE_INFINITY)) return ENDINGS.accessChanged;
+      if (others.length >= (guest.maxGuests ?? Number.POSITIVE_INFINITY)) return CLOSE_REASONS.accessChanged;
       // The regular review checks one ticket per socket. A second ticket would stay valid after its link has ended.
-      if ((seated.get(socket)?.ticket ?? ticket) !== ticket) return ENDINGS.accessChanged;
+      if ((seated.get(socket)?.ticket ?? ticket) !== ticket) return CLOSE_REASONS.accessChanged;
       if (socket.readyState === socket.OPEN) seated.set(socket, guest);
       return guest;
     },
 
     /** Returns null if the guest may stay, otherwise the reason for the disconnect. */
-    async review(socket: WebSocket): Promise<Ending | null> {
+    async review(socket: WebSocket): Promise<CloseReason | null> {
       const known = seated.get(socket);
       const guest = known && (await check(known.ticket));
-      if (!guest) return ENDINGS.accessChanged;
+      if (!guest) return CLOSE_REASONS.accessChanged;
       if ('code' in guest) return guest;
       // If the limit was lowered, the guests who joined last must leave.
       const position = idsOn(guest.linkId).indexOf(guest.id);
-      return position < (guest.maxGuests ?? Number.POSITIVE_INFINITY) ? null : ENDINGS.accessChanged;
+      return position < (guest.maxGuests ?? Number.POSITIVE_INFINITY) ? null : CLOSE_REASONS.accessChanged;
     },
 
     leave: (socket: WebSocket): void => void seated.delete(socket),

@@ -7,7 +7,7 @@ import type { Duplex } from 'node:stream';
 import { z } from 'zod';
 import { toBoardContent } from '../../../src/shared/board/content/storedForm.ts';
 import { MAX_PUBLIC_BOARD_LINK_GUESTS } from '../../../src/shared/channels/publicBoardLink.ts';
-import type { ApiAnswer, AroundProcedure, Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
+import type { ApiAnswer, Cloud, CloudUser, Database, ProcedureMiddleware, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { openRooms, type Rooms } from './rooms.ts';
 import { type NewestBody, readReceipt, seedDocuments } from './storedDocuments.ts';
@@ -42,8 +42,8 @@ function roomsOf(cloud: Cloud): Rooms {
 /**
  * Writes all pending edits of a project to its row. During collaboration, the row is only updated from time to time.
  */
-export async function settleBoard(cloud: Cloud, boardId: string): Promise<void> {
-  await roomsOf(cloud).settle(boardId);
+export async function flushBoardEdits(cloud: Cloud, boardId: string): Promise<void> {
+  await roomsOf(cloud).flush(boardId);
 }
 
 /** Disconnects everybody who may no longer read the board that they have open. */
@@ -72,8 +72,8 @@ export function guestAccess(cloud: Cloud) {
   };
 }
 
-const settleFirst: AroundProcedure = async ({ input }, run, cloud) => {
-  await settleBoard(cloud, String(input.p_source_board_id ?? input.p_board_id));
+const flushFirst: ProcedureMiddleware = async ({ input }, run, cloud) => {
+  await flushBoardEdits(cloud, String(input.p_source_board_id ?? input.p_board_id));
   return run();
 };
 
@@ -106,7 +106,7 @@ export const family: RouteFamily = {
     'POST /api/collaboration/solo/settle': async ({ user, body }, cloud) => {
       const { boardId: id } = requireBody(z.strictObject({ boardId }), body);
       const { mode } = await readOwnRow(cloud.database, user, id);
-      await roomsOf(cloud).settle(id);
+      await roomsOf(cloud).flush(id);
       return { body: { success: true, boardId: id, settled: true, sharingMode: mode, compacted: 0, pending: 0 } };
     },
 
@@ -129,9 +129,9 @@ export const family: RouteFamily = {
     },
   },
   aroundProcedures: {
-    rpc_project_duplicate: settleFirst,
-    rpc_board_canvas_copy: settleFirst,
-    read_board_nodes_naming: settleFirst,
+    rpc_project_duplicate: flushFirst,
+    rpc_board_canvas_copy: flushFirst,
+    read_board_nodes_naming: flushFirst,
     /**
      * Disconnect everybody and write all edits before a project becomes private, because from then on clients use the
      * row again.
@@ -146,9 +146,9 @@ export const family: RouteFamily = {
     },
   },
   start(cloud) {
-    const settled = settleAfterCrash(cloud).catch((error) => console.error('[cloud] Shared boards are behind:', error));
+    const flushed = flushAfterCrash(cloud).catch((error) => console.error('[cloud] Shared boards are behind:', error));
     return async () => {
-      await settled;
+      await flushed;
       await rooms.get(cloud)?.close();
     };
   },
@@ -157,12 +157,12 @@ export const family: RouteFamily = {
 /**
  * If the cloud was killed, some edits are only in the log. Lists and copies read the rows, so write those edits there.
  */
-async function settleAfterCrash(cloud: Cloud): Promise<void> {
+async function flushAfterCrash(cloud: Cloud): Promise<void> {
   const behind = await cloud.database.sql<{ id: string }>(
     `select distinct d.board_id as id from api.collaboration_updates u
      join board_collaboration_documents d on d.name = u.name`,
   );
-  for (const { id } of behind) await settleBoard(cloud, id);
+  for (const { id } of behind) await flushBoardEdits(cloud, id);
 }
 
 function socketAddress({ apiAddress }: Cloud): string {

@@ -18,26 +18,26 @@ export interface Access {
 }
 
 /** How the server closes a connection. The program gets only this code and reason. */
-export interface Ending {
+export interface CloseReason {
   code: number;
   reason: string;
 }
 
-export const ENDINGS = {
+export const CLOSE_REASONS = {
   accessChanged: { code: 4_403, reason: 'collaboration-access-changed' },
   boardDeleted: { code: 4_410, reason: 'collaboration-board-deleted' },
   canvasDeleted: { code: 4_410, reason: 'collaboration-canvas-deleted' },
   pending: { code: 4_411, reason: 'collaboration-connection-pending' },
   reconnect: { code: 4_412, reason: 'collaboration-reconnect-required' },
   protocolInvalid: { code: 4_400, reason: 'collaboration-protocol-invalid' },
-} as const satisfies Record<string, Ending>;
+} as const satisfies Record<string, CloseReason>;
 
-export function placeName({ boardId, canvasId }: Place): string {
+export function documentNameOf({ boardId, canvasId }: Place): string {
   return `board:${boardId}:${canvasId ? `canvas:${canvasId}` : 'project'}`;
 }
 
 /** Returns null for all other names, including the single document that projects had in earlier versions. */
-export function readPlace(name: string): Place | null {
+export function parseDocumentName(name: string): Place | null {
   const [, boardId = '', canvasId = null] = /^board:([^:]+):(?:canvas:([^:]+)|project)$/.exec(name) ?? [];
   return boardId ? { boardId, canvasId } : null;
 }
@@ -52,9 +52,9 @@ export async function readAccess(database: Database, boardId: string, userId: st
 }
 
 /** Returns why the connection must end, or null if it may stay open. */
-export function endingOf(access: Access | null, { canvasId }: Place): Ending | null {
-  if (!access || access.isDeleted) return ENDINGS.boardDeleted;
-  if (!access.role || access.sharingMode === 'private') return ENDINGS.accessChanged;
+export function closeReasonOf(access: Access | null, { canvasId }: Place): CloseReason | null {
+  if (!access || access.isDeleted) return CLOSE_REASONS.boardDeleted;
+  if (!access.role || access.sharingMode === 'private') return CLOSE_REASONS.accessChanged;
   const isGone = canvasId !== null && !access.canvases.some(({ id }) => id === canvasId);
-  return isGone ? ENDINGS.canvasDeleted : null;
+  return isGone ? CLOSE_REASONS.canvasDeleted : null;
 }

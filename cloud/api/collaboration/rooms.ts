@@ -16,10 +16,19 @@ import type { Cloud } from '../../contract.ts';
 import { headersOf } from '../../http/request.ts';
 import { mayGuestSend, socketForGuest } from './guestMessages.ts';
 import { createGuestSeats, isGuestsOwnState, type SeatedGuest } from './guestSeats.ts';
-import { type Access, ENDINGS, type Ending, endingOf, type Place, placeName, readAccess, readPlace } from './places.ts';
 import {
+  type Access,
+  CLOSE_REASONS,
+  type CloseReason,
+  closeReasonOf,
+  documentNameOf,
+  type Place,
+  parseDocumentName,
+  readAccess,
+} from './places.ts';
+import {
+  findUnflushedDocuments,
   logUpdate,
-  namesBehind,
   picturesIn,
   readDocument,
   readReceipt,
@@ -28,12 +37,12 @@ import {
   seedDocuments,
   storeDocument,
 } from './storedDocuments.ts';
-import { createStorePauses } from './storePauses.ts';
+import { createStoreThrottle } from './storeThrottle.ts';
 
 const MAX_PRESENCE_BYTES = 4_096;
 /** Interval for checking access rights and lists of boards, which change in the database. */
 const REVIEW_INTERVAL_MS = 2_000;
-/** A board is stored when people pause, then not again for a while (see `storePauses.ts`). */
+/** A board is stored when people pause, then not again for a while (see `storeThrottle.ts`). */
 const [PAUSE_MS, STORE_WITHIN_MS] = [400, 5_000];
 const EMPTY_STATE_BYTES = 2;
 const LEAVE_WITHIN_MS = 10_000;
@@ -71,7 +80,7 @@ export function openRooms(cloud: Cloud) {
   const documentQueue = createKeyedQueue();
   /** One queue per project. It prevents new connections while everybody is being disconnected. */
   const projectQueue = createKeyedQueue();
-  const pauses = createStorePauses(storeNamed);
+  const storeThrottle = createStoreThrottle(storeNamed);
 
   const server = new Hocuspocus<Seat>({
     quiet: true,
@@ -81,20 +90,22 @@ export function openRooms(cloud: Cloud) {
     async onAuthenticate({ token, documentName, connectionConfig, context }) {
       if (context.guest) return admitGuest(context, token, documentName, connectionConfig);
       const user = await cloud.verifyToken(token);
-      const place = readPlace(documentName);
+      const place = parseDocumentName(documentName);
       // An expired token doesn't mean that access was lost. The program reconnects with a new token.
       if (!user) throw refusal();
       if (!place) throw refusal('collaboration-update-required');
       const access = await projectQueue.run(place.boardId, () => readAccess(database, place.boardId, user.id));
-      const ending = endingOf(access, place);
-      if (!access || ending)
-        throw refusal(ending === ENDINGS.accessChanged ? 'collaboration-access-denied' : ending?.reason);
+      const closeReason = closeReasonOf(access, place);
+      if (!access || closeReason)
+        throw refusal(
+          closeReason === CLOSE_REASONS.accessChanged ? 'collaboration-access-denied' : closeReason?.reason,
+        );
       connectionConfig.readOnly = access.role === 'viewer';
       return { userId: user.id, place, canvases: JSON.stringify(access.canvases) };
     },
 
     async onLoadDocument({ documentName }) {
-      const place = readPlace(documentName);
+      const place = parseDocumentName(documentName);
       if (!place) return;
       // The server may have stopped before it stored the logged edits.
       await store(place).catch(reportUnstored);
@@ -122,7 +133,7 @@ export function openRooms(cloud: Cloud) {
       const isOwn = !more.length && isOwnState && isUuid(state.sessionId);
       if (!isOwn || Buffer.byteLength(JSON.stringify(state)) > MAX_PRESENCE_BYTES) {
         states.clear();
-        end(context.socket, ENDINGS.protocolInvalid);
+        end(context.socket, CLOSE_REASONS.protocolInvalid);
         return;
       }
       if (context.sessionId) return;
@@ -137,19 +148,19 @@ export function openRooms(cloud: Cloud) {
 
     async onStoreDocument({ documentName, document }) {
       const isUsed = document.getConnectionsCount() > 0;
-      if (!isUsed || !pauses.postpone(documentName)) await storeNamed(documentName);
+      if (!isUsed || !storeThrottle.postpone(documentName)) await storeNamed(documentName);
     },
 
     beforeUnloadDocument: ({ documentName }) => storeNamed(documentName),
 
     async afterUnloadDocument({ documentName }) {
       receipts.delete(documentName);
-      pauses.end(documentName);
+      storeThrottle.end(documentName);
     },
   });
 
   async function admitGuest({ socket }: Seat, ticket: string, documentName: string, connection: { readOnly: boolean }) {
-    const place = readPlace(documentName);
+    const place = parseDocumentName(documentName);
     if (!place) throw refusal('collaboration-access-denied');
     const guest = await projectQueue.run(place.boardId, () => guests.admit(socket, ticket, place));
     if ('code' in guest) throw refusal(guest.reason);
@@ -164,7 +175,7 @@ export function openRooms(cloud: Cloud) {
   async function applyEdit(document: Document, connection: Connection, update: Uint8Array): Promise<void> {
     const { place, socket, userId, guest } = connection.context as Seat;
     const trial = trialOf(document);
-    let ending: Ending = ENDINGS.protocolInvalid;
+    let closeReason: CloseReason = CLOSE_REASONS.protocolInvalid;
     try {
       const { changed, repair, changesPlanning } = trial.check(update, { boardId: place.boardId });
       if (!changed) return;
@@ -172,20 +183,20 @@ export function openRooms(cloud: Cloud) {
       const known = named.size ? picturesOf(document) : new Set<string>();
       // Guests must not add pictures. A guest who knows the id of a picture could otherwise read it through the board.
       if (guest && (changesPlanning || !named.isSubsetOf(known))) throw new Error('A guest may not change this.');
-      ending = ENDINGS.reconnect;
+      closeReason = CLOSE_REASONS.reconnect;
       const repaired = repair ? Y.mergeUpdates([update, repair]) : update;
       // Updates may also name pictures that are already on the board. Only new ones were added by this user.
       const newPictures = [...named.difference(known)];
       await logUpdate(database, place, { update: repaired, userId, newPictures });
       // Store the board soon: project lists show its pictures, and the row defines which pictures are in use.
-      if (newPictures.length) pauses.end(document.name);
+      if (newPictures.length) storeThrottle.end(document.name);
       Y.applyUpdate(document, repaired, { source: 'connection', connection });
       for (const id of named) known.add(id);
     } catch (error) {
       console.warn('[cloud] A change of a shared board was not taken:', error);
       trial.forget();
-      end(socket, ending);
-      throw refusal(ending.reason);
+      end(socket, closeReason);
+      throw refusal(closeReason.reason);
     }
   }
 
@@ -203,29 +214,29 @@ export function openRooms(cloud: Cloud) {
 
   /** Writes the logged edits of a document to the database row, even if nobody has the document open. */
   function store(place: Place): Promise<void> {
-    const name = placeName(place);
+    const name = documentNameOf(place);
     return documentQueue.run(name, async () => {
-      if (!(await namesBehind(database, place.boardId)).includes(name)) return;
+      if (!(await findUnflushedDocuments(database, place.boardId)).includes(name)) return;
       const open = server.documents.get(name);
       const document = open ?? (await readDocument(database, place));
       const state = Y.encodeStateAsUpdate(document);
       const receipt = await storeDocument(database, place, document, state);
       if (!receipt || !open) return;
-      pauses.begin(name, state.length);
+      storeThrottle.begin(name, state.length);
       receipts.set(name, receipt);
       for (const connection of open.getConnections()) sendReceipt(name, connection, 'materialized');
     });
   }
 
   async function storeNamed(name: string): Promise<void> {
-    const place = readPlace(name);
+    const place = parseDocumentName(name);
     if (place) await store(place).catch(reportUnstored);
   }
 
   /** Resolves when the row contains every acknowledged edit. Rejects if one can't be stored. */
-  async function settle(boardId: string): Promise<void> {
-    for (const name of await namesBehind(database, boardId)) {
-      const place = readPlace(name);
+  async function flush(boardId: string): Promise<void> {
+    for (const name of await findUnflushedDocuments(database, boardId)) {
+      const place = parseDocumentName(name);
       if (place) await store(place);
     }
   }
@@ -238,7 +249,7 @@ export function openRooms(cloud: Cloud) {
     const others = seatsOf(document).filter((other) => other !== seat && other.sessionId === sessionId);
     if (others.length) {
       for (const { socket } of others) socket.terminate();
-      end(seat.socket, ENDINGS.pending);
+      end(seat.socket, CLOSE_REASONS.pending);
       return false;
     }
     seat.sessionId = sessionId;
@@ -275,7 +286,7 @@ export function openRooms(cloud: Cloud) {
       );
       socket.on('message', (data: Buffer) => {
         const message = new Uint8Array(data);
-        if (isGuest && !mayGuestSend(message)) end(socket, ENDINGS.protocolInvalid);
+        if (isGuest && !mayGuestSend(message)) end(socket, CLOSE_REASONS.protocolInvalid);
         else if (socket.readyState === socket.OPEN) client.handleMessage(message);
       });
       socket.on('close', (code, reason) => {
@@ -296,14 +307,14 @@ export function openRooms(cloud: Cloud) {
   async function reviewConnection(connection: Connection): Promise<void> {
     const seat = connection.context as Seat;
     if (seat.guest) {
-      const ending = await guests.review(seat.socket);
-      if (ending) end(seat.socket, ending);
+      const closeReason = await guests.review(seat.socket);
+      if (closeReason) end(seat.socket, closeReason);
       return;
     }
     const access = await readAccess(database, seat.place.boardId, seat.userId);
-    const ending = endingOf(access, seat.place);
+    const closeReason = closeReasonOf(access, seat.place);
     const isReadOnly = access?.role === 'viewer';
-    if (ending || isReadOnly !== connection.readOnly) end(seat.socket, ending ?? ENDINGS.accessChanged);
+    if (closeReason || isReadOnly !== connection.readOnly) end(seat.socket, closeReason ?? CLOSE_REASONS.accessChanged);
     else if (access) sendCanvasList(connection, seat, access.canvases);
   }
 
@@ -318,7 +329,7 @@ export function openRooms(cloud: Cloud) {
   }
 
   const documentsOf = (boardId: string) =>
-    [...server.documents.values()].filter(({ name }) => readPlace(name)?.boardId === boardId);
+    [...server.documents.values()].filter(({ name }) => parseDocumentName(name)?.boardId === boardId);
   const seatsOf = (document: Document) => document.getConnections().map(({ context }) => context as Seat);
 
   let reviewing: Promise<void> | null = null;
@@ -343,11 +354,11 @@ export function openRooms(cloud: Cloud) {
     guests,
     /** Returns whether a board shows a picture, including pictures that were added just now. */
     async showsPicture(place: Place, assetId: string): Promise<boolean> {
-      const open = server.documents.get(placeName(place));
+      const open = server.documents.get(documentNameOf(place));
       const shown = open ? picturesOf(open) : picturesIn((await readState(database, place)) ?? new Uint8Array());
       return shown.has(assetId);
     },
-    settle,
+    flush,
     /**
      * Checks all connections immediately after a change of rights. A check that is already running may have read the
      * old rights.
@@ -364,7 +375,7 @@ export function openRooms(cloud: Cloud) {
       return projectQueue.run(boardId, async () => {
         for (const { socket } of documentsOf(boardId).flatMap(seatsOf)) socket.terminate();
         await waitUntilClosed(() => documentsOf(boardId).length === 0);
-        await settle(boardId);
+        await flush(boardId);
         return work();
       });
     },
@@ -394,7 +405,7 @@ function reportUnstored(error: unknown): void {
   console.error('[cloud] A shared board could not be stored:', error);
 }
 
-function end(socket: WebSocket, { code, reason }: Ending): void {
+function end(socket: WebSocket, { code, reason }: CloseReason): void {
   socket.close(code, reason);
 }
 

@@ -11,7 +11,7 @@ import { toBoardContent } from '../../../src/shared/board/content/storedForm.ts'
 import type { BoardContent } from '../../../src/shared/board/model.ts';
 import { cleanJsonText } from '../../../src/shared/records/cleanText.ts';
 import type { Database } from '../../contract.ts';
-import { type Place, placeName } from './places.ts';
+import { documentNameOf, type Place } from './places.ts';
 
 type Queries = Pick<Database, 'sql'>;
 
@@ -28,7 +28,7 @@ export async function readState(database: Queries, place: Place): Promise<Uint8A
   const rows = await database.sql<{ bytes: Uint8Array }>(
     `select state as bytes from board_collaboration_documents where name = $1
      union all select bytes from api.collaboration_updates where name = $1`,
-    [placeName(place)],
+    [documentNameOf(place)],
   );
   return rows.length ? Y.mergeUpdates(rows.map(({ bytes }) => bytes)) : null;
 }
@@ -49,7 +49,7 @@ export async function logUpdate(
   await database.sql(
     `with logged as (insert into api.collaboration_updates (name, bytes) values ($1, $2))
      select internal.put_pictures_on_board($3, $4, $5)`,
-    [placeName(place), update, place.boardId, userId, newPictures],
+    [documentNameOf(place), update, place.boardId, userId, newPictures],
   );
 }
 
@@ -60,7 +60,7 @@ export function picturesIn(bytes: Uint8Array): Set<string> {
 }
 
 /** Returns the names of the documents with logged edits that are not in the row yet. */
-export async function namesBehind(database: Queries, boardId: string): Promise<string[]> {
+export async function findUnflushedDocuments(database: Queries, boardId: string): Promise<string[]> {
   const rows = await database.sql<{ name: string }>(
     `select name from board_collaboration_documents d
      where board_id = $1 and exists (select from api.collaboration_updates where name = d.name)`,
@@ -72,7 +72,7 @@ export async function namesBehind(database: Queries, boardId: string): Promise<s
 export async function readReceipt(database: Queries, place: Place): Promise<StateReceipt | null> {
   const [row] = await database.sql<{ receipt: StateReceipt | null }>(
     'select internal.read_collaboration_receipt($1) as receipt',
-    [placeName(place)],
+    [documentNameOf(place)],
   );
   return row?.receipt ?? null;
 }
@@ -90,7 +90,7 @@ export async function storeDocument(
   const [row] = await database.sql<{ receipt: StateReceipt | null }>(
     'select internal.store_collaboration_document($1, $2, $3, $4, $5, $6) as receipt',
     [
-      placeName(place),
+      documentNameOf(place),
       boardId,
       canvasId,
       types.metadata.get('documentId'),

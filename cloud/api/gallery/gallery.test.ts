@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { keepAsset, personalKey } from '../assets/objects.ts';
+import { personalKey, upsertAsset } from '../assets/objects.ts';
 import { insertEntry } from '../history/entries.ts';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
 import { family } from './index.ts';
@@ -24,7 +24,7 @@ async function generate(id: string, changes: object = {}) {
   const assetId = createHash('sha256').update(bytes).digest('hex');
   const { objects, buckets, database } = server.cloud;
   const stored = await objects.write(buckets.assets, personalKey(maker.id, assetId, 'png'), bytes, 'image/png');
-  await keepAsset(database, maker.id, assetId, 'png', stored);
+  await upsertAsset(database, maker.id, assetId, 'png', stored);
   const entry = {
     id,
     type: 'TEXT_TO_IMAGE',

@@ -108,7 +108,7 @@ export async function readRecord({ sql }: Queries, fileId: string): Promise<File
 }
 
 /** Stores a file that an AI program created. It has no card yet; the program adds one when the board opens. */
-export async function leaveOfficeFile(
+export async function storeOfficeFileWithoutCard(
   cloud: Cloud,
   user: CloudUser,
   { boardId, title, kind, bytes }: { boardId: string; title: string; kind: string; bytes: Uint8Array },

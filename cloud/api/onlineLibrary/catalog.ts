@@ -1,11 +1,12 @@
 /**
  * The sample catalog of the local cloud. It is generated from a few tables, so that every start gives the same items.
  */
-import { hashOf } from '../ai/drawing/chance.ts';
-import { rgbOf } from '../ai/drawing/colours.ts';
+
+import { rgbOf } from '../ai/drawing/colors.ts';
 import type { FurnitureLook } from '../ai/drawing/furniture3d/furnitureModel.ts';
 import type { FurniturePiece } from '../ai/drawing/furniture3d/pieces.ts';
 import type { MaterialLook } from '../ai/drawing/materials/drawMaterial.ts';
+import { hashOf } from '../ai/drawing/seededRandom.ts';
 import { catalogId } from '../catalogId.ts';
 import { MATERIALS, type MaterialKind } from './materials.ts';
 

@@ -1,8 +1,8 @@
 /** Draws the pictures of the catalog when they are first requested. The object store keeps them afterwards. */
 import { assertOriginalUpload, assertThumbnailUpload } from '../../../src/shared/library/online/uploadPolicy.ts';
 import type { Cloud, MissingObject } from '../../contract.ts';
+import { createDrawingThread } from '../ai/drawing/drawingThread.ts';
 import type { FurnitureLook } from '../ai/drawing/furniture3d/furnitureModel.ts';
-import { createStudio } from '../ai/drawing/studio.ts';
 import type { Drawing } from './catalog.ts';
 
 export const MEDIA_PREFIX = 'online-library/';
@@ -18,12 +18,12 @@ const TYPES = { webp: 'image/webp', jpg: 'image/jpeg', glb: 'model/gltf-binary' 
 
 export function createCatalogMedia() {
   // Two threads, so that thumbnails don't have to wait for a large picture.
-  const [small, large] = [createStudio(), createStudio()];
+  const [small, large] = [createDrawingThread(), createDrawingThread()];
 
   async function pictureOf({ kind, ...drawing }: Drawing, side: number, format: 'webp' | 'jpeg'): Promise<Uint8Array> {
-    const studio = side > THUMBNAIL_SIDE ? large : small;
-    if (kind === 'material') return studio.ask('drawMaterial', drawing as never, side, format);
-    if (kind === 'furniture') return studio.ask('drawFurniture', drawing as never, side, format);
+    const drawingThread = side > THUMBNAIL_SIDE ? large : small;
+    if (kind === 'material') return drawingThread.ask('drawMaterial', drawing as never, side, format);
+    if (kind === 'furniture') return drawingThread.ask('drawFurniture', drawing as never, side, format);
     return roomPicture(drawing as Extract<Drawing, { kind: 'room' }>, side, format);
   }
 

@@ -4,8 +4,8 @@ import { PRESET_DOMAINS, PRESET_FEATURES } from '../../../src/shared/presets/pre
 import { uuid, wholeNumber } from '../../../src/shared/records/shapes.ts';
 import type { Cloud, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
-import { type Category, PRESETS, type Preset } from './catalogue.ts';
-import { closeStudio, picturesOf } from './pictures.ts';
+import { type Category, PRESETS, type Preset } from './catalog.ts';
+import { closeDrawingThread, picturesOf } from './pictures.ts';
 
 const range = { offset: wholeNumber(), limit: wholeNumber(1, 30) };
 const listBody = z.strictObject({
@@ -23,7 +23,7 @@ const CREATED_AT = '2026-01-05T00:00:00.000Z';
 
 export const family: RouteFamily = {
   name: 'presets',
-  start: () => closeStudio,
+  start: () => closeDrawingThread,
   routes: {
     async 'POST /api/catalog/presets/list'({ body }, cloud) {
       const listRequest = requireBody(listBody, body, 'preset_request_invalid');

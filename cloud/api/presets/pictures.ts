@@ -3,8 +3,8 @@
  * requested.
  */
 import type { Cloud } from '../../contract.ts';
-import { createStudio } from '../ai/drawing/studio.ts';
-import type { Preset } from './catalogue.ts';
+import { createDrawingThread } from '../ai/drawing/drawingThread.ts';
+import type { Preset } from './catalog.ts';
 
 const SIZE = { width: 480, height: 320 };
 /** Drawn pictures contain their prompt in this many pixels at the lower edge. */
@@ -21,7 +21,7 @@ export interface PresetPictures {
   result: string;
 }
 
-const studio = createStudio();
+const drawingThread = createDrawingThread();
 const drawing = new Map<string, Promise<string>>();
 
 /** Returns data URLs, because pages can't load files from the store of the local cloud. */
@@ -32,14 +32,14 @@ export async function picturesOf(cloud: Cloud, { id, category, prompt }: Preset)
   const source = await keep(cloud, category.domain, () => imagine(SCENES[category.domain]));
   const result = await keep(cloud, id, async () => {
     const edit = { kind: 'edit', source: bytesOf(source), padding: null, size: SIZE, style: prompt } as const;
-    return (await studio.ask('draw', { ...edit, styleReference: null, changes: [] })).result.bytes;
+    return (await drawingThread.ask('draw', { ...edit, styleReference: null, changes: [] })).result.bytes;
   });
   return { source, result };
 }
 
 async function imagine(prompt: string): Promise<Uint8Array> {
   const size = { ...SIZE, height: SIZE.height + CAPTION };
-  const drawn = await studio.ask('draw', { kind: 'imagine', prompt, size, seed: 7, references: [] });
+  const drawn = await drawingThread.ask('draw', { kind: 'imagine', prompt, size, seed: 7, references: [] });
   const { default: sharp } = await import('sharp');
   return sharp(drawn.result.bytes)
     .extract({ left: 0, top: 0, ...SIZE })
@@ -74,4 +74,4 @@ function bytesOf(address: string): Uint8Array {
   return Buffer.from(address.slice(address.indexOf(',') + 1), 'base64');
 }
 
-export const closeStudio = () => studio.close();
+export const closeDrawingThread = () => drawingThread.close();

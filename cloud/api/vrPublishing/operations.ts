@@ -4,7 +4,7 @@
  */
 import type { Cloud, CloudUser, Database } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
-import { endWriteLease, provenLease, requireWriteLease, type WriteLease } from '../writeLease/leases.ts';
+import { endWriteLease, requireLeaseOfCapability, requireWriteLease, type WriteLease } from '../writeLease/leases.ts';
 import type { PageOwner } from './owners.ts';
 import {
   addGeneration,
@@ -136,7 +136,7 @@ export function publishLease(cloud: Cloud, user: CloudUser, capability: string, 
   return requireWriteLease(cloud, user, capability, 'vr_publish', database);
 }
 
-export { endWriteLease, provenLease };
+export { endWriteLease, requireLeaseOfCapability };
 
 function ownerOfOperation({ organization_id: organizationId, user_id: userId }: OperationRow): PageOwner {
   return organizationId ? { organizationId, userId: null } : { organizationId: null, userId };

@@ -18,8 +18,8 @@ import {
   endWriteLease,
   findOperation,
   type OperationRow,
-  provenLease,
   publishLease,
+  requireLeaseOfCapability,
   requireMembership,
 } from './operations.ts';
 import { ownerOf, requireTeamSource } from './owners.ts';
@@ -132,7 +132,7 @@ export const packageRoutes: Record<string, RouteHandler> = {
       const operation = await requireOperation(cloud, database, user, request);
       if (operation.state === 'completed') return completed(operation, true);
       // Cancelling must also work with an expired lease.
-      const lease = await provenLease(cloud, user, request.releaseCapability, database);
+      const lease = await requireLeaseOfCapability(cloud, user, request.releaseCapability, database);
       await abandon(database, operation);
       await endWriteLease(database, user, lease, 'cancelled');
       return {

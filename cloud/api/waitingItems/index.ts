@@ -9,7 +9,7 @@ import { newWorkbook } from '../../../src/shared/office/newWorkbook.ts';
 import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
 import type { Cloud, RouteFamily } from '../../contract.ts';
 import { recordConnection } from '../aiConnections/connections.ts';
-import { leaveOfficeFile } from '../officeFiles/versions.ts';
+import { storeOfficeFileWithoutCard } from '../officeFiles/versions.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 
 const place = {
@@ -55,7 +55,7 @@ export const family: RouteFamily = {
       if (item.kind === 'document') {
         const document = { title: item.title, blocks: paragraphsOf(item.text) };
         const bytes = item.format === 'docx' ? writeDocx(document) : writeHwpx(document);
-        return { body: await leaveOfficeFile(cloud, user, { ...item, kind: item.format, bytes }) };
+        return { body: await storeOfficeFileWithoutCard(cloud, user, { ...item, kind: item.format, bytes }) };
       }
       const content = item.kind === 'sheet' ? newWorkbook('Sheet1', item.rows) : paragraphsOf(item.text);
       return { body: await storeItem(cloud, item.kind, [user.id, item.boardId, item.title, JSON.stringify(content)]) };

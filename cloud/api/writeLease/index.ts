@@ -5,7 +5,7 @@ import {
 } from '../../../src/shared/constants/writeLeases.ts';
 import type { RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
-import { capabilityOf, grantLease, provenLease } from './leases.ts';
+import { capabilityOf, grantLease, requireLeaseOfCapability } from './leases.ts';
 
 const acquireBody = z.strictObject({ operation: z.enum(ACCOUNT_WRITE_LEASE_OPERATIONS), writeId: z.uuid() });
 const releaseBody = z.strictObject({
@@ -39,7 +39,7 @@ export const family: RouteFamily = {
         body,
         'account_write_lease_request_invalid',
       );
-      const lease = await provenLease(cloud, user, releaseCapability);
+      const lease = await requireLeaseOfCapability(cloud, user, releaseCapability);
       const released = await cloud.database.sql(
         `update api.write_leases set released_reason = $3
            where user_id = $1 and write_id = $2 and coalesce(released_reason, $3) = $3 returning 1`,

@@ -35,7 +35,12 @@ export async function grantLease(cloud: Cloud, user: CloudUser, writeId: string,
 }
 
 /** Returns the lease of the capability in any state, even expired. */
-export async function provenLease(cloud: Cloud, user: CloudUser, capability: string, database: Sql = cloud.database) {
+export async function requireLeaseOfCapability(
+  cloud: Cloud,
+  user: CloudUser,
+  capability: string,
+  database: Sql = cloud.database,
+) {
   const writeId = writeIdOf(cloud, user, capability);
   const lease = writeId && (await findLease(database, user, writeId));
   if (!lease) throw new Refusal(403, 'account_write_lease_capability_forbidden');
@@ -50,7 +55,7 @@ export async function requireWriteLease(
   operation: WriteLeaseOperation,
   database?: Sql,
 ): Promise<WriteLease> {
-  const lease = await provenLease(cloud, user, capability, database);
+  const lease = await requireLeaseOfCapability(cloud, user, capability, database);
   if (lease.operation !== operation) throw new Refusal(403, 'account_write_lease_operation_forbidden');
   if (lease.released_reason) throw new Refusal(409, 'account_write_lease_already_released');
   if (lease.expires_at.getTime() <= cloud.now()) throw new Refusal(409, 'account_write_lease_expired');

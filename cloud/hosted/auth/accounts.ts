@@ -48,14 +48,14 @@ export async function createAccount(database: Queries, account: NewAccount): Pro
   return created.id;
 }
 
-export interface ProvenIdentity {
+export interface VerifiedIdentity {
   provider: string;
   providerId: string;
   data: Record<string, unknown>;
 }
 
 /** Stores a sign-in method or updates its last use, and updates the account's list of providers. */
-export async function recordIdentity(database: Queries, userId: string, identity: ProvenIdentity, now: Date) {
+export async function recordIdentity(database: Queries, userId: string, identity: VerifiedIdentity, now: Date) {
   await database.sql(
     `insert into auth.identities (user_id, provider, provider_id, identity_data, last_sign_in_at, created_at, updated_at)
      values ($1, $2, $3, $4, $5, $5, $5)

@@ -6,7 +6,7 @@ import type { HostedAnswer } from '../http.ts';
 import { createAccount, findAccount, readUser, recordIdentity, userRecord } from './accounts.ts';
 import { SignInError } from './errors.ts';
 import { MAIL_TEXTS } from './mailTexts.ts';
-import { issueLinkToken, type LinkPurpose, takeLinkToken } from './oneTimeTokens.ts';
+import { consumeLinkToken, issueLinkToken, type LinkPurpose } from './oneTimeTokens.ts';
 import { hashPassword } from './passwords.ts';
 import { type Redirects, withFragment, withQuery } from './redirects.ts';
 import type { SignInRequest } from './request.ts';
@@ -137,7 +137,7 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
   function proveLink(secret: string, purpose: string): Promise<string | null> {
     return database.transaction(async (open) => {
       const at = new Date(now());
-      const userId = await takeLinkToken(open, { secret, purpose, now: at });
+      const userId = await consumeLinkToken(open, { secret, purpose, now: at });
       const account = userId && (await findAccount(open, { id: userId }));
       if (!account) return null;
       if (account.email && !account.email_confirmed_at) {

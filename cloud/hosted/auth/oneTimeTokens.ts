@@ -20,7 +20,7 @@ export async function issueLinkToken(
 }
 
 /** Returns the token's user and deletes the token, because a link works only once. */
-export async function takeLinkToken(
+export async function consumeLinkToken(
   database: Queries,
   token: { secret: string; purpose: string; now: Date },
 ): Promise<string | null> {

@@ -16,7 +16,7 @@ export interface SignInRequest {
 
 export type SignInRoute = (request: SignInRequest) => Promise<HostedAnswer>;
 
-export interface HeldSession {
+export interface CurrentSession {
   id: string;
   userId: string;
   aal: 'aal1' | 'aal2';
@@ -35,7 +35,7 @@ export function parseBody(request: HostedRequest): LooseRecord {
 export async function requireSession(
   request: SignInRequest,
   { database, tokens }: { database: Queries; tokens: Tokens },
-): Promise<HeldSession> {
+): Promise<CurrentSession> {
   const token = bearerToken(request.headers);
   if (!token) throw new SignInError('no_authorization');
   const reading = tokens.read(token);

@@ -4,9 +4,9 @@ import type { HostedDatabase } from '../database/database.ts';
 import type { HostedAnswer } from '../http.ts';
 import type { Tokens } from '../tokens.ts';
 import { findAccount } from './accounts.ts';
+import type { AttemptLimit } from './attemptLimit.ts';
 import { SignInError } from './errors.ts';
-import type { Guesses } from './guesses.ts';
-import { type HeldSession, requireSession, type SignInRequest } from './request.ts';
+import { type CurrentSession, requireSession, type SignInRequest } from './request.ts';
 import type { Sessions } from './sessions.ts';
 
 interface FactorRow {
@@ -26,13 +26,13 @@ export function createSecondFactors({
   database,
   tokens,
   sessions,
-  guess,
+  attempt,
   now,
 }: {
   database: HostedDatabase;
   tokens: Tokens;
   sessions: Sessions;
-  guess: Guesses;
+  attempt: AttemptLimit;
   now: () => number;
 }) {
   async function enroll(request: SignInRequest): Promise<HostedAnswer> {
@@ -79,7 +79,7 @@ export function createSecondFactors({
     );
     if (!open) throw new SignInError('mfa_challenge_expired');
     const isRight = () => isCurrentCode(factor.secret, String(request.body.code), now());
-    if (!(await guess(factor.id, isRight))) throw new SignInError('mfa_verification_failed');
+    if (!(await attempt(factor.id, isRight))) throw new SignInError('mfa_verification_failed');
     const answer = await database.transaction(async (transaction) => {
       await transaction.sql("update auth.mfa_factors set status = 'verified', updated_at = $2 where id = $1", [
         factor.id,
@@ -102,7 +102,7 @@ export function createSecondFactors({
     return { status: 200, body: { id: factor.id } };
   }
 
-  async function ownFactor(request: SignInRequest): Promise<{ factor: FactorRow; session: HeldSession }> {
+  async function ownFactor(request: SignInRequest): Promise<{ factor: FactorRow; session: CurrentSession }> {
     const session = await requireSession(request, { database, tokens });
     const [factor] = await database.sql<FactorRow>('select * from auth.mfa_factors where id = $1 and user_id = $2', [
       request.id,
@@ -116,7 +116,7 @@ export function createSecondFactors({
    * Throws unless the session has used the second factor. Otherwise a stolen password would be enough to add another
    * factor and sign in with it.
    */
-  async function requireSecondLevel({ userId, aal }: HeldSession): Promise<void> {
+  async function requireSecondLevel({ userId, aal }: CurrentSession): Promise<void> {
     if (aal !== 'aal2' && (await hasVerified(userId)))
       throw new SignInError('insufficient_aal', 'AAL2 required to enroll a new factor');
   }

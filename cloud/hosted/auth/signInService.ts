@@ -3,12 +3,12 @@ import type { HostedDatabase } from '../database/database.ts';
 import type { HostedAnswer, HostedRequest, HostedService } from '../http.ts';
 import type { Tokens } from '../tokens.ts';
 import { findAccount, readUser } from './accounts.ts';
+import { createAttemptLimit } from './attemptLimit.ts';
 import { createEmailAccounts, readEmail, readNewPassword } from './emailAccounts.ts';
 import { SignInError } from './errors.ts';
-import { createGuesses } from './guesses.ts';
 import { hashPassword, isPassword } from './passwords.ts';
 import { createRedirects } from './redirects.ts';
-import { type HeldSession, parseBody, requireSession, type SignInRequest, type SignInRoute } from './request.ts';
+import { type CurrentSession, parseBody, requireSession, type SignInRequest, type SignInRoute } from './request.ts';
 import { createSecondFactors } from './secondFactors.ts';
 import { createSessions } from './sessions.ts';
 import { createSocialSignIn } from './socialSignIn.ts';
@@ -32,15 +32,15 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
   const redirects = createRedirects(address);
   const email = createEmailAccounts({ ...options, sessions, redirects });
   const social = createSocialSignIn({ ...options, sessions, redirects });
-  const guess = createGuesses(now);
-  const factors = createSecondFactors({ database, tokens, sessions, guess, now });
+  const attempt = createAttemptLimit(now);
+  const factors = createSecondFactors({ database, tokens, sessions, attempt, now });
   const sessionOf = (request: SignInRequest) => requireSession(request, options);
 
   const grants: Record<string, SignInRoute> = {
     async password({ body }) {
       const address = readEmail(body.email);
       const account = await findAccount(database, { email: address });
-      const matches = await guess(address, () =>
+      const matches = await attempt(address, () =>
         isPassword(String(body.password ?? ''), account?.encrypted_password ?? null),
       );
       if (!account || !matches) throw new SignInError('invalid_credentials');
@@ -67,7 +67,7 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
     return ok(await readUser(database, session.userId));
   }
 
-  async function changePassword(session: HeldSession, password: string) {
+  async function changePassword(session: CurrentSession, password: string) {
     if (session.aal !== 'aal2' && (await factors.hasVerified(session.userId)))
       throw new SignInError('insufficient_aal');
     const account = await findAccount(database, { id: session.userId });

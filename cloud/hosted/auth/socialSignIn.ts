@@ -3,7 +3,7 @@ import type { HostedDatabase, Queries } from '../database/database.ts';
 import type { HostedAnswer } from '../http.ts';
 import { accountPage, type KnownAccount } from '../pages/accountPage.ts';
 import { languageOf } from '../pages/layout.ts';
-import { createAccount, findAccount, type ProvenIdentity, recordIdentity } from './accounts.ts';
+import { createAccount, findAccount, recordIdentity, type VerifiedIdentity } from './accounts.ts';
 import { readEmail, redirect } from './emailAccounts.ts';
 import { SignInError } from './errors.ts';
 import { sha256 } from './oneTimeTokens.ts';
@@ -99,7 +99,7 @@ export function createSocialSignIn({
     });
   }
 
-  async function addPicture(provider: string, identity: ProvenIdentity): Promise<void> {
+  async function addPicture(provider: string, identity: VerifiedIdentity): Promise<void> {
     const fields = PROVIDERS[provider]?.pictureFields;
     if (!fields || !savePortrait) return;
     const address = await savePortrait(identity.providerId);
@@ -109,7 +109,7 @@ export function createSocialSignIn({
   return { chooseAccount, accountChosen };
 }
 
-function identityOf(providerName: string, email: string, name: string): ProvenIdentity {
+function identityOf(providerName: string, email: string, name: string): VerifiedIdentity {
   const provider = PROVIDERS[providerName];
   if (!provider) throw new SignInError('flow_state_not_found');
   const subject = sha256(`${providerName} ${email}`).slice(0, 24);
@@ -126,7 +126,7 @@ function identityOf(providerName: string, email: string, name: string): ProvenId
 }
 
 /** Returns the account with this address and creates it if necessary. The provider has verified the address. */
-async function accountOf(database: Queries, identity: ProvenIdentity, at: Date): Promise<string> {
+async function accountOf(database: Queries, identity: VerifiedIdentity, at: Date): Promise<string> {
   const [known] = await database.sql<{ user_id: string }>(
     'select user_id from auth.identities where provider = $1 and provider_id = $2',
     [identity.provider, identity.providerId],

@@ -4,8 +4,8 @@ import { recordOf } from '../../../src/shared/records/looseValues.ts';
 import type { ReadCaller } from '../callers.ts';
 import type { HostedDatabase } from '../database/database.ts';
 import { type Incoming, type Message, readFrame, writeMessage } from './frames.ts';
-import { type Member, type RowFilter, tell } from './member.ts';
-import { EVERY_RIGHT, readTopicRights, type TopicRights } from './rights.ts';
+import { type Member, type RowFilter, sendToMember } from './member.ts';
+import { ALL_RIGHTS, readTopicRights, type TopicRights } from './rights.ts';
 import { type Rooms, roomOf } from './rooms.ts';
 import { readRowFilter } from './rowChanges.ts';
 
@@ -62,7 +62,7 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
       return reply(message, 'error', { reason: `InvalidJWTToken: the token is ${reading.refusal}` });
     const topic = topicOf(message);
     const isPrivate = Boolean(config.private);
-    const rights = isPrivate ? await readTopicRights(database, reading.caller, topic) : EVERY_RIGHT;
+    const rights = isPrivate ? await readTopicRights(database, reading.caller, topic) : ALL_RIGHTS;
     if (!rights.listen.length)
       return reply(message, 'error', {
         reason: `Unauthorized: You do not have permissions to read from this Channel topic: ${topic}`,
@@ -99,7 +99,8 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
     if (!member) return;
     const allowed = member.rights.send.includes('broadcast');
     if (allowed) rooms.broadcast(member.room, broadcast, member);
-    if (member.wantsReceipts) tell(member, 'phx_reply', { status: allowed ? 'ok' : 'error', response: {} }, ref);
+    if (member.wantsReceipts)
+      sendToMember(member, 'phx_reply', { status: allowed ? 'ok' : 'error', response: {} }, ref);
   }
 
   function showPresence(member: Member, message: Message) {
@@ -132,8 +133,8 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
   }
 
   function end(member: Member, reason: string) {
-    tell(member, 'system', { extension: 'system', status: 'error', message: reason, channel: topicOf(member) });
-    tell(member, 'phx_close', {}, member.joinRef);
+    sendToMember(member, 'system', { extension: 'system', status: 'error', message: reason, channel: topicOf(member) });
+    sendToMember(member, 'phx_close', {}, member.joinRef);
     remove(member);
   }
 

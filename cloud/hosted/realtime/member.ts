@@ -35,7 +35,12 @@ export interface RowFilter {
   asked: Record<string, unknown>;
 }
 
-export function tell(member: Member, event: string, payload: Record<string, unknown>, ref: string | null = null): void {
+export function sendToMember(
+  member: Member,
+  event: string,
+  payload: Record<string, unknown>,
+  ref: string | null = null,
+): void {
   const message: Message = { joinRef: member.joinRef, ref, topic: member.topic, event, payload };
   member.transmit(writeMessage(message));
 }

@@ -5,7 +5,7 @@ import type { Cloud } from '../../contract.ts';
 import { type ConnectionOptions, serveClient, TOPIC_PREFIX } from './connection.ts';
 import { jsonBroadcast } from './frames.ts';
 import type { Member } from './member.ts';
-import { readEveryRight, readVersion } from './rights.ts';
+import { readRightsOfCallers, readVersion } from './rights.ts';
 import { createRooms, roomOf } from './rooms.ts';
 import { announceRowChange, type RowChange } from './rowChanges.ts';
 
@@ -45,7 +45,7 @@ export async function createRealtimeService(
     const isKnown = members.every((member) => checked.members.includes(member));
     if (isKnown && (!members.length || (await readVersion(database)) === checked.version)) return;
     const asking = members.map((member) => ({ caller: member.caller, topic: member.topic.slice(TOPIC_PREFIX.length) }));
-    const { rights, version } = await readEveryRight(database, asking);
+    const { rights, version } = await readRightsOfCallers(database, asking);
     checked = { version, members };
     members.forEach((member, index) => {
       // Skip connections that changed to another account meanwhile: their rights were read at that time.

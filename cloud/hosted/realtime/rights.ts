@@ -8,7 +8,7 @@ export interface TopicRights {
   send: Extension[];
 }
 
-export const EVERY_RIGHT: TopicRights = { listen: [...EXTENSIONS], send: [...EXTENSIONS] };
+export const ALL_RIGHTS: TopicRights = { listen: [...EXTENSIONS], send: [...EXTENSIONS] };
 
 interface Asking {
   caller: Caller;
@@ -20,7 +20,7 @@ export async function readTopicRights(database: HostedDatabase, caller: Caller, 
 }
 
 /** Reads the rights of all callers in one transaction. `version` identifies the state of the database. */
-export function readEveryRight(database: HostedDatabase, asking: readonly Asking[]) {
+export function readRightsOfCallers(database: HostedDatabase, asking: readonly Asking[]) {
   return database.transaction(async (open) => {
     const rights: TopicRights[] = [];
     for (const question of asking) rights.push(await ask(open, question));

@@ -1,5 +1,5 @@
 import { type Broadcast, writeBroadcast } from './frames.ts';
-import { type Member, type PresenceEntry, tell } from './member.ts';
+import { type Member, type PresenceEntry, sendToMember } from './member.ts';
 import type { Extension } from './rights.ts';
 
 /**
@@ -20,7 +20,7 @@ export function createRooms() {
     const members = rooms.get(member.room) ?? new Set();
     rooms.set(member.room, members.add(member));
     if (member.presence.enabled && member.rights.listen.includes('presence'))
-      tell(member, 'presence_state', presenceState(members));
+      sendToMember(member, 'presence_state', presenceState(members));
   }
 
   function leave(member: Member): void {
@@ -51,7 +51,7 @@ export function createRooms() {
       leaves: before ? { [key]: { metas: [before] } } : {},
     };
     for (const other of listeners(member.room, 'presence'))
-      if (other.presence.enabled) tell(other, 'presence_diff', diff);
+      if (other.presence.enabled) sendToMember(other, 'presence_diff', diff);
   }
 
   return { enter, leave, broadcast, show, members: () => [...rooms.values()].flatMap((members) => [...members]) };

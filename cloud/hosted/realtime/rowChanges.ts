@@ -1,6 +1,6 @@
 import { recordOf } from '../../../src/shared/records/looseValues.ts';
 import { type Caller, type HostedDatabase, quote } from '../database/database.ts';
-import { type Member, type RowFilter, tell } from './member.ts';
+import { type Member, type RowFilter, sendToMember } from './member.ts';
 
 export interface RowChange {
   schema: string;
@@ -40,7 +40,7 @@ export async function announceRowChange(database: HostedDatabase, members: Membe
     const reader = String(member.caller.claims.sub ?? member.caller.role);
     const allowed = mayRead.get(reader) ?? canReadRow(database, member.caller, change, key);
     mayRead.set(reader, allowed);
-    if (await allowed) tell(member, 'postgres_changes', { ids, data: { ...data, columns: [], errors: null } });
+    if (await allowed) sendToMember(member, 'postgres_changes', { ids, data: { ...data, columns: [], errors: null } });
   }
 }
 

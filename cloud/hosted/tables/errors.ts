@@ -14,7 +14,7 @@ export class QueryError extends Error {
   }
 }
 
-export const unreadable = (what: string) => new QueryError(400, 'PGRST100', `"failed to parse ${what}"`);
+export const createParseError = (what: string) => new QueryError(400, 'PGRST100', `"failed to parse ${what}"`);
 
 interface PostgresError extends Error {
   code: string;

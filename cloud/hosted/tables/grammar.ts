@@ -1,7 +1,7 @@
-import { unreadable } from './errors.ts';
+import { createParseError } from './errors.ts';
 
 /** A column, or a path inside its JSON value. */
-export interface ColumnPlace {
+export interface ColumnReference {
   column: string;
   path: string[];
   /** True if the path ends with "->>", which returns text instead of JSON. */
@@ -10,15 +10,15 @@ export interface ColumnPlace {
 
 export type SelectItem =
   | { kind: 'all' }
-  | { kind: 'column'; place: ColumnPlace; alias: string | null; cast: string | null }
+  | { kind: 'column'; reference: ColumnReference; alias: string | null; cast: string | null }
   | { kind: 'embed'; target: string; hint: string | null; inner: boolean; alias: string | null; items: SelectItem[] };
 
 export type Condition =
-  | { kind: 'test'; place: ColumnPlace; negated: boolean; operator: string; value: string }
+  | { kind: 'test'; reference: ColumnReference; negated: boolean; operator: string; value: string }
   | { kind: 'and' | 'or'; negated: boolean; conditions: Condition[] };
 
 export interface OrderTerm {
-  place: ColumnPlace;
+  reference: ColumnReference;
   descending: boolean;
   nulls: 'first' | 'last' | null;
 }
@@ -46,7 +46,7 @@ class Reader {
   }
 
   expect(token: string): void {
-    if (!this.take(token)) throw unreadable(this.what);
+    if (!this.take(token)) throw createParseError(this.what);
   }
 
   match(pattern: RegExp): RegExpExecArray | null {
@@ -57,11 +57,11 @@ class Reader {
 
   name(): string {
     const found = this.match(NAME);
-    if (!found) throw unreadable(this.what);
+    if (!found) throw createParseError(this.what);
     return found[1]?.replace(/\\(.)/g, '$1') ?? found[2] ?? '';
   }
 
-  place(): ColumnPlace {
+  reference(): ColumnReference {
     const column = this.name();
     const path: string[] = [];
     let asText = false;
@@ -85,7 +85,7 @@ class Reader {
 export function parseSelect(text: string): SelectItem[] {
   const reader = new Reader(text, 'select parameter');
   const items = reader.list(() => readSelectItem(reader));
-  if (!reader.done) throw unreadable('select parameter');
+  if (!reader.done) throw createParseError('select parameter');
   return items;
 }
 
@@ -96,14 +96,14 @@ function readSelectItem(reader: Reader): SelectItem {
       .match(/^(?:"[^"]*"|[^\s"(),:.!>]+):(?!:)/)?.[0]
       .slice(0, -1)
       .replaceAll('"', '') ?? null;
-  const place = reader.place();
+  const reference = reader.reference();
   const hints: string[] = [];
   while (reader.take('!')) hints.push(reader.name());
-  if (!reader.take('(')) return { kind: 'column', place, alias, cast: reader.take('::') ? reader.name() : null };
+  if (!reader.take('(')) return { kind: 'column', reference, alias, cast: reader.take('::') ? reader.name() : null };
   const items = reader.list(() => readSelectItem(reader));
   reader.expect(')');
   const hint = hints.find((name) => name !== 'inner' && name !== 'left') ?? null;
-  return { kind: 'embed', target: place.column, hint, inner: hints.includes('inner'), alias, items };
+  return { kind: 'embed', target: reference.column, hint, inner: hints.includes('inner'), alias, items };
 }
 
 /** Parses a query parameter: "age" and "not.gt.18", or "or" and "(age.gt.18,name.is.null)". */
@@ -112,14 +112,14 @@ export function parseFilter(name: string, text: string): Condition {
   if (group) {
     const reader = new Reader(text, 'logic tree');
     const condition = readGroup(reader, group[2] as 'and' | 'or', Boolean(group[1]));
-    if (!reader.done) throw unreadable('logic tree');
+    if (!reader.done) throw createParseError('logic tree');
     return condition;
   }
   const reader = new Reader(name, 'filter');
-  const place = reader.place();
+  const reference = reader.reference();
   const found = /^(not\.)?([a-z]+)\.(.*)$/s.exec(text);
-  if (!reader.done || !found) throw unreadable('filter');
-  return { kind: 'test', place, negated: Boolean(found[1]), operator: found[2] ?? '', value: found[3] ?? '' };
+  if (!reader.done || !found) throw createParseError('filter');
+  return { kind: 'test', reference, negated: Boolean(found[1]), operator: found[2] ?? '', value: found[3] ?? '' };
 }
 
 function readGroup(reader: Reader, kind: 'and' | 'or', negated: boolean): Condition {
@@ -132,14 +132,20 @@ function readGroup(reader: Reader, kind: 'and' | 'or', negated: boolean): Condit
 function readCondition(reader: Reader): Condition {
   const group = reader.match(/^(not\.)?(and|or)(?=\()/);
   if (group) return readGroup(reader, group[2] as 'and' | 'or', Boolean(group[1]));
-  const place = reader.place();
+  const reference = reader.reference();
   const test = reader.match(/^\.(not\.)?([a-z]+)\./);
-  if (!test) throw unreadable('logic tree');
+  if (!test) throw createParseError('logic tree');
   // A value ends at a comma or bracket, unless it is quoted or a list.
   const value = reader.match(
     /^(?:"(?:[^"\\]|\\.)*"|\((?:"(?:[^"\\]|\\.)*"|[^")])*\)|\{(?:"(?:[^"\\]|\\.)*"|[^"}])*\}|[^,()]*)/,
   );
-  return { kind: 'test', place, negated: Boolean(test[1]), operator: test[2] ?? '', value: unquote(value?.[0] ?? '') };
+  return {
+    kind: 'test',
+    reference,
+    negated: Boolean(test[1]),
+    operator: test[2] ?? '',
+    value: unquote(value?.[0] ?? ''),
+  };
 }
 
 function unquote(value: string): string {
@@ -152,18 +158,18 @@ export function parseValueList(text: string): string[] {
   reader.expect('(');
   const values = reader.list(() => unquote(reader.match(/^(?:"(?:[^"\\]|\\.)*"|[^,)]*)/)?.[0] ?? ''));
   reader.expect(')');
-  if (!reader.done) throw unreadable('filter');
+  if (!reader.done) throw createParseError('filter');
   return values;
 }
 
 export function parseOrder(text: string): OrderTerm[] {
   const reader = new Reader(text, 'order');
   const terms = reader.list(() => {
-    const place = reader.place();
+    const reference = reader.reference();
     const descending = reader.match(/^\.(asc|desc)/)?.[1] === 'desc';
     const nulls = (reader.match(/^\.nulls(first|last)/)?.[1] ?? null) as OrderTerm['nulls'];
-    return { place, descending, nulls };
+    return { reference, descending, nulls };
   });
-  if (!reader.done) throw unreadable('order');
+  if (!reader.done) throw createParseError('order');
   return terms;
 }

@@ -1,7 +1,7 @@
 import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/records/looseValues.ts';
 import { type Queries, quote } from '../database/database.ts';
 import type { HostedAnswer, HostedRequest } from '../http.ts';
-import type { Catalogue, Procedure } from './catalogue.ts';
+import type { Catalog, Procedure } from './catalog.ts';
 import { QueryError } from './errors.ts';
 import { Values } from './statement.ts';
 import { readPreferences, readRows, rowsAnswer } from './tableQueries.ts';
@@ -11,10 +11,10 @@ export async function callProcedure(
   database: Queries,
   name: string,
   request: HostedRequest,
-  catalogue: Catalogue,
+  catalog: Catalog,
 ): Promise<HostedAnswer> {
   const given = readArguments(request.body);
-  const procedure = findProcedure(name, Object.keys(given), catalogue);
+  const procedure = findProcedure(name, Object.keys(given), catalog);
   const values = new Values();
   const passed = procedure.parameters.filter((parameter) => parameter.name in given);
   const from = callSql(name, passed, values, request.body);
@@ -27,7 +27,7 @@ export async function callProcedure(
     const source = { relation: { name, columns: procedure.columns }, alias: 'result' };
     // Don't count the rows, because that would call the procedure a second time.
     const once = { ...preferences, count: false };
-    return readRows(database, { source, from, query: request.query, preferences: once, catalogue, values });
+    return readRows(database, { source, from, query: request.query, preferences: once, catalog, values });
   }
   const value = procedure.columns ? 'to_json(result)' : 'to_json(result.value)';
   const alias = procedure.columns ? from : from.replace(/ as result$/, ' as result(value)');
@@ -48,8 +48,8 @@ function readArguments(body: string): LooseRecord {
   return given;
 }
 
-function findProcedure(name: string, given: string[], catalogue: Catalogue): Procedure {
-  const found = catalogue.procedures.find(
+function findProcedure(name: string, given: string[], catalog: Catalog): Procedure {
+  const found = catalog.procedures.find(
     ({ name: own, parameters }) =>
       own === name &&
       given.every((argument) => parameters.some((parameter) => parameter.name === argument)) &&

@@ -1,7 +1,7 @@
 import { quote } from '../database/database.ts';
-import type { Catalogue, ForeignKey, Relation } from './catalogue.ts';
+import type { Catalog, ForeignKey, Relation } from './catalog.ts';
 import { QueryError } from './errors.ts';
-import { type ColumnPlace, type Condition, type OrderTerm, parseValueList, type SelectItem } from './grammar.ts';
+import { type ColumnReference, type Condition, type OrderTerm, parseValueList, type SelectItem } from './grammar.ts';
 
 /**
  * Collects the parameters of an SQL statement. To prevent SQL injection, text from clients is only used as a parameter
@@ -47,15 +47,15 @@ export function typeOfColumn({ relation }: Source, column: string): string {
   return type;
 }
 
-function placeSql(source: Source, place: ColumnPlace, values: Values): { sql: string; type: string } {
-  const type = typeOfColumn(source, place.column);
-  const column = `${quote(source.alias)}.${quote(place.column)}`;
-  if (!place.path.length) return { sql: column, type };
-  const steps = place.path.map((key, index) => {
-    const arrow = place.asText && index === place.path.length - 1 ? '->>' : '->';
+function referenceSql(source: Source, reference: ColumnReference, values: Values): { sql: string; type: string } {
+  const type = typeOfColumn(source, reference.column);
+  const column = `${quote(source.alias)}.${quote(reference.column)}`;
+  if (!reference.path.length) return { sql: column, type };
+  const steps = reference.path.map((key, index) => {
+    const arrow = reference.asText && index === reference.path.length - 1 ? '->>' : '->';
     return `${arrow} ${values.bind(key, /^-?\d+$/.test(key) ? 'int' : 'text')}`;
   });
-  return { sql: `(${column} ${steps.join(' ')})`, type: place.asText ? 'text' : 'jsonb' };
+  return { sql: `(${column} ${steps.join(' ')})`, type: reference.asText ? 'text' : 'jsonb' };
 }
 
 export function conditionSql(source: Source, condition: Condition, values: Values): string {
@@ -69,7 +69,7 @@ function groupSql(source: Source, group: Exclude<Condition, { kind: 'test' }>, v
 }
 
 function testSql(source: Source, test: Extract<Condition, { kind: 'test' }>, values: Values): string {
-  const { sql, type } = placeSql(source, test.place, values);
+  const { sql, type } = referenceSql(source, test.reference, values);
   if (test.operator === 'is') {
     if (!IS_VALUES.includes(test.value)) throw new QueryError(400, 'PGRST100', `unexpected "${test.value}" after "is"`);
     return `${sql} is ${test.value.replace('_', ' ')}`;
@@ -87,21 +87,21 @@ function testSql(source: Source, test: Extract<Condition, { kind: 'test' }>, val
 export function orderSql(source: Source, terms: OrderTerm[], values: Values): string {
   if (!terms.length) return '';
   const parts = terms.map(
-    ({ place, descending, nulls }) =>
-      placeSql(source, place, values).sql + (descending ? ' desc' : ' asc') + (nulls ? ` nulls ${nulls}` : ''),
+    ({ reference, descending, nulls }) =>
+      referenceSql(source, reference, values).sql + (descending ? ' desc' : ' asc') + (nulls ? ` nulls ${nulls}` : ''),
   );
   return ` order by ${parts.join(', ')}`;
 }
 
 /** Returns the selected columns, and the conditions of embedded resources that are marked "inner". */
-export function selectSql(source: Source, items: SelectItem[], catalogue: Catalogue, values: Values) {
+export function selectSql(source: Source, items: SelectItem[], catalog: Catalog, values: Values) {
   const columns: string[] = [];
   const demands: string[] = [];
   for (const item of items.length ? items : [{ kind: 'all' } as const]) {
     if (item.kind === 'all') columns.push(`${quote(source.alias)}.*`);
     else if (item.kind === 'column') columns.push(columnSql(source, item, values));
     else {
-      const embedded = embedSql(source, item, catalogue, values);
+      const embedded = embedSql(source, item, catalog, values);
       columns.push(`${embedded.value} as ${quote(item.alias ?? item.target)}`);
       if (item.inner) demands.push(embedded.exists);
     }
@@ -127,18 +127,18 @@ const CAST_TYPES = [
 function columnSql(source: Source, item: Extract<SelectItem, { kind: 'column' }>, values: Values): string {
   if (item.cast && !CAST_TYPES.includes(item.cast))
     throw new QueryError(400, '42704', `type "${item.cast}" does not exist`);
-  const name = item.alias ?? item.place.path.at(-1) ?? item.place.column;
-  return `${placeSql(source, item.place, values).sql}${item.cast ? `::${item.cast}` : ''} as ${quote(name)}`;
+  const name = item.alias ?? item.reference.path.at(-1) ?? item.reference.column;
+  return `${referenceSql(source, item.reference, values).sql}${item.cast ? `::${item.cast}` : ''} as ${quote(name)}`;
 }
 
-function embedSql(source: Source, item: Extract<SelectItem, { kind: 'embed' }>, catalogue: Catalogue, values: Values) {
-  const { key, target, single } = findRelationship(source.relation.name, item, catalogue);
+function embedSql(source: Source, item: Extract<SelectItem, { kind: 'embed' }>, catalog: Catalog, values: Values) {
+  const { key, target, single } = findRelationship(source.relation.name, item, catalog);
   const inner: Source = { relation: target, alias: `${source.alias}_${target.name}` };
   const [own, theirs] = single ? [key.columns, key.targetColumns] : [key.targetColumns, key.columns];
   const joined = own.map(
     (column, index) => `${quote(inner.alias)}.${quote(theirs[index] ?? '')} = ${quote(source.alias)}.${quote(column)}`,
   );
-  const { columns, demands } = selectSql(inner, item.items, catalogue, values);
+  const { columns, demands } = selectSql(inner, item.items, catalog, values);
   const from = `from ${quote(target.name)} as ${quote(inner.alias)} where ${[...joined, ...demands].join(' and ')}`;
   const value = single
     ? `(select to_json(embedded) from (select ${columns} ${from}) as embedded)`
@@ -147,21 +147,17 @@ function embedSql(source: Source, item: Extract<SelectItem, { kind: 'embed' }>, 
 }
 
 /** Finds the foreign key for an embedded resource. Clients name it by the table, the foreign key or its column. */
-function findRelationship(
-  table: string,
-  { target, hint }: { target: string; hint: string | null },
-  catalogue: Catalogue,
-) {
+function findRelationship(table: string, { target, hint }: { target: string; hint: string | null }, catalog: Catalog) {
   const names = (key: ForeignKey, other: string) =>
     hint ? other === target && (key.name === hint || key.columns.includes(hint)) : [other, key.name].includes(target);
-  const found = catalogue.foreignKeys.flatMap((key) => [
+  const found = catalog.foreignKeys.flatMap((key) => [
     ...(key.table === table && (names(key, key.target) || (!hint && key.columns[0] === target))
       ? [{ key, name: key.target, single: true }]
       : []),
     ...(key.target === table && names(key, key.table) ? [{ key, name: key.table, single: false }] : []),
   ]);
   const [relationship] = found;
-  const relation = relationship && catalogue.relations.get(relationship.name);
+  const relation = relationship && catalog.relations.get(relationship.name);
   if (!relationship || !relation)
     throw new QueryError(
       400,

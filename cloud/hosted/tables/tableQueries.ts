@@ -1,7 +1,7 @@
 import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/records/looseValues.ts';
 import { type Queries, quote } from '../database/database.ts';
 import type { HostedAnswer, HostedRequest } from '../http.ts';
-import type { Catalogue, Relation } from './catalogue.ts';
+import type { Catalog, Relation } from './catalog.ts';
 import { QueryError } from './errors.ts';
 import { type Condition, parseFilter, parseOrder, parseSelect } from './grammar.ts';
 import { conditionSql, orderSql, type Source, selectSql, typeOfColumn, Values } from './statement.ts';
@@ -41,14 +41,14 @@ export interface ReadPlan {
   from: string;
   query: URLSearchParams;
   preferences: Preferences;
-  catalogue: Catalogue;
+  catalog: Catalog;
   values: Values;
 }
 
 export async function readRows(database: Queries, plan: ReadPlan): Promise<HostedAnswer> {
-  const { source, from, query, preferences, catalogue, values } = plan;
+  const { source, from, query, preferences, catalog, values } = plan;
   const [limit, offset] = [readNumber(query, 'limit'), readNumber(query, 'offset') ?? 0];
-  const { columns, demands } = selectSql(source, parseSelect(query.get('select') ?? ''), catalogue, values);
+  const { columns, demands } = selectSql(source, parseSelect(query.get('select') ?? ''), catalog, values);
   const where = whereSql(source, readFilters(query), values, demands);
   const order = orderSql(source, parseOrder(query.get('order') ?? ''), values);
   const window = `${limit === null ? '' : ` limit ${limit}`}${offset ? ` offset ${offset}` : ''}`;
@@ -65,7 +65,7 @@ export async function changeRows(
   database: Queries,
   relation: Relation,
   request: HostedRequest,
-  catalogue: Catalogue,
+  catalog: Catalog,
 ): Promise<HostedAnswer> {
   const preferences = readPreferences(request.headers);
   const values = new Values();
@@ -85,7 +85,7 @@ export async function changeRows(
   const { columns } = selectSql(
     { relation, alias: 'changed' },
     parseSelect(request.query.get('select') ?? ''),
-    catalogue,
+    catalog,
     values,
   );
   const [page] = await database.sql<Page>(

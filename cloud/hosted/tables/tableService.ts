@@ -4,7 +4,7 @@ import { bearerToken } from '../../http/request.ts';
 import type { ReadCaller } from '../callers.ts';
 import { type HostedDatabase, type Queries, quote } from '../database/database.ts';
 import type { HostedAnswer, HostedRequest, HostedService } from '../http.ts';
-import { type Catalogue, readCatalogue } from './catalogue.ts';
+import { type Catalog, readCatalog } from './catalog.ts';
 import { QueryError, refusalOf } from './errors.ts';
 import { callProcedure } from './procedures.ts';
 import { Values } from './statement.ts';
@@ -16,7 +16,7 @@ const TOKEN_REFUSALS: Record<'malformed' | 'expired' | 'ended', [code: string, m
   ended: ['PGRST301', 'The session of this JWT has ended'],
 };
 
-export type ProcedureFrame = (
+export type ProcedureWrapper = (
   call: { user: CloudUser; input: LooseRecord },
   run: () => Promise<HostedAnswer>,
 ) => Promise<HostedAnswer>;
@@ -31,17 +31,17 @@ export function createTableService({
 }: {
   database: HostedDatabase;
   readCaller: ReadCaller;
-  aroundProcedure?: ((name: string) => ProcedureFrame | undefined) | undefined;
+  aroundProcedure?: ((name: string) => ProcedureWrapper | undefined) | undefined;
 }): HostedService {
-  let catalogue: Promise<Catalogue> | null = null;
+  let catalog: Promise<Catalog> | null = null;
 
   /** Reads the catalog again if the name is missing, because tables may have been added since. */
-  async function catalogueWith(name: string): Promise<Catalogue> {
-    catalogue ??= readCatalogue(database);
-    const { relations, procedures } = await catalogue;
+  async function catalogWith(name: string): Promise<Catalog> {
+    catalog ??= readCatalog(database);
+    const { relations, procedures } = await catalog;
     if (!relations.has(name) && !procedures.some((procedure) => procedure.name === name))
-      catalogue = readCatalogue(database);
-    return catalogue;
+      catalog = readCatalog(database);
+    return catalog;
   }
 
   return async (request) => {
@@ -51,7 +51,7 @@ export function createTableService({
       if ('refusal' in reading) throw new QueryError(401, ...TOKEN_REFUSALS[reading.refusal]);
       role = reading.caller.role;
       const [, table = '', procedure = ''] = request.path.split('/').map(decodeURIComponent);
-      const known = await catalogueWith(table === 'rpc' ? procedure : table);
+      const known = await catalogWith(table === 'rpc' ? procedure : table);
       const run = () =>
         database.asCaller(reading.caller, (open) =>
           table === 'rpc' ? callProcedure(open, procedure, request, known) : queryTable(open, table, request, known),
@@ -65,21 +65,16 @@ export function createTableService({
   };
 }
 
-function queryTable(
-  database: Queries,
-  name: string,
-  request: HostedRequest,
-  catalogue: Catalogue,
-): Promise<HostedAnswer> {
-  const relation = catalogue.relations.get(name);
+function queryTable(database: Queries, name: string, request: HostedRequest, catalog: Catalog): Promise<HostedAnswer> {
+  const relation = catalog.relations.get(name);
   if (!relation) throw new QueryError(404, 'PGRST205', `Could not find the table 'public.${name}' in the schema cache`);
-  if (!['GET', 'HEAD'].includes(request.method)) return changeRows(database, relation, request, catalogue);
+  if (!['GET', 'HEAD'].includes(request.method)) return changeRows(database, relation, request, catalog);
   return readRows(database, {
     source: { relation, alias: name },
     from: quote(name),
     query: request.query,
     preferences: readPreferences(request.headers),
-    catalogue,
+    catalog,
     values: new Values(),
   });
 }

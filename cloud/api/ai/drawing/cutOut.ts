@@ -24,14 +24,14 @@ export async function findForeground(picture: Picture): Promise<Layer> {
   const small = fromPicture(picture).resize(LOOKED_AT, LOOKED_AT, { fit: 'inside' }).flatten({ background: '#ffffff' });
   const { data, info } = await small.removeAlpha().blur(0.8).raw().toBuffer({ resolveWithObject: true });
   const { width, height } = info;
-  const colours = edgeColours(data, width, height);
-  if (!isPlain(data, width, height, colours)) {
+  const colors = edgeColors(data, width, height);
+  if (!isPlain(data, width, height, colors)) {
     const things = await findThings(picture);
     if (things) return things;
   }
   let found: Layer = { values: new Uint8Array(width * height).fill(255), width, height };
   for (const tolerance of TOLERANCES) {
-    const values = removeSmallAreas(flood(data, width, height, colours, tolerance), width, height);
+    const values = removeSmallAreas(flood(data, width, height, colors, tolerance), width, height);
     const share = values.reduce((sum, value) => sum + (value ? 1 : 0), 0) / values.length;
     if (share > 0.03) found = { values, width, height };
     if (share > 0.05 && share < 0.82) break;
@@ -74,7 +74,7 @@ async function findThings(picture: Picture): Promise<Layer | null> {
  * Returns the data positions of the most common edge colors. The lower edge counts less, because it often cuts through
  * the object.
  */
-function edgeColours(data: Uint8Array, width: number, height: number): number[] {
+function edgeColors(data: Uint8Array, width: number, height: number): number[] {
   const bins = new Map<number, { count: number; at: number }>();
   const add = (x: number, y: number, weight: number) => {
     const at = (y * width + x) * 3;
@@ -96,9 +96,9 @@ function edgeColours(data: Uint8Array, width: number, height: number): number[] 
 }
 
 /** Flood-fills the background from the edges. Returns 255 for each pixel that was not reached. */
-function flood(data: Uint8Array, width: number, height: number, colours: number[], tolerance: number): Uint8Array {
+function flood(data: Uint8Array, width: number, height: number, colors: number[], tolerance: number): Uint8Array {
   const left = new Uint8Array(width * height).fill(255);
-  const isBackground = (index: number) => colours.some((at) => distance(data, data, index * 3, at) < tolerance);
+  const isBackground = (index: number) => colors.some((at) => distance(data, data, index * 3, at) < tolerance);
   const queue: number[] = [];
   const take = (index: number) => {
     left[index] = 0;

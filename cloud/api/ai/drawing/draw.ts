@@ -1,8 +1,8 @@
 /** Draws the result of an AI job. Runs in a worker thread, because drawing takes seconds of processor time. */
 import { calculateUpscaleOptions } from '../../../../src/shared/ai/upscalePolicy.ts';
-import { colourOf } from './colours.ts';
+import { colorOf } from './colors.ts';
 import { cutOut } from './cutOut.ts';
-import { applyStyle, averageColour, crop, type EditRequest, lay, repaint, tiled } from './edits.ts';
+import { applyStyle, averageColor, coverSelection, crop, type EditRequest, repaint, repeatTexture } from './edits.ts';
 import { erase } from './erase.ts';
 import { fillMargins } from './margins.ts';
 import { makeModel } from './model.ts';
@@ -114,7 +114,7 @@ export async function draw(assignment: Assignment): Promise<Drawing> {
 type Task<Kind extends Assignment['kind']> = Extract<Assignment, { kind: Kind }>;
 
 async function imagine({ prompt, size, seed, references }: Task<'imagine'>): Promise<DrawnFile> {
-  const palette = await Promise.all(references.map(async (reference) => colourOf(await averageColour(reference))));
+  const palette = await Promise.all(references.map(async (reference) => colorOf(await averageColor(reference))));
   return toFile(open(Buffer.from(drawRoom({ prompt, ...size, seed, palette }))).removeAlpha());
 }
 
@@ -128,7 +128,7 @@ async function edit({
   changes,
 }: Task<'edit'>): Promise<DrawnFile> {
   let picture = fillMargins(await readPicture(source, { longEdge: WORKING_EDGE }));
-  if (style) picture = await applyStyle(picture, style, styleReference && (await averageColour(styleReference)));
+  if (style) picture = await applyStyle(picture, style, styleReference && (await averageColor(styleReference)));
   for (const change of changes) picture = await repaint(picture, change);
   const whole = await uncut(await unpadded(picture, padding), cut);
   return toFile(resized(fromPicture(whole).removeAlpha(), size));
@@ -146,7 +146,11 @@ async function cover(task: Task<'cover'>): Promise<DrawnFile> {
   const under = await crop(picture, place);
   const selection = await readSelection(task.mask, under);
   const shown = task.material
-    ? await lay(under, await tiled(task.material, under, Math.max(under.width, under.height) / 2.4), selection)
+    ? await coverSelection(
+        under,
+        await repeatTexture(task.material, under, Math.max(under.width, under.height) / 2.4),
+        selection,
+      )
     : await previewOf(task.preview, padding, under);
   const soft = await resizeLayer(selection, under, 1);
   const pixels = new Uint8Array(shown.pixels);

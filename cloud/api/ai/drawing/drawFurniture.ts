@@ -1,6 +1,6 @@
 /** Renders the catalog picture of a piece of furniture from its 3D model. */
 import sharp from 'sharp';
-import { lighter, rgbOf } from './colours.ts';
+import { lighter, rgbOf } from './colors.ts';
 import { type FurnitureLook, shapeFurniture, skinsOf } from './furniture3d/furnitureModel.ts';
 import { photographModel } from './furniture3d/photographModel.ts';
 

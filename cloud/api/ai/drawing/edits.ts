@@ -1,9 +1,8 @@
 /** Edits pictures according to a prompt, a style, a mask or a material. */
 import sharp from 'sharp';
-import { hashOf } from './chance.ts';
-import { colourOf, luminance, mix, type Rgb, rgbOf } from './colours.ts';
+import { colorOf, luminance, mix, type Rgb, rgbOf } from './colors.ts';
+import { type DrawingTechnique, film, pencil, watercolor, whiteModel } from './drawingTechniques.ts';
 import { addFigure } from './figures.ts';
-import { film, type Hand, pencil, watercolour, whiteModel } from './hands.ts';
 import {
   fromPicture,
   isEmpty,
@@ -16,14 +15,15 @@ import {
   type Size,
 } from './pictures.ts';
 import { elementIn, readScene } from './scene.ts';
+import { hashOf } from './seededRandom.ts';
 import { materialSwatch } from './surfaces.ts';
-import { type Look, lookIn, type Part, partIn } from './words.ts';
+import { findLook, findRoomPart, type Look, type Part } from './words.ts';
 
 /** Color grading of a style: colors for shadows, midtones and highlights, plus contrast and saturation. */
 interface Grade {
   tones: readonly [shadow: string, middle: string, light: string];
   contrast: number;
-  colourfulness: number;
+  colorfulness: number;
   /** How strongly the tones color the picture, from 0 to 1. */
   strength: number;
   /** Brightness factor; 1 keeps the brightness. */
@@ -34,9 +34,9 @@ interface Grade {
  * Drawing techniques by keyword. The first match wins, and they are checked before moods, because their descriptions
  * also contain mood words.
  */
-const HANDS: readonly (readonly [RegExp, Hand])[] = [
+const TECHNIQUES: readonly (readonly [RegExp, DrawingTechnique])[] = [
   [/\b(?:pencil|sketch|line drawing)\b|연필|스케치|드로잉/i, pencil],
-  [/\bwatercolou?r\b|수채/i, watercolour],
+  [/\bwatercolou?r\b|수채/i, watercolor],
   [/\b(?:white|card) (?:\w+ )?model\b|모형/i, whiteModel],
   [/\bfilm\b|필름/i, film],
 ];
@@ -63,14 +63,14 @@ const STYLES: readonly (readonly [RegExp, Grade])[] = [
   [/minimal|modern|white|미니멀|모던|화이트/i, grade(['#2f3133', '#b9b5af', '#fffefb'], 1.06, 0.74, 0.4)],
 ];
 
-function grade(tones: Grade['tones'], contrast: number, colourfulness: number, strength: number, light = 1): Grade {
-  return { tones, contrast, colourfulness, strength, light };
+function grade(tones: Grade['tones'], contrast: number, colorfulness: number, strength: number, light = 1): Grade {
+  return { tones, contrast, colorfulness, strength, light };
 }
 
 /** Applies the style in the text: either a drawing technique or a mood. */
 export async function applyStyle(picture: Picture, words: string, reference: Rgb | null): Promise<Picture> {
-  const hand = HANDS.find(([word]) => word.test(words))?.[1];
-  if (hand) return hand(picture);
+  const technique = TECHNIQUES.find(([word]) => word.test(words))?.[1];
+  if (technique) return technique(picture);
   const covered = /raw concrete|노출 콘크리트/i.test(words)
     ? await repaint(picture, { words: 'concrete wall', mask: null, reference: null })
     : picture;
@@ -83,11 +83,11 @@ function restyle(picture: Picture, words: string, reference: Rgb | null): Pictur
   const {
     tones,
     contrast,
-    colourfulness,
+    colorfulness,
     strength,
     light: brightness,
   } = known ?? STYLES[hashOf(words) % STYLES.length]?.[1] ?? grade(['#2f3133', '#b9b5af', '#fffefb'], 1, 1, 0.3);
-  const accent = reference ? colourOf(reference) : lookIn(words)?.colour;
+  const accent = reference ? colorOf(reference) : findLook(words)?.color;
   const [shadow, middle, light] = [
     rgbOf(tones[0]),
     accent ? rgbOf(mix(tones[1], accent, 0.4)) : rgbOf(tones[1]),
@@ -104,7 +104,7 @@ function restyle(picture: Picture, words: string, reference: Rgb | null): Pictur
     const toneBright = luminance([...tone]);
     for (let part = 0; part < 3; part += 1) {
       // Change only the tint, and keep the brightness of the picture.
-      const own = ((pixels[at + part] ?? 0) - plain) * colourfulness * (1 - strength * 0.5);
+      const own = ((pixels[at + part] ?? 0) - plain) * colorfulness * (1 - strength * 0.5);
       pixels[at + part] = Math.min(255, Math.max(0, bright + own + ((tone[part] ?? 0) - toneBright) * strength * 1.9));
     }
   }
@@ -126,20 +126,20 @@ export async function repaint(picture: Picture, request: EditRequest): Promise<P
   const { words, mask, box, reference, figure } = request;
   const isMarked = Boolean(mask ?? box);
   const marked = mask ? await readSelection(mask, picture) : box ? await findInBox(picture, box) : null;
-  const selection = isMarked ? marked : await findNamed(picture, partIn(words));
-  if (figure && marked && !isEmpty(marked)) return addFigure(picture, marked, figure, lookIn(words)?.colour);
-  const look = lookIn(words);
+  const selection = isMarked ? marked : await findNamed(picture, findRoomPart(words));
+  if (figure && marked && !isEmpty(marked)) return addFigure(picture, marked, figure, findLook(words)?.color);
+  const look = findLook(words);
   // Nothing outside the marked place may change, even if no object was found there.
   if (isMarked && (!selection || isEmpty(selection))) return picture;
-  if (!selection || isEmpty(selection)) return restyle(picture, words, reference && (await averageColour(reference)));
+  if (!selection || isEmpty(selection)) return restyle(picture, words, reference && (await averageColor(reference)));
   // Without a color in the text, use one that visibly changes the marked place.
-  const fallback: Look = { colour: STYLES[hashOf(words) % STYLES.length]?.[1].tones[1] ?? '#a67c46', finish: 'paint' };
-  const cover = reference ? await tiled(reference, picture) : await materialCover(look ?? fallback, picture);
-  return lay(picture, cover, selection);
+  const fallback: Look = { color: STYLES[hashOf(words) % STYLES.length]?.[1].tones[1] ?? '#a67c46', finish: 'paint' };
+  const cover = reference ? await repeatTexture(reference, picture) : await materialCover(look ?? fallback, picture);
+  return coverSelection(picture, cover, selection);
 }
 
 /** Covers the selected place with another picture, but keeps its light and shadows. */
-export async function lay(picture: Picture, cover: Picture, selection: Layer): Promise<Picture> {
+export async function coverSelection(picture: Picture, cover: Picture, selection: Layer): Promise<Picture> {
   const edge = Math.max(picture.width, picture.height) / 900;
   const soft = (await resizeLayer(selection, picture, edge)).values;
   const pixels = new Uint8Array(picture.pixels);
@@ -189,7 +189,7 @@ async function findNamed(picture: Picture, part: Part | null): Promise<Layer | n
   return { ...first.mask, values };
 }
 
-export async function averageColour(bytes: Uint8Array): Promise<Rgb> {
+export async function averageColor(bytes: Uint8Array): Promise<Rgb> {
   const { pixels } = await readPicture(await open(bytes).resize(1, 1, { fit: 'fill' }).png().toBuffer());
   return [pixels[0] ?? 0, pixels[1] ?? 0, pixels[2] ?? 0];
 }
@@ -199,7 +199,7 @@ async function materialCover(look: Look, { width, height }: Size): Promise<Pictu
 }
 
 /** Repeats the picture of a material over the whole area. */
-export async function tiled(
+export async function repeatTexture(
   material: Uint8Array,
   { width, height }: Size,
   tile = Math.max(width, height) / 3.2,

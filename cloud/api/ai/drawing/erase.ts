@@ -3,8 +3,9 @@
  * whose neighborhood looks similar. The places are searched on small copies, coarse to fine, and then copied at full
  * size.
  */
-import { createChance } from './chance.ts';
+
 import { distance, fromPicture, type Layer, type Picture, resizeLayer } from './pictures.ts';
+import { createSeededRandom } from './seededRandom.ts';
 
 const FINEST = 360;
 const LEVELS = 3;
@@ -86,7 +87,7 @@ function cut(
 
 /** Returns the pixels with the hole filled. */
 async function fill(full: Ground): Promise<Uint8Array> {
-  const chance = createChance(full.width * 31 + full.height);
+  const random = createSeededRandom(full.width * 31 + full.height);
   const finest = Math.min(1, FINEST / Math.max(full.width, full.height));
   let places: Int32Array | null = null;
   let last: Ground | null = null;
@@ -95,9 +96,9 @@ async function fill(full: Ground): Promise<Uint8Array> {
     const ground = await shrink(full, scale);
     const known = sourcePlaces(ground);
     if (known.length === 0) continue;
-    const guess = places && last ? carryOver(places, last, ground, known, chance) : fillFromEdge(ground, known);
+    const guess = places && last ? carryOver(places, last, ground, known, random) : fillFromEdge(ground, known);
     for (const index of holesOf(ground)) copyPixel(ground.pixels, guess[index] ?? 0, index);
-    places = search(ground, guess, known, chance);
+    places = search(ground, guess, known, random);
     last = ground;
   }
   const result = new Uint8Array(full.pixels);
@@ -188,12 +189,12 @@ export function spread({ pixels, hole, width, height }: Ground): void {
   };
   let ring = [...hole.keys()].filter((index) => hole[index] && neighboursOf(index).some((next) => !empty[next]));
   while (ring.length > 0) {
-    const colours = ring.map((index) => {
+    const colors = ring.map((index) => {
       const known = neighboursOf(index).filter((neighbour) => !empty[neighbour]);
       return [0, 1, 2].map((part) => known.reduce((sum, at) => sum + (pixels[at * 4 + part] ?? 0), 0) / known.length);
     });
     ring.forEach((index, at) => {
-      pixels.set(colours[at] ?? [], index * 4);
+      pixels.set(colors[at] ?? [], index * 4);
       empty[index] = 0;
     });
     // Continue only with neighbors of this ring, because large holes have hundreds of rings.
@@ -278,11 +279,11 @@ function carryOver(
   from: Ground,
   ground: Ground,
   known: Int32Array,
-  chance: () => number,
+  random: () => number,
 ): Int32Array {
   const { width, height, hole } = ground;
   const valid = new Set(known);
-  const any = () => known[Math.floor(chance() * known.length)] ?? 0;
+  const any = () => known[Math.floor(random() * known.length)] ?? 0;
   return Int32Array.from(hole, (isHole, index) => {
     if (!isHole) return index;
     const [x, y] = [index % width, Math.floor(index / width)];
@@ -300,7 +301,7 @@ function carryOver(
 }
 
 /** Improves the places: tries those of neighboring pixels, then random ones nearby. */
-function search(ground: Ground, places: Int32Array, known: Int32Array, chance: () => number): Int32Array {
+function search(ground: Ground, places: Int32Array, known: Int32Array, random: () => number): Int32Array {
   const { pixels, width, height } = ground;
   const isKnown = new Uint8Array(width * height);
   for (const place of known) isKnown[place] = 1;
@@ -319,8 +320,8 @@ function search(ground: Ground, places: Int32Array, known: Int32Array, chance: (
       if (beside >= 0 && beside < places.length) consider((places[beside] ?? 0) + step);
       if (above >= 0 && above < places.length) consider((places[above] ?? 0) + step * width);
       for (let radius = Math.max(width, height); radius >= 1; radius /= 2.2) {
-        const x = Math.round((best % width) + (chance() * 2 - 1) * radius);
-        const y = Math.round(Math.floor(best / width) + (chance() * 2 - 1) * radius);
+        const x = Math.round((best % width) + (random() * 2 - 1) * radius);
+        const y = Math.round(Math.floor(best / width) + (random() * 2 - 1) * radius);
         if (x >= 0 && x < width && y >= 0 && y < height) consider(y * width + x);
       }
       places[index] = best;

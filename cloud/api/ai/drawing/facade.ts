@@ -1,28 +1,28 @@
 /** Draws the outside of a house, with the material that the prompt asks for. */
-import { darker, lighter } from './colours.ts';
+import { darker, lighter } from './colors.ts';
 import { backWall } from './surfaces.ts';
 import { box, line, oval, path, polygon, type Shades, shadow } from './svg.ts';
-import type { Wishes } from './words.ts';
+import type { RoomDescription } from './words.ts';
 
 interface FacadeRequest {
   width: number;
   height: number;
   unit: number;
-  wishes: Wishes;
+  description: RoomDescription;
   shades: Shades;
-  chance: () => number;
+  random: () => number;
 }
 
-export function drawFacade({ width, height, unit: u, wishes, shades: { lit }, chance }: FacadeRequest): string {
-  const { looks, accent, light } = wishes;
-  const skin = looks.wall ?? accent ?? { colour: '#e8e3d9', finish: 'paint' as const };
+export function drawFacade({ width, height, unit: u, description, shades: { lit }, random }: FacadeRequest): string {
+  const { looks, accent, light } = description;
+  const skin = looks.wall ?? accent ?? { color: '#e8e3d9', finish: 'paint' as const };
   const wood = skin.finish === 'wood' ? '#8c6243' : '#b48a5e';
   const ground = height - Math.max(1.9 * u, height * 0.2);
-  const centre = width / 2;
+  const center = width / 2;
   const glass = light === 'day' ? '#9fb7c2' : '#ffd48a';
 
   const clad = (left: number, top: number, right: number, bottom: number) => {
-    const shape = { width: right, height, unit: u, eye: [centre, ground] as const, corner: { x: left, top, bottom } };
+    const shape = { width: right, height, unit: u, eye: [center, ground] as const, corner: { x: left, top, bottom } };
     return backWall(shape, skin) + box(left, top, right - left, bottom - top, 'url(#wall-light)');
   };
   const pane = (x: number, y: number, wide: number, high: number, panes: number) =>
@@ -46,7 +46,7 @@ export function drawFacade({ width, height, unit: u, wishes, shades: { lit }, ch
         line([x + (wide * (index + 1)) / panes, y], [x + (wide * (index + 1)) / panes, y + high], '#37322d', 0.06 * u),
       ),
     ].join('');
-  const tree = (x: number, size: number, colour: string) =>
+  const tree = (x: number, size: number, color: string) =>
     [
       shadow(x, ground + 0.2 * u, size * u, 0.16 * u),
       line([x, ground + 0.15 * u], [x, ground - 2.2 * size * u], '#5d4a3a', 0.14 * size * u),
@@ -58,13 +58,13 @@ export function drawFacade({ width, height, unit: u, wishes, shades: { lit }, ch
           ground - 2.9 * size * u + Math.sin(angle) * reach * 0.85,
           0.55 * size * u,
           0.5 * size * u,
-          index % 3 ? lit(colour, 0.3) : lighter(colour, 0.12),
+          index % 3 ? lit(color, 0.3) : lighter(color, 0.12),
         );
       }),
     ].join('');
 
-  const upper = { left: centre - 1.6 * u, right: centre + 3.9 * u, top: ground - 5.1 * u, bottom: ground - 2.65 * u };
-  const lower = { left: centre - 3.9 * u, right: centre + 2.9 * u, top: ground - 2.6 * u, bottom: ground };
+  const upper = { left: center - 1.6 * u, right: center + 3.9 * u, top: ground - 5.1 * u, bottom: ground - 2.65 * u };
+  const lower = { left: center - 3.9 * u, right: center + 2.9 * u, top: ground - 2.6 * u, bottom: ground };
   return [
     box(0, 0, width, height, 'url(#sky)'),
     light === 'night'
@@ -72,14 +72,14 @@ export function drawFacade({ width, height, unit: u, wishes, shades: { lit }, ch
       : oval(width * 0.2, height * 0.18, 1.8 * u, 0.24 * u, '#ffffff', 'opacity="0.5" filter="url(#soft)"'),
     oval(width * 0.12, ground + 0.2 * u, 4 * u, 1.5 * u, '#8a9a86', 'opacity="0.55"'),
     oval(width * 0.95, ground + 0.2 * u, 4.4 * u, 1.9 * u, '#7d8f7b', 'opacity="0.55"'),
-    tree(centre - 4.9 * u, 1.05, '#5f7f55'),
+    tree(center - 4.9 * u, 1.05, '#5f7f55'),
     box(0, ground, width, height - ground, lit(light === 'night' ? '#3f4d3d' : '#93a376', 0.25)),
-    shadow(centre, ground + 0.1 * u, 4.6 * u, 0.22 * u, 0.5),
+    shadow(center, ground + 0.1 * u, 4.6 * u, 0.22 * u, 0.5),
     clad(lower.left, lower.top, lower.right, lower.bottom),
     pane(lower.left + 0.55 * u, ground - 2.1 * u, 3.1 * u, 2 * u, 3),
-    box(centre + 0.35 * u, ground - 2.1 * u, 0.95 * u, 2.1 * u, lit(looks.main?.colour ?? wood, 0.25)),
-    box(centre + 1.12 * u, ground - 1.2 * u, 0.05 * u, 0.4 * u, '#2c2723'),
-    box(centre + 1.75 * u, ground - 1.9 * u, 0.75 * u, 1.2 * u, lit(glass, 0.3)),
+    box(center + 0.35 * u, ground - 2.1 * u, 0.95 * u, 2.1 * u, lit(looks.main?.color ?? wood, 0.25)),
+    box(center + 1.12 * u, ground - 1.2 * u, 0.05 * u, 0.4 * u, '#2c2723'),
+    box(center + 1.75 * u, ground - 1.9 * u, 0.75 * u, 1.2 * u, lit(glass, 0.3)),
     clad(upper.left, upper.top, upper.right, upper.bottom),
     box(
       upper.left,
@@ -95,12 +95,12 @@ export function drawFacade({ width, height, unit: u, wishes, shades: { lit }, ch
     box(upper.left - 0.22 * u, upper.top - 0.16 * u, upper.right - upper.left + 0.44 * u, 0.18 * u, darker(wood, 0.35)),
     box(lower.left - 0.2 * u, lower.top - 0.12 * u, upper.left - lower.left + 0.2 * u, 0.14 * u, darker(wood, 0.35)),
     path(
-      `M${centre + 0.3 * u} ${ground} h${1.05 * u} l${1.4 * u} ${height - ground} h${-3.4 * u} Z`,
+      `M${center + 0.3 * u} ${ground} h${1.05 * u} l${1.4 * u} ${height - ground} h${-3.4 * u} Z`,
       lit('#cfc7b8', 0.2),
     ),
-    tree(Math.min(width - 0.9 * u, centre + 5.1 * u), 0.78 + chance() * 0.15, '#6d8a5c'),
+    tree(Math.min(width - 0.9 * u, center + 5.1 * u), 0.78 + random() * 0.15, '#6d8a5c'),
     ...[-3.5, -2.9, -2.2, 2.5, 3.1].map((at, index) =>
-      oval(centre + at * u, ground + 0.05 * u, 0.42 * u, (0.3 + (index % 2) * 0.08) * u, lit('#5c7a50', 0.3)),
+      oval(center + at * u, ground + 0.05 * u, 0.42 * u, (0.3 + (index % 2) * 0.08) * u, lit('#5c7a50', 0.3)),
     ),
   ].join('');
 }

@@ -1,5 +1,5 @@
 /** Draws pieces of furniture from the front. Each stands on the given point; `u` is the length of half a meter. */
-import { darker, lighter, mix } from './colours.ts';
+import { darker, lighter, mix } from './colors.ts';
 import { box, line, oval, path, type Shades, shadow } from './svg.ts';
 
 export interface Place {
@@ -9,14 +9,14 @@ export interface Place {
   u: number;
 }
 
-export interface Paints {
+export interface FurnitureColors {
   main: string;
   wood: string;
   metal: string;
   shades: Shades;
 }
 
-type Piece = (place: Place, paints: Paints) => string;
+type Piece = (place: Place, paints: FurnitureColors) => string;
 
 export const sofa: Piece = ({ x, y, u }, { main, wood, shades: { lit } }) => {
   const [half, back] = [2.35 * u, y - 1.62 * u];
@@ -27,8 +27,8 @@ export const sofa: Piece = ({ x, y, u }, { main, wood, shades: { lit } }) => {
       box(left, y - 0.8 * u, 1.22 * u, 0.38 * u, lit(lighter(main, 0.13), 0.26), 0.13 * u)
     );
   });
-  const pillow = (at: number, colour: string, turn: number) =>
-    `<g transform="rotate(${turn} ${x + at} ${y - u})">${box(x + at - 0.34 * u, y - 1.36 * u, 0.68 * u, 0.62 * u, lit(colour, 0.24), 0.14 * u)}</g>`;
+  const pillow = (at: number, color: string, turn: number) =>
+    `<g transform="rotate(${turn} ${x + at} ${y - u})">${box(x + at - 0.34 * u, y - 1.36 * u, 0.68 * u, 0.62 * u, lit(color, 0.24), 0.14 * u)}</g>`;
   return [
     shadow(x, y + 0.03 * u, 2.7 * u, 0.24 * u, 0.42),
     ...[-2.1, 2.1].map((leg) =>
@@ -70,19 +70,19 @@ export const coffeeTable: Piece = ({ x, y, u }, { wood, main, shades: { lit } })
     vase({ x: x + 0.38 * u, y: y - 0.56 * u, u: u * 0.5 }, '#e9e2d6', lit),
   ].join('');
 
-function vase({ x, y, u }: Place, colour: string, lit: Shades['lit']): string {
+function vase({ x, y, u }: Place, color: string, lit: Shades['lit']): string {
   const twig = (bend: number, height: number) =>
     `<path d="M${x} ${y - 0.8 * u} q${bend * 0.3 * u} ${-height * 0.5 * u} ${bend * u} ${-height * u}" fill="none" stroke="#6d6b4c" stroke-width="${0.04 * u}"/>` +
     [0.45, 0.7, 1]
       .map((at) => oval(x + bend * u * at * at, y - 0.8 * u - height * u * at, 0.1 * u, 0.17 * u, '#7f8b62'))
       .join('');
   const body = `M${x - 0.12 * u} ${y - 0.85 * u} C${x - 0.2 * u} ${y - 0.6 * u} ${x - 0.42 * u} ${y - 0.5 * u} ${x - 0.2 * u} ${y} L${x + 0.2 * u} ${y} C${x + 0.42 * u} ${y - 0.5 * u} ${x + 0.2 * u} ${y - 0.6 * u} ${x + 0.12 * u} ${y - 0.85 * u} Z`;
-  return twig(-0.5, 1.1) + twig(0.35, 1.35) + twig(0.75, 0.8) + path(body, lit(colour, 0.3));
+  return twig(-0.5, 1.1) + twig(0.35, 1.35) + twig(0.75, 0.8) + path(body, lit(color, 0.3));
 }
 
 export const plant: Piece = ({ x, y, u }, { wood, shades: { lit } }) => {
-  const leaf = (turn: number, length: number, colour: string) =>
-    `<g transform="translate(${x} ${y - 0.75 * u}) rotate(${turn})"><path d="M0 0 C${-0.06 * u} ${-0.4 * length * u} ${-0.34 * u} ${-0.62 * length * u} 0 ${-length * u} C${0.34 * u} ${-0.62 * length * u} ${0.06 * u} ${-0.4 * length * u} 0 0 Z" fill="${lit(colour, 0.3)}"/><path d="M0 0 L0 ${-0.94 * length * u}" stroke="${lighter(colour, 0.22)}" stroke-width="${0.018 * u}"/></g>`;
+  const leaf = (turn: number, length: number, color: string) =>
+    `<g transform="translate(${x} ${y - 0.75 * u}) rotate(${turn})"><path d="M0 0 C${-0.06 * u} ${-0.4 * length * u} ${-0.34 * u} ${-0.62 * length * u} 0 ${-length * u} C${0.34 * u} ${-0.62 * length * u} ${0.06 * u} ${-0.4 * length * u} 0 0 Z" fill="${lit(color, 0.3)}"/><path d="M0 0 L0 ${-0.94 * length * u}" stroke="${lighter(color, 0.22)}" stroke-width="${0.018 * u}"/></g>`;
   const leaves: readonly (readonly [number, number, string])[] = [
     [-62, 1.35, '#3c5a3b'],
     [58, 1.45, '#3f5e3d'],

@@ -73,10 +73,10 @@ export async function readSelection(mask: Uint8Array, picture: Picture): Promise
   let [clear, black, white] = [0, 0, 0];
   for (let at = 0; at < painted.length; at += 4) {
     const green = painted[at + 1] ?? 0;
-    const isGrey = Math.abs((painted[at] ?? 0) - green) < 24 && Math.abs((painted[at + 2] ?? 0) - green) < 24;
+    const isGray = Math.abs((painted[at] ?? 0) - green) < 24 && Math.abs((painted[at + 2] ?? 0) - green) < 24;
     if ((painted[at + 3] ?? 0) < 128) clear += 1;
-    else if (isGrey && green < 48) black += 1;
-    else if (isGrey && green > 207) white += 1;
+    else if (isGray && green < 48) black += 1;
+    else if (isGray && green > 207) white += 1;
   }
   const isPlain = black + white > (count - clear) * 0.97;
   const isOnBlack = isPlain && (black > 0 || clear === 0);

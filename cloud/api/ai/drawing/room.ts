@@ -1,11 +1,19 @@
 /** Draws the interior that a prompt describes. The same prompt and seed give the same picture. */
-import { createChance } from './chance.ts';
-import { darker, lighter, luminance, mix, rgbOf } from './colours.ts';
+
+import { darker, lighter, luminance, mix, rgbOf } from './colors.ts';
 import { drawFacade } from './facade.ts';
 import * as furniture from './furniture.ts';
+import { createSeededRandom } from './seededRandom.ts';
 import { backWall, floor, type RoomShape, structures } from './surfaces.ts';
 import { box, createShades, escapeText, line, oval, type Point, path, polygon, type Shades } from './svg.ts';
-import { type Finish, type Light, type Look, type RoomKind, readWishes, type Wishes } from './words.ts';
+import {
+  type Finish,
+  type Light,
+  type Look,
+  type RoomDescription,
+  type RoomKind,
+  readRoomDescription,
+} from './words.ts';
 
 export interface RoomRequest {
   prompt: string;
@@ -37,69 +45,69 @@ const LIGHT_TINTS: Record<Light, { sky: [string, string]; veil: string; strength
 
 export function drawRoom(request: RoomRequest): string {
   const { width, height, prompt, seed } = request;
-  const wishes = readWishes(prompt);
-  const chance = createChance(seed);
+  const description = readRoomDescription(prompt);
+  const random = createSeededRandom(seed);
   // Wide rooms show more of their width; in high rooms the furniture is closer.
   const unit = Math.min(Math.max(height / 8.4, width / 13), width / 7.8, height / 7.4);
   const shades = createShades();
   const scene =
-    wishes.room === 'facade'
-      ? drawFacade({ width, height, unit, wishes, shades, chance })
-      : drawInterior(request, wishes, unit, shades, chance);
+    description.room === 'facade'
+      ? drawFacade({ width, height, unit, description, shades, random })
+      : drawInterior(request, description, unit, shades, random);
   return `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">
-<defs>${definitions(unit, wishes.light)}${structures(seed, unit)}${shades.definitions()}</defs>
-${scene}${atmosphere(width, height, wishes.light)}${caption(prompt, width, height)}</svg>`;
+<defs>${definitions(unit, description.light)}${structures(seed, unit)}${shades.definitions()}</defs>
+${scene}${atmosphere(width, height, description.light)}${caption(prompt, width, height)}</svg>`;
 }
 
 function drawInterior(
   request: RoomRequest,
-  wishes: Wishes,
+  description: RoomDescription,
   unit: number,
   shades: Shades,
-  chance: () => number,
+  random: () => number,
 ): string {
   const { width, height, palette = [] } = request;
-  const scheme = SCHEMES[Math.floor(chance() * SCHEMES.length)] ?? SCHEMES[0];
-  const { looks, accent, light, room } = wishes;
-  const wood = [looks.table, accent, looks.floor].find((look) => look?.finish === 'wood')?.colour ?? scheme.wood;
+  const scheme = SCHEMES[Math.floor(random() * SCHEMES.length)] ?? SCHEMES[0];
+  const { looks, accent, light, room } = description;
+  const wood = [looks.table, accent, looks.floor].find((look) => look?.finish === 'wood')?.color ?? scheme.wood;
   const isTiled = room === 'bathroom' || room === 'kitchen';
   const named = accent && WALL_FINISHES.includes(accent.finish) ? accent : null;
   const wall: Look = looks.wall ??
     named ?? {
-      colour: palette[0] ? lighter(palette[0], 0.45) : wallFor(accent, scheme.wall),
+      color: palette[0] ? lighter(palette[0], 0.45) : wallFor(accent, scheme.wall),
       finish: room === 'bathroom' ? 'tile' : 'paint',
     };
   const ground: Look =
     looks.floor ??
     (isTiled
-      ? { colour: '#d3cbbd', finish: 'stone' }
-      : { colour: accent?.finish === 'wood' ? accent.colour : mix(scheme.wood, '#d8c09a', 0.35), finish: 'wood' });
+      ? { color: '#d3cbbd', finish: 'stone' }
+      : { color: accent?.finish === 'wood' ? accent.color : mix(scheme.wood, '#d8c09a', 0.35), finish: 'wood' });
   const main =
-    looks.main?.colour ?? (accent && !named && accent.finish !== 'wood' ? accent.colour : (palette[1] ?? scheme.main));
-  const metal = luminance([...rgbOf(wall.colour)]) < 110 ? '#b99247' : '#4a443d';
+    looks.main?.color ?? (accent && !named && accent.finish !== 'wood' ? accent.color : (palette[1] ?? scheme.main));
+  const metal = luminance([...rgbOf(wall.color)]) < 110 ? '#b99247' : '#4a443d';
   const paints = {
     main: room === 'bathroom' && !looks.main ? '#f4f1ea' : main,
-    wood: looks.table?.colour ?? wood,
+    wood: looks.table?.color ?? wood,
     metal,
     shades,
   };
 
   const shape = shapeRoom(width, height, unit);
-  const centre = (shape.corner.x + width) / 2 + 0.1 * unit;
+  const center = (shape.corner.x + width) / 2 + 0.1 * unit;
   const base = shape.corner.bottom + 0.62 * unit;
   return [
-    floor(shape, ground, chance),
+    floor(shape, ground, random),
     backWall(shape, wall),
-    sideWall(shape, wall.colour, light, looks.curtain?.colour ?? '#f1eadf'),
-    trims(shape, wall.colour),
+    sideWall(shape, wall.color, light, looks.curtain?.color ?? '#f1eadf'),
+    trims(shape, wall.color),
     sunOnFloor(shape, light),
-    furnish(room, { shape, centre, base, unit, wishes, paints, rug: looks.rug?.colour ?? scheme.rug, chance }),
+    furnish(room, { shape, center, base, unit, description, paints, rug: looks.rug?.color ?? scheme.rug, random }),
   ].join('');
 }
 
 /** A color without a named part is used for the furniture, so the wall gets only a hint of it. */
 function wallFor(accent: Look | null, usual: string): string {
-  return accent && accent.finish !== 'wood' ? mix(usual, lighter(accent.colour, 0.6), 0.4) : usual;
+  return accent && accent.finish !== 'wood' ? mix(usual, lighter(accent.color, 0.6), 0.4) : usual;
 }
 
 function shapeRoom(width: number, height: number, unit: number): RoomShape {
@@ -109,7 +117,7 @@ function shapeRoom(width: number, height: number, unit: number): RoomShape {
   return { width, height, unit, corner: { x, top, bottom }, eye: [width * 0.56, bottom - 2.5 * unit] };
 }
 
-function sideWall({ corner, eye, unit }: RoomShape, colour: string, light: Light, curtain: string): string {
+function sideWall({ corner, eye, unit }: RoomShape, color: string, light: Light, curtain: string): string {
   /** Returns a point on the side wall from its nearness to the viewer and its height above the floor. */
   const at = (near: number, high: number): Point => {
     const y = corner.bottom + (corner.top - corner.bottom) * high;
@@ -123,7 +131,7 @@ function sideWall({ corner, eye, unit }: RoomShape, colour: string, light: Light
   ];
   const frame = light === 'night' ? '#5d564d' : '#f7f4ee';
   return [
-    polygon([at(1, 1), at(3, 1), at(3, 0), at(1, 0)], darker(colour, 0.16)),
+    polygon([at(1, 1), at(3, 1), at(3, 0), at(1, 0)], darker(color, 0.16)),
     polygon(pane(1.09, 1.62, 0.06, 0.87), frame),
     polygon(pane(1.11, 1.34, 0.09, 0.85), 'url(#sky)'),
     polygon(pane(1.36, 1.6, 0.09, 0.85), 'url(#sky)'),
@@ -167,94 +175,94 @@ function sunOnFloor({ corner, unit }: RoomShape, light: Light): string {
 
 interface Setting {
   shape: RoomShape;
-  centre: number;
+  center: number;
   base: number;
   unit: number;
-  wishes: Wishes;
-  paints: furniture.Paints;
+  description: RoomDescription;
+  paints: furniture.FurnitureColors;
   rug: string;
-  chance: () => number;
+  random: () => number;
 }
 
 function furnish(room: RoomKind, setting: Setting): string {
-  const { shape, centre, base, unit: u, wishes, paints, rug } = setting;
-  const { extras } = wishes;
+  const { shape, center, base, unit: u, description, paints, rug } = setting;
+  const { extras } = description;
   const right = shape.width - 1.15 * u;
   const wallHeight = (high: number) => shape.corner.bottom - high * u;
   const has = (extra: Parameters<typeof extras.has>[0]) => extras.has(extra);
   const lamp = furniture.floorLamp(
-    { x: Math.max(shape.corner.x + 0.75 * u, centre - 3.45 * u), y: base - 0.25 * u, u },
+    { x: Math.max(shape.corner.x + 0.75 * u, center - 3.45 * u), y: base - 0.25 * u, u },
     paints,
   );
-  const green = furniture.plant({ x: Math.min(right, centre + 3.7 * u), y: base + 0.05 * u, u: 1.05 * u }, paints);
-  const pictures = wallPictures(centre, wallHeight(3.95), u, paints.main, setting.chance);
-  const shelf = has('shelf') ? shelves(centre + 2.3 * u, wallHeight(4.3), u, paints) : '';
+  const green = furniture.plant({ x: Math.min(right, center + 3.7 * u), y: base + 0.05 * u, u: 1.05 * u }, paints);
+  const pictures = wallPictures(center, wallHeight(3.95), u, paints.main, setting.random);
+  const shelf = has('shelf') ? shelves(center + 2.3 * u, wallHeight(4.3), u, paints) : '';
   const pendants = (places: readonly number[], high: number) =>
     places
       .map((at) =>
-        furniture.pendant({ x: centre + at * u, y: wallHeight(high), u: 0.82 * u }, { ...paints, metal: '#b58d4a' }),
+        furniture.pendant({ x: center + at * u, y: wallHeight(high), u: 0.82 * u }, { ...paints, metal: '#b58d4a' }),
       )
       .join('');
 
   if (room === 'bedroom') {
     return [
-      carpet(centre, base + 0.95 * u, 3.9 * u, rug, u),
+      carpet(center, base + 0.95 * u, 3.9 * u, rug, u),
       has('art') ? pictures : '',
-      furniture.bed({ x: centre, y: base + 0.35 * u, u: 0.98 * u }, paints),
+      furniture.bed({ x: center, y: base + 0.35 * u, u: 0.98 * u }, paints),
       has('plant') ? green : '',
       has('pendant') ? pendants([-2.9, 2.9], 3.5) : '',
     ].join('');
   }
   if (room === 'kitchen') {
     return (
-      furniture.kitchen({ x: centre, y: shape.corner.bottom + 0.12 * u, u: 1.02 * u }, paints) +
+      furniture.kitchen({ x: center, y: shape.corner.bottom + 0.12 * u, u: 1.02 * u }, paints) +
       pendants([-1.6, 0, 1.6], 3.35) +
       (has('plant') ? green : '')
     );
   }
   if (room === 'dining') {
     return [
-      carpet(centre, base + 0.7 * u, 3.7 * u, rug, u),
+      carpet(center, base + 0.7 * u, 3.7 * u, rug, u),
       shelf,
-      furniture.diningSet({ x: centre, y: base + 0.2 * u, u }, paints),
+      furniture.diningSet({ x: center, y: base + 0.2 * u, u }, paints),
       pendants([-1.05, 1.05], 3.1),
       green,
     ].join('');
   }
   if (room === 'bathroom') {
     return [
-      roundMirror(centre - 0.3 * u, wallHeight(3.5), u),
+      roundMirror(center - 0.3 * u, wallHeight(3.5), u),
       green,
-      furniture.bathtub({ x: centre - 0.3 * u, y: base + 0.5 * u, u }, paints),
+      furniture.bathtub({ x: center - 0.3 * u, y: base + 0.5 * u, u }, paints),
     ].join('');
   }
   if (room === 'office') {
     return [
-      has('art') ? pictures : shelves(centre - 0.4 * u, wallHeight(4.45), u, paints),
-      furniture.desk({ x: centre - 0.1 * u, y: base + 0.05 * u, u }, paints),
+      has('art') ? pictures : shelves(center - 0.4 * u, wallHeight(4.45), u, paints),
+      furniture.desk({ x: center - 0.1 * u, y: base + 0.05 * u, u }, paints),
       has('lamp') ? lamp : '',
       green,
     ].join('');
   }
   return [
     has('fireplace')
-      ? fireplace(centre + 0.2 * u, shape.corner.bottom, u, paints)
+      ? fireplace(center + 0.2 * u, shape.corner.bottom, u, paints)
       : has('mirror')
-        ? roundMirror(centre, wallHeight(3.7), u)
+        ? roundMirror(center, wallHeight(3.7), u)
         : shelf || pictures,
-    carpet(centre - 0.2 * u, base + 0.92 * u, 3.5 * u, rug, u),
+    carpet(center - 0.2 * u, base + 0.92 * u, 3.5 * u, rug, u),
     has('pendant') && !has('lamp') ? '' : lamp,
     has('fireplace')
-      ? furniture.armchair({ x: centre - 2.35 * u, y: base + 0.5 * u, u: 1.12 * u }, paints) +
-        furniture.armchair({ x: centre + 2.6 * u, y: base + 0.5 * u, u: 1.12 * u }, paints)
-      : furniture.sofa({ x: centre, y: base, u }, paints),
+      ? furniture.armchair({ x: center - 2.35 * u, y: base + 0.5 * u, u: 1.12 * u }, paints) +
+        furniture.armchair({ x: center + 2.6 * u, y: base + 0.5 * u, u: 1.12 * u }, paints)
+      : furniture.sofa({ x: center, y: base, u }, paints),
     has('fireplace') && !has('plant') ? '' : green,
-    furniture.coffeeTable({ x: centre - 0.15 * u, y: base + 1.12 * u, u }, paints),
+    furniture.coffeeTable({ x: center - 0.15 * u, y: base + 1.12 * u, u }, paints),
     has('pendant') ? pendants([0], 4.25) : '',
   ].join('');
 }
 
-function carpet(x: number, y: number, radius: number, colour: string, u: number): string {
+function carpet(x: number, y: number, radius: number, color: string, u: number): string {
   const [top, bottom] = [y - 0.42 * u, y + 0.5 * u];
   const inner = 0.12 * u;
   return [
@@ -265,7 +273,7 @@ function carpet(x: number, y: number, radius: number, colour: string, u: number)
         [x + radius * 1.06, bottom],
         [x - radius * 1.06, bottom],
       ],
-      darker(colour, 0.1),
+      darker(color, 0.1),
     ),
     polygon(
       [
@@ -274,19 +282,19 @@ function carpet(x: number, y: number, radius: number, colour: string, u: number)
         [x + radius * 1.06 - inner * 1.3, bottom - inner * 0.5],
         [x - radius * 1.06 + inner * 1.3, bottom - inner * 0.5],
       ],
-      colour,
+      color,
     ),
   ].join('');
 }
 
 /** Draws two framed abstract pictures in the colors of the room. */
-function wallPictures(x: number, y: number, u: number, colour: string, chance: () => number): string {
+function wallPictures(x: number, y: number, u: number, color: string, random: () => number): string {
   const framed = (left: number, top: number, width: number, height: number, shapes: string) =>
     box(left + 0.05 * u, top + 0.07 * u, width, height, '#1a1310', 0, 'opacity="0.22" filter="url(#soft)"') +
     box(left, top, width, height, '#5b4a3a') +
     box(left + 0.05 * u, top + 0.05 * u, width - 0.1 * u, height - 0.1 * u, '#f3eee4') +
     shapes;
-  const sun = 0.2 + chance() * 0.1;
+  const sun = 0.2 + random() * 0.1;
   const [first, second] = [x - 1.28 * u, x + 0.1 * u];
   return [
     framed(
@@ -294,8 +302,8 @@ function wallPictures(x: number, y: number, u: number, colour: string, chance: (
       y,
       1.2 * u,
       1.55 * u,
-      oval(first + 0.6 * u, y + 0.58 * u, sun * u, sun * u, mix(colour, '#d98f57', 0.6)) +
-        path(`M${first + 0.18 * u} ${y + 1.28 * u} q${0.42 * u} ${-0.62 * u} ${0.84 * u} 0 Z`, colour),
+      oval(first + 0.6 * u, y + 0.58 * u, sun * u, sun * u, mix(color, '#d98f57', 0.6)) +
+        path(`M${first + 0.18 * u} ${y + 1.28 * u} q${0.42 * u} ${-0.62 * u} ${0.84 * u} 0 Z`, color),
     ),
     framed(
       second,
@@ -304,13 +312,13 @@ function wallPictures(x: number, y: number, u: number, colour: string, chance: (
       1.55 * u,
       path(
         `M${second + 0.3 * u} ${y + 1.25 * u} v${-0.55 * u} a${0.3 * u} ${0.3 * u} 0 0 1 ${0.6 * u} 0 v${0.55 * u} Z`,
-        darker(colour, 0.2),
+        darker(color, 0.2),
       ) + oval(second + 0.6 * u, y + 0.36 * u, 0.12 * u, 0.12 * u, '#c9a26b'),
     ),
   ].join('');
 }
 
-function shelves(x: number, y: number, u: number, { wood, main }: furniture.Paints): string {
+function shelves(x: number, y: number, u: number, { wood, main }: furniture.FurnitureColors): string {
   const tints = [main, '#e9e1d2', darker(main, 0.35), '#b98b5e', lighter(main, 0.4), '#6b6255'];
   const board = (top: number, shift: number) =>
     [
@@ -334,7 +342,7 @@ function roundMirror(x: number, y: number, u: number): string {
   return oval(x, y, 0.95 * u, 0.95 * u, '#b08c52') + oval(x, y, 0.88 * u, 0.88 * u, 'url(#mirror)');
 }
 
-function fireplace(x: number, floorY: number, u: number, { wood }: furniture.Paints): string {
+function fireplace(x: number, floorY: number, u: number, { wood }: furniture.FurnitureColors): string {
   const stone = '#ddd5c8';
   return [
     box(x - 1.7 * u, floorY - 2.55 * u, 3.4 * u, 2.55 * u, stone, 0.04 * u),
@@ -358,7 +366,7 @@ export function definitions(unit: number, light: Light): string {
     `<filter id="${id}" x="-0.5" y="-0.9" width="2" height="2.8"><feGaussianBlur stdDeviation="${radius}"/></filter>`;
   const stops = (...list: readonly (readonly [number, string, number?])[]) =>
     list
-      .map(([at, colour, opacity = 1]) => `<stop offset="${at}" stop-color="${colour}" stop-opacity="${opacity}"/>`)
+      .map(([at, color, opacity = 1]) => `<stop offset="${at}" stop-color="${color}" stop-opacity="${opacity}"/>`)
       .join('');
   return [
     blur('soft', unit * 0.09),

@@ -1,12 +1,12 @@
 /** Detects surfaces and objects in a photo by their color and position. */
 import sharp from 'sharp';
-import { colourOf, type Rgb } from './colours.ts';
+import { colorOf, type Rgb } from './colors.ts';
 import { distance, fromPicture, type Layer, type Picture, resizeLayer } from './pictures.ts';
 
 export interface SceneElement {
   surface: string;
   material: string;
-  colour: string;
+  color: string;
   /** Top, left, bottom and right, in thousandths of the picture. */
   box: readonly [number, number, number, number];
   /** A point inside the element, in thousandths. */
@@ -214,16 +214,16 @@ function describe(area: number[], data: Uint8Array, width: number, height: numbe
     sumY += y;
     for (let part = 0; part < 3; part += 1) sum[part] = (sum[part] ?? 0) + (data[index * 3 + part] ?? 0);
   }
-  const colour = sum.map((part) => part / area.length) as unknown as Rgb;
+  const color = sum.map((part) => part / area.length) as unknown as Rgb;
   const middle = { x: sumX / area.length, y: sumY / area.length };
   const pin = area.reduce((best, index) => (far(index, middle, width) < far(best, middle, width) ? index : best));
   const [wide, high] = [(right - left + 1) / width, (bottom - top + 1) / height];
   const facts = {
-    colour,
+    color,
     wide,
     high,
     share: area.length / values.length,
-    centre: middle.y / height,
+    center: middle.y / height,
     touchesTop: top < 3,
     touchesBottom: bottom > height - 4,
   };
@@ -234,8 +234,8 @@ function describe(area: number[], data: Uint8Array, width: number, height: numbe
   const thousandths = (value: number, whole: number) => Math.round((value / whole) * 1000);
   return {
     surface,
-    material: materialOf(colour, surface),
-    colour: colourOf(colour),
+    material: materialOf(color, surface),
+    color: colorOf(color),
     box: [
       thousandths(top, height),
       thousandths(left, width),
@@ -266,7 +266,7 @@ function contrastOf(area: number[], values: Uint8Array, data: Uint8Array, width:
 
 function isSurelySurface(
   surface: string,
-  { colour, wide, share, top, bottom }: AreaFacts & { top: number; bottom: number },
+  { color, wide, share, top, bottom }: AreaFacts & { top: number; bottom: number },
 ) {
   switch (surface) {
     case 'floor':
@@ -275,7 +275,7 @@ function isSurelySurface(
       return bottom < 0.4 && wide > 0.45;
     case 'wall':
       // A very bright area may be a large window.
-      return share > 0.1 && top < 0.3 && bottom < 0.95 && Math.min(...colour) < 215;
+      return share > 0.1 && top < 0.3 && bottom < 0.95 && Math.min(...color) < 215;
     default:
       return false;
   }
@@ -286,34 +286,34 @@ function far(index: number, middle: { x: number; y: number }, width: number): nu
 }
 
 interface AreaFacts {
-  colour: Rgb;
+  color: Rgb;
   wide: number;
   high: number;
   share: number;
   /** Vertical center in the picture, from 0 at the top to 1. */
-  centre: number;
+  center: number;
   touchesTop: boolean;
   touchesBottom: boolean;
 }
 
-function nameIndoors({ colour, wide, high, share, centre, touchesTop, touchesBottom }: AreaFacts): string {
-  const brightness = (colour[0] + colour[1] + colour[2]) / 3;
-  if (isGreen(colour)) return 'plant';
-  if (touchesTop && centre < 0.2 && wide > 0.35) return 'ceiling';
-  if (centre > 0.62 && (wide > 0.8 || (wide > 0.35 && (touchesBottom || share > 0.1)))) return 'floor';
-  if (brightness > 222 && share < 0.16 && centre < 0.62 && !touchesBottom) return 'window';
-  if (share > 0.09 && centre < 0.66) return 'wall';
-  if (centre > 0.72 && high < 0.2 && wide > 0.25) return 'rug';
-  if (wide > 0.22 && centre > 0.45) return 'sofa';
+function nameIndoors({ color, wide, high, share, center, touchesTop, touchesBottom }: AreaFacts): string {
+  const brightness = (color[0] + color[1] + color[2]) / 3;
+  if (isGreen(color)) return 'plant';
+  if (touchesTop && center < 0.2 && wide > 0.35) return 'ceiling';
+  if (center > 0.62 && (wide > 0.8 || (wide > 0.35 && (touchesBottom || share > 0.1)))) return 'floor';
+  if (brightness > 222 && share < 0.16 && center < 0.62 && !touchesBottom) return 'window';
+  if (share > 0.09 && center < 0.66) return 'wall';
+  if (center > 0.72 && high < 0.2 && wide > 0.25) return 'rug';
+  if (wide > 0.22 && center > 0.45) return 'sofa';
   return 'furniture';
 }
 
-function nameOutdoors({ colour, wide, share, centre, touchesTop, touchesBottom }: AreaFacts): string {
-  if (touchesTop && centre < 0.42 && wide > 0.3 && !isGreen(colour)) return 'sky';
-  if (isGreen(colour)) return touchesBottom && wide > 0.4 ? 'landscape' : 'tree';
-  if (touchesBottom && centre > 0.75) return 'road';
+function nameOutdoors({ color, wide, share, center, touchesTop, touchesBottom }: AreaFacts): string {
+  if (touchesTop && center < 0.42 && wide > 0.3 && !isGreen(color)) return 'sky';
+  if (isGreen(color)) return touchesBottom && wide > 0.4 ? 'landscape' : 'tree';
+  if (touchesBottom && center > 0.75) return 'road';
   if (share > 0.045) return 'facade';
-  return centre < 0.35 ? 'roof' : 'window';
+  return center < 0.35 ? 'roof' : 'window';
 }
 
 function looksOutdoors(data: Uint8Array, width: number, height: number): boolean {

@@ -1,5 +1,5 @@
 /** Draws floors and walls of the chosen material in perspective. */
-import { darker, lighter } from './colours.ts';
+import { darker, lighter } from './colors.ts';
 import { box, line, type Point, path, polygon } from './svg.ts';
 import type { Look } from './words.ts';
 
@@ -23,7 +23,7 @@ function floorPoint(shape: RoomShape, x: number, nearness: number): Point {
   return [shape.eye[0] + (x - shape.eye[0]) * nearness, floorLine(shape, nearness)];
 }
 
-export function floor(shape: RoomShape, { colour, finish }: Look, chance: () => number): string {
+export function floor(shape: RoomShape, { color, finish }: Look, random: () => number): string {
   const { width, height, unit, corner } = shape;
   const ground = polygon(
     [
@@ -32,18 +32,18 @@ export function floor(shape: RoomShape, { colour, finish }: Look, chance: () => 
       floorPoint(shape, width + 3 * unit, 4),
       floorPoint(shape, corner.x, 4),
     ],
-    colour,
+    color,
   );
-  const parts = [box(0, corner.bottom, width, height - corner.bottom, colour), ground];
+  const parts = [box(0, corner.bottom, width, height - corner.bottom, color), ground];
   const [from, to] = [corner.x, width + 3 * unit];
   if (finish === 'wood') {
     const plank = 0.62 * unit;
     for (let x = from; x < to; x += plank) {
       let near = 1;
       while (near < 3.4) {
-        const next = near + 0.25 + chance() * 0.6 * near;
-        const tint = chance();
-        const fill = tint < 0.5 ? darker(colour, tint * 0.24) : lighter(colour, (tint - 0.5) * 0.26);
+        const next = near + 0.25 + random() * 0.6 * near;
+        const tint = random();
+        const fill = tint < 0.5 ? darker(color, tint * 0.24) : lighter(color, (tint - 0.5) * 0.26);
         const board = [
           floorPoint(shape, x, near),
           floorPoint(shape, x + plank, near),
@@ -51,7 +51,7 @@ export function floor(shape: RoomShape, { colour, finish }: Look, chance: () => 
           floorPoint(shape, x, next),
         ];
         parts.push(
-          polygon(board, fill, `stroke="${darker(colour, 0.3)}" stroke-width="${unit * 0.012}" stroke-opacity="0.6"`),
+          polygon(board, fill, `stroke="${darker(color, 0.3)}" stroke-width="${unit * 0.012}" stroke-opacity="0.6"`),
         );
         near = next;
       }
@@ -59,7 +59,7 @@ export function floor(shape: RoomShape, { colour, finish }: Look, chance: () => 
     parts.push(grain(polygonPath(shape), 'wood-grain', 0.2));
   } else if (finish === 'tile' || finish === 'marble' || finish === 'stone' || finish === 'brick') {
     const side = (finish === 'tile' ? 1 : 1.8) * unit;
-    const seam = finish === 'tile' ? darker(colour, 0.22) : darker(colour, 0.14);
+    const seam = finish === 'tile' ? darker(color, 0.22) : darker(color, 0.14);
     if (finish !== 'tile')
       parts.push(
         grain(polygonPath(shape), finish === 'marble' ? 'veins' : 'plaster', finish === 'marble' ? 0.5 : 0.16),
@@ -81,38 +81,32 @@ function polygonPath({ width, height, corner }: RoomShape): string {
   return `M0 ${corner.bottom} H${width} V${height} H0 Z`;
 }
 
-export function backWall(shape: RoomShape, { colour, finish }: Look): string {
+export function backWall(shape: RoomShape, { color, finish }: Look): string {
   const { width, corner, unit } = shape;
   const { x, top, bottom } = corner;
   const area = `M${x} ${top} H${width} V${bottom} H${x} Z`;
-  const seam = finish === 'brick' ? lighter(colour, 0.45) : darker(colour, 0.2);
+  const seam = finish === 'brick' ? lighter(color, 0.45) : darker(color, 0.2);
   const isLaid = finish === 'brick' || finish === 'tile';
-  const parts = [box(x, top, width - x, bottom - top, isLaid ? seam : colour)];
+  const parts = [box(x, top, width - x, bottom - top, isLaid ? seam : color)];
   if (finish === 'wood') {
     for (let at = x; at < width; at += 0.24 * unit) {
       parts.push(
-        box(at, top, 0.15 * unit, bottom - top, lighter(colour, 0.08)),
-        box(at + 0.15 * unit, top, 0.09 * unit, bottom - top, darker(colour, 0.34)),
+        box(at, top, 0.15 * unit, bottom - top, lighter(color, 0.08)),
+        box(at + 0.15 * unit, top, 0.09 * unit, bottom - top, darker(color, 0.34)),
       );
     }
     parts.push(grain(area, 'wood-grain-upright', 0.22));
   } else if (isLaid) {
     const [long, high] = finish === 'brick' ? [0.5 * unit, 0.17 * unit] : [0.62 * unit, 0.62 * unit];
     const play = finish === 'brick' ? 0.1 : 0.03;
-    const tints = [
-      colour,
-      lighter(colour, play),
-      darker(colour, play),
-      lighter(colour, play / 2),
-      darker(colour, play / 2),
-    ];
+    const tints = [color, lighter(color, play), darker(color, play), lighter(color, play / 2), darker(color, play / 2)];
     let row = 0;
     for (let y = top; y < bottom; y += high, row += 1) {
       const shift = finish === 'brick' && row % 2 ? -long / 2 : 0;
       let column = 0;
       for (let at = x + shift; at < width; at += long, column += 1) {
         const left = Math.max(at, x);
-        const brick = tints[(row * 3 + column * 7 + ((row * column) % 3)) % tints.length] ?? colour;
+        const brick = tints[(row * 3 + column * 7 + ((row * column) % 3)) % tints.length] ?? color;
         parts.push(
           box(
             left,
@@ -145,8 +139,8 @@ function grain(area: string, filter: string, strength: number): string {
 
 /** Returns SVG filters that give surfaces their texture. */
 export function structures(seed: number, unit: number): string {
-  const noise = (id: string, frequency: string, octaves: number, colours: string, more = '') =>
-    `<filter id="${id}" x="0" y="0" width="1" height="1"><feTurbulence type="fractalNoise" baseFrequency="${frequency}" numOctaves="${octaves}" seed="${seed % 97}"/><feColorMatrix values="${colours}"/>${more}<feComposite in2="SourceAlpha" operator="in"/></filter>`;
+  const noise = (id: string, frequency: string, octaves: number, colors: string, more = '') =>
+    `<filter id="${id}" x="0" y="0" width="1" height="1"><feTurbulence type="fractalNoise" baseFrequency="${frequency}" numOctaves="${octaves}" seed="${seed % 97}"/><feColorMatrix values="${colors}"/>${more}<feComposite in2="SourceAlpha" operator="in"/></filter>`;
   // Draws thin lines where the noise crosses certain values.
   const crossings =
     '<feComponentTransfer><feFuncA type="table" tableValues="0 0 0 0 0 0 0 0.12 0.9 0.12 0 0 0.25 0 0 0 0 0 0"/></feComponentTransfer>';

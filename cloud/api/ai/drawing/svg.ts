@@ -1,5 +1,5 @@
 /** Helpers for writing pictures as SVG. */
-import { darker, lighter } from './colours.ts';
+import { darker, lighter } from './colors.ts';
 
 export type Point = readonly [x: number, y: number];
 
@@ -20,9 +20,9 @@ export function path(data: string, fill: string, more = ''): string {
   return `<path d="${data}" fill="${fill}" ${more}/>`;
 }
 
-export function line(from: Point, to: Point, colour: string, width: number, more = ''): string {
+export function line(from: Point, to: Point, color: string, width: number, more = ''): string {
   const [x1, y1, x2, y2] = [...from, ...to].map(round);
-  return `<line x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}" stroke="${colour}" stroke-width="${round(width)}" ${more}/>`;
+  return `<line x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}" stroke="${color}" stroke-width="${round(width)}" ${more}/>`;
 }
 
 /** Draws the shadow of an object on the floor. */
@@ -35,11 +35,11 @@ export function createShades() {
   const made = new Map<string, string>();
 
   /** Returns a fill with the color's gradient. */
-  function lit(colour: string, depth = 0.22): string {
-    const id = `lit${colour.slice(1)}-${Math.round(depth * 100)}`;
+  function lit(color: string, depth = 0.22): string {
+    const id = `lit${color.slice(1)}-${Math.round(depth * 100)}`;
     made.set(
       id,
-      `<linearGradient id="${id}" x1="0" y1="0" x2="0.25" y2="1"><stop offset="0" stop-color="${lighter(colour, depth * 0.7)}"/><stop offset="0.45" stop-color="${colour}"/><stop offset="1" stop-color="${darker(colour, depth)}"/></linearGradient>`,
+      `<linearGradient id="${id}" x1="0" y1="0" x2="0.25" y2="1"><stop offset="0" stop-color="${lighter(color, depth * 0.7)}"/><stop offset="0.45" stop-color="${color}"/><stop offset="1" stop-color="${darker(color, depth)}"/></linearGradient>`,
     );
     return `url(#${id})`;
   }

@@ -3,7 +3,7 @@
 export type Finish = 'paint' | 'wood' | 'stone' | 'marble' | 'tile' | 'brick' | 'concrete' | 'fabric';
 
 export interface Look {
-  colour: string;
+  color: string;
   finish: Finish;
 }
 
@@ -13,7 +13,7 @@ export type Light = 'day' | 'evening' | 'night';
 export type Part = 'wall' | 'floor' | 'main' | 'rug' | 'table' | 'curtain';
 export type Extra = 'lamp' | 'pendant' | 'plant' | 'art' | 'rug' | 'shelf' | 'fireplace' | 'curtain' | 'mirror';
 
-export interface Wishes {
+export interface RoomDescription {
   room: RoomKind;
   light: Light;
   extras: ReadonlySet<Extra>;
@@ -63,7 +63,7 @@ const PARTS: readonly Entry<Part>[] = [
 ];
 
 /** The first match wins, so specific words come before general ones. */
-const COLOURS: readonly Entry<string>[] = [
+const COLORS: readonly Entry<string>[] = [
   [/\bsage\b|세이지/i, '#9caa8b'],
   [/\bolive\b|올리브/i, '#7b7a45'],
   [/\b(emerald|forest green|dark green|deep green)\b|에메랄드|짙은 (초록|녹)|딥 ?그린/i, '#1f5a47'],
@@ -95,29 +95,29 @@ const COLOURS: readonly Entry<string>[] = [
 ];
 
 const MATERIALS: readonly Entry<Look>[] = [
-  [/\b(walnut|teak|mahogany|dark wood)\b|월넛|호두나무|티크|짙은 나무/i, { colour: '#6f4a32', finish: 'wood' }],
-  [/\b(birch|maple|ash|light wood)\b|자작|단풍나무|밝은 나무/i, { colour: '#dcc29b', finish: 'wood' }],
+  [/\b(walnut|teak|mahogany|dark wood)\b|월넛|호두나무|티크|짙은 나무/i, { color: '#6f4a32', finish: 'wood' }],
+  [/\b(birch|maple|ash|light wood)\b|자작|단풍나무|밝은 나무/i, { color: '#dcc29b', finish: 'wood' }],
   [
     /\b(oak|wood|wooden|timber|parquet|herringbone)\b|오크|참나무|원목|나무|우드/i,
-    { colour: '#c29a6b', finish: 'wood' },
+    { color: '#c29a6b', finish: 'wood' },
   ],
-  [/\bmarble\b|대리석|마블/i, { colour: '#ece8e2', finish: 'marble' }],
-  [/\b(concrete|cement|microcement|industrial)\b|콘크리트|시멘트|노출/i, { colour: '#a9a7a2', finish: 'concrete' }],
-  [/\bbricks?\b|벽돌|파벽/i, { colour: '#a9644a', finish: 'brick' }],
-  [/\b(tiles?|terrazzo|zellige)\b|타일|테라조/i, { colour: '#dcd9d1', finish: 'tile' }],
-  [/\b(stone|travertine|slate|granite)\b|석재|트래버틴|화강석/i, { colour: '#cbbda6', finish: 'stone' }],
-  [/\b(leather)\b|가죽/i, { colour: '#9a6238', finish: 'fabric' }],
-  [/\b(velvet|boucl[eé]|wool)\b|벨벳|부클레/i, { colour: '#e6ddcf', finish: 'fabric' }],
+  [/\bmarble\b|대리석|마블/i, { color: '#ece8e2', finish: 'marble' }],
+  [/\b(concrete|cement|microcement|industrial)\b|콘크리트|시멘트|노출/i, { color: '#a9a7a2', finish: 'concrete' }],
+  [/\bbricks?\b|벽돌|파벽/i, { color: '#a9644a', finish: 'brick' }],
+  [/\b(tiles?|terrazzo|zellige)\b|타일|테라조/i, { color: '#dcd9d1', finish: 'tile' }],
+  [/\b(stone|travertine|slate|granite)\b|석재|트래버틴|화강석/i, { color: '#cbbda6', finish: 'stone' }],
+  [/\b(leather)\b|가죽/i, { color: '#9a6238', finish: 'fabric' }],
+  [/\b(velvet|boucl[eé]|wool)\b|벨벳|부클레/i, { color: '#e6ddcf', finish: 'fabric' }],
 ];
 
 /** Separators between the parts of a prompt. */
 const CLAUSE_ENDS = /[,.;:·/\n]|\b(?:with|and|beside|under|on|in front of)\b|(?<=[가-힣])(?:와|과|하고|이랑) |그리고/i;
 
-export function readWishes(prompt: string): Wishes {
+export function readRoomDescription(prompt: string): RoomDescription {
   const looks: Partial<Record<Part, Look>> = {};
   let accent: Look | null = null;
   for (const clause of prompt.split(CLAUSE_ENDS)) {
-    const look = lookIn(clause);
+    const look = findLook(clause);
     if (!look) continue;
     const part = firstOf(PARTS, clause);
     if (part) looks[part] ??= look;
@@ -133,15 +133,15 @@ export function readWishes(prompt: string): Wishes {
 }
 
 /** Returns the color and material in a text. A named color replaces the usual color of the material. */
-export function lookIn(text: string): Look | null {
-  const colour = firstOf(COLOURS, text);
+export function findLook(text: string): Look | null {
+  const color = firstOf(COLORS, text);
   const material = firstOf(MATERIALS, text);
-  if (!colour) return material;
-  return { colour, finish: material?.finish ?? 'paint' };
+  if (!color) return material;
+  return { color, finish: material?.finish ?? 'paint' };
 }
 
 /** Returns the part of the room that a text is about. */
-export function partIn(text: string): Part | null {
+export function findRoomPart(text: string): Part | null {
   return firstOf(PARTS, text);
 }
 

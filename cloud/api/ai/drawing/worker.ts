@@ -1,7 +1,7 @@
 import { parentPort } from 'node:worker_threads';
 import sharp from 'sharp';
+import type { Answer, Order } from './drawingThread.ts';
 import { operations } from './operations.ts';
-import type { Answer, Order } from './studio.ts';
 
 // By default the library uses all processors, which would slow down the programs that wait for the cloud.
 sharp.concurrency(2);

@@ -24,7 +24,7 @@ export function teamKey(organization: string, file: Pick<AssetObject, 'asset_id'
 }
 
 /** Registers a stored object as a file of the team, and gives everybody on the board read access. */
-export async function keepTeamAsset(
+export async function registerTeamAsset(
   { database }: { database: Pick<Cloud['database'], 'sql'> },
   asset: { organization: string; boardId: string; assetId: string; fileExt: string; stored: StoredObject },
 ): Promise<AssetObject> {
@@ -53,6 +53,6 @@ export async function copyIntoTeam(
   const stored = existing ?? (await cloud.objects.copy(cloud.buckets.assets, source.object_key, key));
   if (!stored) return null;
   const { asset_id: assetId, file_ext: fileExt } = source;
-  const asset = await keepTeamAsset(cloud, { organization, boardId, assetId, fileExt, stored });
+  const asset = await registerTeamAsset(cloud, { organization, boardId, assetId, fileExt, stored });
   return { asset, created: existing === null };
 }

@@ -8,7 +8,7 @@ import { findOnBoard } from '../../assets/boards.ts';
 import type { AssetObject } from '../../assets/objects.ts';
 import { Refusal, requireBody } from '../../refusal.ts';
 import { readRights } from './objects.ts';
-import { answering } from './secondProtocol.ts';
+import { withProtocolErrors } from './secondProtocol.ts';
 
 /** Clients reject URLs with any other lifetime. */
 const READ_SECONDS = 60;
@@ -29,7 +29,7 @@ export const readRoutes: RouteFamily['routes'] = {
     return { body: { success: true, results: await Promise.all(results) } };
   },
 
-  'POST /api/team/assets/read-presign/v2': answering(async ({ user, body }, cloud) => {
+  'POST /api/team/assets/read-presign/v2': withProtocolErrors(async ({ user, body }, cloud) => {
     const { boardId, assetId, expectedAuthorityKind } = validateHttpRequest.read(body);
     const rights = await readRights(cloud, boardId, user);
     if (rights?.authority_kind !== expectedAuthorityKind) throw new Refusal(403, 'team_asset_access_denied');

@@ -27,7 +27,7 @@ import {
 const BASE = '/api/team/assets/upload-session/v2';
 
 export const secondProtocolRoutes: RouteFamily['routes'] = {
-  [`POST ${BASE}/begin`]: answering(async ({ user, body }, cloud) => {
+  [`POST ${BASE}/begin`]: withProtocolErrors(async ({ user, body }, cloud) => {
     const request = validateHttpRequest.begin(body);
     const { reference, checksumSha256, sizeBytes, mimeType, fileExt } = request;
     const upload = await beginUpload(cloud, user, {
@@ -45,7 +45,7 @@ export const secondProtocolRoutes: RouteFamily['routes'] = {
     return stateOf(cloud, upload, { ...request, replayed: upload.state !== 'prepared' });
   }),
 
-  [`POST ${BASE}/verify`]: answering(async ({ user, body }, cloud) => {
+  [`POST ${BASE}/verify`]: withProtocolErrors(async ({ user, body }, cloud) => {
     const request = validateHttpRequest.verify(body);
     const upload = await findUpload(cloud, user, request);
     if (!upload) throw new Refusal(404, 'team_asset_upload_unavailable');
@@ -54,7 +54,7 @@ export const secondProtocolRoutes: RouteFamily['routes'] = {
     return stateOf(cloud, verified, { ...request, replayed: upload.state !== 'prepared' });
   }),
 
-  [`POST ${BASE}/status`]: answering(async ({ user, body }, cloud) => {
+  [`POST ${BASE}/status`]: withProtocolErrors(async ({ user, body }, cloud) => {
     const request = validateHttpRequest.status(body);
     const upload = await findUpload(cloud, user, request);
     if (upload) return stateOf(cloud, upload, { ...request, replayed: true });
@@ -66,7 +66,9 @@ export const secondProtocolRoutes: RouteFamily['routes'] = {
 };
 
 /** Wraps a route. Permanent refusals are returned in the response format of the protocol. */
-export function answering(handle: (...input: Parameters<RouteHandler>) => Promise<{ success: boolean }>): RouteHandler {
+export function withProtocolErrors(
+  handle: (...input: Parameters<RouteHandler>) => Promise<{ success: boolean }>,
+): RouteHandler {
   return async (request, cloud) => {
     try {
       return { body: await handle(request, cloud) };

@@ -1,6 +1,6 @@
 /** Copies a whole project or one of its boards within a team. */
 import type { Cloud, CloudUser } from '../../../contract.ts';
-import { settleBoard } from '../../collaboration/index.ts';
+import { flushBoardEdits } from '../../collaboration/index.ts';
 import { seedDocuments } from '../../collaboration/storedDocuments.ts';
 import { type Queries, refusal, runOnce } from './commands.ts';
 
@@ -22,7 +22,7 @@ interface BoardCopy {
 export async function copyProject(cloud: Cloud, { id: userId }: CloudUser, command: ProjectCopy) {
   const { requestId, sourceBoardId, name } = command;
   // Copies are made from the database row, which may lack the latest edits while people work on the board.
-  await settleBoard(cloud, sourceBoardId);
+  await flushBoardEdits(cloud, sourceBoardId);
   return runOnce(cloud, {
     userId,
     action: 'copy-project',
@@ -51,7 +51,7 @@ export async function copyProject(cloud: Cloud, { id: userId }: CloudUser, comma
 /** Copies a board. The id of the new board identifies repeated requests. */
 export async function copyBoard(cloud: Cloud, { id: userId }: CloudUser, command: BoardCopy) {
   const { sourceBoardId, canvasId, targetBoardId, newCanvasId, name, copySuffix = null } = command;
-  await settleBoard(cloud, sourceBoardId);
+  await flushBoardEdits(cloud, sourceBoardId);
   return cloud.database.transaction(async (database) => {
     const source = await requireMember(database, sourceBoardId, userId);
     const target = await requireMember(database, targetBoardId, userId);

@@ -4,7 +4,7 @@
  */
 import { createHash } from 'node:crypto';
 import sharp from 'sharp';
-import { darker, lighter, mix } from '../colours.ts';
+import { darker, lighter, mix } from '../colors.ts';
 import { type MaterialLook, paintMaterial } from '../materials/drawMaterial.ts';
 import { type Mesh, writeGlb } from '../model.ts';
 import { type FurniturePiece, PIECES, SKIN_COLUMNS, SKINS, type Skin } from './pieces.ts';

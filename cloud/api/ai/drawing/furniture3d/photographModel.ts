@@ -1,5 +1,5 @@
 /** Renders a small picture of a model in front of a plain wall, without a graphics card. */
-import type { Rgb } from '../colours.ts';
+import type { Rgb } from '../colors.ts';
 import type { Mesh } from '../model.ts';
 import type { Texture } from './furnitureModel.ts';
 

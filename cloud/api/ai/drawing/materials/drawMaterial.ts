@@ -1,7 +1,7 @@
 /** Draws a material as a square, seamlessly repeating picture. */
 import sharp from 'sharp';
-import { rgbOf } from '../colours.ts';
-import { type Layout, locate, type Spot } from './layouts.ts';
+import { rgbOf } from '../colors.ts';
+import { type Layout, locate, type PiecePosition } from './layouts.ts';
 import { createSurface, type SurfaceName } from './surfaces.ts';
 
 export interface MaterialLook {
@@ -30,7 +30,7 @@ export function paintMaterial(
   const surface = createSurface(name, seed);
   const [ground = [128, 128, 128], accent = ground, ...others] = colors.map(rgbOf);
   const jointColor = rgbOf(joint);
-  const spot: Spot = { piece: 0, along: 0, across: 0, edge: 0, isWhole: true };
+  const spot: PiecePosition = { piece: 0, along: 0, across: 0, edge: 0, isWhole: true };
   const pixels = new Uint8Array(side * side * 3);
   for (let row = 0; row < side; row += 1) {
     for (let column = 0; column < side; column += 1) {

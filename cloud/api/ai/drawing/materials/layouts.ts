@@ -1,8 +1,8 @@
 /** Computes where planks and tiles lie. The layout repeats in both directions. */
-import { chanceAt, wrap } from './noise.ts';
+import { randomAt, wrap } from './noise.ts';
 
 /** Position of a point within its plank or tile. All lengths are shares of the picture's side. */
-export interface Spot {
+export interface PiecePosition {
   /** Random number from 0 to 1 for the whole piece. */
   piece: number;
   /** Distance along the longer side of the piece, and across it. */
@@ -27,7 +27,7 @@ export interface Layout {
 }
 
 /** Writes into `spot` instead of returning a new object, which would be too slow for every pixel. */
-export function locate(spot: Spot, { name, count }: Layout, x: number, y: number, seed: number): void {
+export function locate(spot: PiecePosition, { name, count }: Layout, x: number, y: number, seed: number): void {
   const [columns, rows] = count;
   spot.isWhole = name === 'whole';
   if (name === 'whole') {
@@ -44,7 +44,7 @@ export function locate(spot: Spot, { name, count }: Layout, x: number, y: number
     const down = y * rows + slope * Math.round(rows / columns);
     const row = Math.floor(down);
     const side = Math.min(at - column, column + 1 - at) / columns;
-    spot.piece = chanceAt(column, wrap(row, rows), seed);
+    spot.piece = randomAt(column, wrap(row, rows), seed);
     spot.along = (at - column) / columns;
     spot.across = (down - row) / rows;
     spot.edge = Math.min(side, Math.min(down - row, row + 1 - down) / rows / 1.4);
@@ -53,7 +53,7 @@ export function locate(spot: Spot, { name, count }: Layout, x: number, y: number
     const at = x * columns + (name === 'staggered' ? (row % 2 ? 0.5 : 0) : 0);
     const column = Math.floor(at);
     const [right, down] = [at - column, y * rows - row];
-    spot.piece = chanceAt(wrap(column, columns), row, seed);
+    spot.piece = randomAt(wrap(column, columns), row, seed);
     spot.along = right / columns;
     spot.across = down / rows;
     spot.edge = Math.min(Math.min(right, 1 - right) / columns, Math.min(down, 1 - down) / rows);
@@ -61,7 +61,14 @@ export function locate(spot: Spot, { name, count }: Layout, x: number, y: number
 }
 
 /** `repeats` is the number of times the pattern repeats; the pieces are `length` times as long as wide. */
-function locateHerringbone(spot: Spot, repeats: number, length: number, x: number, y: number, seed: number): void {
+function locateHerringbone(
+  spot: PiecePosition,
+  repeats: number,
+  length: number,
+  x: number,
+  y: number,
+  seed: number,
+): void {
   const side = 2 * length * repeats;
   const [column, row] = [Math.floor(x * side), Math.floor(y * side)];
   const [right, down] = [x * side - column, y * side - row];
@@ -70,7 +77,7 @@ function locateHerringbone(spot: Spot, repeats: number, length: number, x: numbe
   const before = isLying ? step : 2 * length - 1 - step;
   const [along, across] = isLying ? [before + right, down] : [before + down, right];
   const [firstColumn, firstRow] = isLying ? [column - before, row] : [column, row - before];
-  spot.piece = chanceAt(wrap(firstColumn, side), wrap(firstRow, side) + (isLying ? 0 : side), seed);
+  spot.piece = randomAt(wrap(firstColumn, side), wrap(firstRow, side) + (isLying ? 0 : side), seed);
   spot.along = along / side;
   spot.across = across / side;
   spot.edge = Math.min(along, length - along, across, 1 - across) / side;

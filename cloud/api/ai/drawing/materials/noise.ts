@@ -12,14 +12,14 @@ export function createNoise(seed: number): Noise {
     const [across, down] = [soft(x - left), soft(y - top)];
     const [x0, y0] = [wrap(left, width), wrap(top, height)];
     const [x1, y1] = [wrap(left + 1, width), wrap(top + 1, height)];
-    const upper = chanceAt(x0, y0, seed) * (1 - across) + chanceAt(x1, y0, seed) * across;
-    const lower = chanceAt(x0, y1, seed) * (1 - across) + chanceAt(x1, y1, seed) * across;
+    const upper = randomAt(x0, y0, seed) * (1 - across) + randomAt(x1, y0, seed) * across;
+    const lower = randomAt(x0, y1, seed) * (1 - across) + randomAt(x1, y1, seed) * across;
     return upper * (1 - down) + lower * down;
   };
 }
 
 /** Adds several scales of noise, which looks more natural. */
-export function layered(noise: Noise, octaves: number): Noise {
+export function addOctaves(noise: Noise, octaves: number): Noise {
   return (x, y, width, height) => {
     let sum = 0;
     let weight = 0.5;
@@ -33,7 +33,7 @@ export function layered(noise: Noise, octaves: number): Noise {
   };
 }
 
-export function chanceAt(x: number, y: number, seed: number): number {
+export function randomAt(x: number, y: number, seed: number): number {
   let hash = Math.imul(x, 374761393) ^ Math.imul(y, 668265263) ^ Math.imul(seed, 1274126177);
   hash = Math.imul(hash ^ (hash >>> 13), 1103515245);
   hash = Math.imul(hash ^ (hash >>> 16), 2246822519);

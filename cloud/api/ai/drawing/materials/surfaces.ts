@@ -1,5 +1,5 @@
 /** Close-up patterns of each material, without joints. */
-import { createNoise, layered, wrap } from './noise.ts';
+import { addOctaves, createNoise, wrap } from './noise.ts';
 
 /** A point on the surface, in shares of the picture's side. */
 export interface SurfacePoint {
@@ -26,7 +26,7 @@ const ENDLESS = 2 ** 20;
 
 function surfacesOf(seed: number) {
   const plain = createNoise(seed);
-  const [two, three, five] = [layered(plain, 2), layered(plain, 3), layered(plain, 5)];
+  const [two, three, five] = [addOctaves(plain, 2), addOctaves(plain, 3), addOctaves(plain, 5)];
   const sample = (noise: typeof plain, { x, y, repeats }: SurfacePoint, across: number, down = across) =>
     noise(x * across, y * down, repeats ? across : ENDLESS, repeats ? down : ENDLESS);
   const chips = (point: SurfacePoint, count: number) => nearestTwo(point, count, seed);

@@ -23,7 +23,7 @@ export interface Procedure {
   columns: Record<string, string> | null;
 }
 
-export interface Catalogue {
+export interface Catalog {
   relations: Map<string, Relation>;
   foreignKeys: ForeignKey[];
   procedures: Procedure[];
@@ -33,7 +33,7 @@ export interface Catalogue {
  * Returns the tables and procedures that clients can use: everything in the schema "public". Postgres checks the access
  * rights.
  */
-export async function readCatalogue(database: Queries): Promise<Catalogue> {
+export async function readCatalog(database: Queries): Promise<Catalog> {
   const relations = await database.sql<Relation>(`
     select c.relname as name, (
       select jsonb_object_agg(a.attname, format_type(a.atttypid, null) order by a.attnum)

@@ -1,7 +1,7 @@
 /**
  * Decides how often open documents are written to their rows. Each write stores the whole board, however small the edit
  * was, so large boards are written less often. This is safe: the log contains every edit, and code that needs the
- * current row calls `settle` first.
+ * current row calls `flush` first.
  */
 const BYTES_PER_MS = 50;
 const LONGEST_PAUSE_MS = 30_000;
@@ -11,7 +11,7 @@ interface Pause {
   timer?: NodeJS.Timeout;
 }
 
-export function createStorePauses(store: (name: string) => Promise<void>) {
+export function createStoreThrottle(store: (name: string) => Promise<void>) {
   const pauses = new Map<string, Pause>();
 
   function end(name: string): void {

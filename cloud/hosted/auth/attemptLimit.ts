@@ -4,12 +4,12 @@
  */
 import { SignInError } from './errors.ts';
 
-const MAX_WRONG_GUESSES = 10;
+const MAX_WRONG_ATTEMPTS = 10;
 const WINDOW_MS = 15 * 60 * 1000;
 
-export type Guesses = ReturnType<typeof createGuesses>;
+export type AttemptLimit = ReturnType<typeof createAttemptLimit>;
 
-export function createGuesses(now: () => number) {
+export function createAttemptLimit(now: () => number) {
   const wrong = new Map<string, number[]>();
 
   function forgetOld(): void {
@@ -27,7 +27,7 @@ export function createGuesses(now: () => number) {
   return async (subject: string, isRight: () => boolean | Promise<boolean>): Promise<boolean> => {
     forgetOld();
     const times = wrong.get(subject) ?? [];
-    if (times.length >= MAX_WRONG_GUESSES) throw new SignInError('over_request_rate_limit');
+    if (times.length >= MAX_WRONG_ATTEMPTS) throw new SignInError('over_request_rate_limit');
     wrong.set(subject, [...times, now()]);
     const right = await isRight();
     if (right) wrong.delete(subject);

@@ -18,7 +18,7 @@ export type Answer = { id: number; result: unknown } | { id: number; error: stri
 /** The thread is stopped after this time without work. */
 const IDLE_MS = 60_000;
 
-export function createStudio() {
+export function createDrawingThread() {
   const waiting = new Map<number, Waiting>();
   let worker: Worker | null = null;
   let idle: NodeJS.Timeout | undefined;

@@ -1,22 +1,22 @@
 /** Filters that imitate drawing techniques: pencil, watercolor, cardboard model, film and others. */
 import sharp from 'sharp';
-import { createChance } from './chance.ts';
 import { fromPicture, type Picture } from './pictures.ts';
+import { createSeededRandom } from './seededRandom.ts';
 
-export type Hand = (picture: Picture) => Promise<Picture>;
+export type DrawingTechnique = (picture: Picture) => Promise<Picture>;
 
 /** Graphite on cream paper: lines at edges, with light shading. */
-export const pencil: Hand = async (picture) => {
-  const { grey, lines } = await trace(picture);
+export const pencil: DrawingTechnique = async (picture) => {
+  const { gray, lines } = await trace(picture);
   return paint(picture, (index) => {
-    const tone = 0.74 + 0.26 * ((grey[index] ?? 0) / 255);
+    const tone = 0.74 + 0.26 * ((gray[index] ?? 0) / 255);
     const dark = ((lines[index] ?? 0) / 255) ** 1.5 * tone;
     return [52 + 196 * dark, 50 + 192 * dark, 48 + 180 * dark];
   });
 };
 
 /** Soft areas of color under fine lines. The edges of the paper stay white. */
-export const watercolour: Hand = async (picture) => {
+export const watercolor: DrawingTechnique = async (picture) => {
   const { lines } = await trace(picture);
   const washes = await plain(picture, 9);
   const { width, height } = picture;
@@ -35,7 +35,7 @@ export const watercolour: Hand = async (picture) => {
 };
 
 /** A model of white cardboard: only light and edges show the shapes. */
-export const whiteModel: Hand = async (picture) => {
+export const whiteModel: DrawingTechnique = async (picture) => {
   const { lines } = await trace(picture);
   const shapes = await plain(picture, 7);
   return paint(picture, (index) => {
@@ -46,22 +46,22 @@ export const whiteModel: Hand = async (picture) => {
   });
 };
 
-export const film: Hand = async (picture) => {
-  const chance = createChance(picture.width * 7 + picture.height);
+export const film: DrawingTechnique = async (picture) => {
+  const random = createSeededRandom(picture.width * 7 + picture.height);
   return paint(picture, (index) => {
-    const grain = (chance() + chance() - 1) * 20;
+    const grain = (random() + random() - 1) * 20;
     return [0, 1, 2].map((part) => 14 + (picture.pixels[index * 4 + part] ?? 0) * 0.91 + grain);
   });
 };
 
 /** Returns the picture in gray, and its outlines as dark lines on white. */
-async function trace(picture: Picture): Promise<{ grey: Uint8Array; lines: Uint8Array }> {
+async function trace(picture: Picture): Promise<{ gray: Uint8Array; lines: Uint8Array }> {
   const raw = { width: picture.width, height: picture.height, channels: 1 as const };
-  const grey = await fromPicture(picture).removeAlpha().greyscale().extractChannel(0).raw().toBuffer();
-  const soft = await blurred(grey, raw, Math.max(picture.width, picture.height) / 260);
+  const gray = await fromPicture(picture).removeAlpha().greyscale().extractChannel(0).raw().toBuffer();
+  const soft = await blurred(gray, raw, Math.max(picture.width, picture.height) / 260);
   // Pixels as bright as their surroundings become white.
-  const lines = grey.map((value, index) => Math.min(255, (value * 255) / Math.max(1, soft[index] ?? 1)));
-  return { grey, lines: lines.map((value) => Math.max(0, 255 - (255 - value) * 2.6)) };
+  const lines = gray.map((value, index) => Math.min(255, (value * 255) / Math.max(1, soft[index] ?? 1)));
+  return { gray, lines: lines.map((value) => Math.max(0, 255 - (255 - value) * 2.6)) };
 }
 
 async function blurred(
@@ -87,9 +87,9 @@ function plain(picture: Picture, by: number): Promise<Uint8Array> {
 
 /** Returns soft noise that looks like paper. */
 async function cloud(width: number, height: number, grain: number): Promise<Uint8Array> {
-  const chance = createChance(11);
+  const random = createSeededRandom(11);
   const size = { width: Math.max(2, Math.round(width / grain)), height: Math.max(2, Math.round(height / grain)) };
-  const values = Uint8Array.from({ length: size.width * size.height }, () => chance() * 255);
+  const values = Uint8Array.from({ length: size.width * size.height }, () => random() * 255);
   return sharp(values, { raw: { ...size, channels: 1 } })
     .resize(width, height, { fit: 'fill', kernel: 'cubic' })
     .extractChannel(0)
@@ -97,11 +97,11 @@ async function cloud(width: number, height: number, grain: number): Promise<Uint
     .toBuffer();
 }
 
-function paint(picture: Picture, colourAt: (index: number) => readonly number[]): Picture {
+function paint(picture: Picture, colorAt: (index: number) => readonly number[]): Picture {
   const pixels = new Uint8Array(picture.pixels);
   for (let index = 0; index < pixels.length / 4; index += 1) {
-    const colour = colourAt(index);
-    for (let part = 0; part < 3; part += 1) pixels[index * 4 + part] = Math.min(255, Math.max(0, colour[part] ?? 0));
+    const color = colorAt(index);
+    for (let part = 0; part < 3; part += 1) pixels[index * 4 + part] = Math.min(255, Math.max(0, color[part] ?? 0));
   }
   return { ...picture, pixels };
 }

@@ -1,7 +1,7 @@
 /** Random numbers from a seed, so that a repeated job draws the same picture. */
 
 /** Returns a function that gives numbers from 0 to 1. The same seed gives the same sequence. */
-export function createChance(seed: number): () => number {
+export function createSeededRandom(seed: number): () => number {
   let state = seed >>> 0 || 1;
   return () => {
     state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
