@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { createApplication } from './application/application.ts';
 import { createBridgeServer } from './bridge/bridgeServer.ts';
 import { createChannels } from './bridge/channels.ts';
-import { createLentFiles } from './browser/lentFiles.ts';
 import { openWebPage } from './browser/openWebPage.ts';
+import { createReadableCopies } from './browser/readableCopies.ts';
 import { withReadableNames } from './browser/readableNames.ts';
 import { type StartedBrowser, startBrowser } from './browser/startBrowser.ts';
 import type { AppWindow, Desktop, Updater } from './contract.ts';
@@ -178,7 +178,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     browser = await launching;
     const { user } = browser;
     // Only a visible browser that runs as another user needs a replacement for its own file dialog.
-    const fileChooser = user && !headless ? { ask: dialogs.open, files: createLentFiles(user) } : null;
+    const fileChooser = user && !headless ? { ask: dialogs.open, files: createReadableCopies(user) } : null;
     const connecting = windows.connect(browser, fileChooser);
     await Promise.all([browser.admitted, allowClipboard(browser.protocol, PAGES_ORIGIN), connecting]);
     control?.tellStarted(browser.debuggingPortFile);

@@ -4,7 +4,7 @@
  */
 import type { Off, Windows } from './contract.ts';
 import type { DialogAnswers, ScriptedDialogs, ShownDialog } from './system/dialogs/scriptedDialogs.ts';
-import type { OpenedThing } from './system/shell.ts';
+import type { ExternalTarget } from './system/shell.ts';
 
 export type ControlRequest = { id: number } & (
   | { kind: 'answer-dialog'; dialog: keyof DialogAnswers; value: DialogAnswers[keyof DialogAnswers] }
@@ -19,7 +19,7 @@ export interface ControlledWindow {
 export type ControlMessage =
   /** The first line of the file contains the browser's debugging port, the second a path. */
   | { kind: 'started'; debuggingPortFile: string }
-  | { id: number; answer: readonly ShownDialog[] | readonly OpenedThing[] | ControlledWindow[] | null };
+  | { id: number; answer: readonly ShownDialog[] | readonly ExternalTarget[] | ControlledWindow[] | null };
 
 export function serveTestControl({
   dialogs,
@@ -30,7 +30,7 @@ export function serveTestControl({
   channel = process,
 }: {
   dialogs: ScriptedDialogs;
-  shell: { readonly opened: readonly OpenedThing[] };
+  shell: { readonly opened: readonly ExternalTarget[] };
   windows: Pick<Windows, 'all'>;
   quit(): void;
   exit(): void;

@@ -11,7 +11,7 @@ import type { ChannelEvent, Data, Frame, Page } from '../contract.ts';
 import type { RequestGuard } from '../pages/requestGuard.ts';
 import type { Channels } from './channels.ts';
 import { createCodec } from './codec.ts';
-import { inOrder } from './largeFrames.ts';
+import { createFrameJoiner } from './largeFrames.ts';
 import type { FromPage, ToPage } from './transport.ts';
 
 /** What the bridge needs to know about the window it is connected to. */
@@ -23,7 +23,7 @@ export interface BridgeWindow {
   pathsOf(name: string): Promise<string[]>;
 }
 
-export interface BridgeEnd {
+export interface BridgeConnection {
   readonly token: string;
   send(channel: string, args: Data[]): void;
   close(): void;
@@ -92,7 +92,7 @@ export function createBridgeServer({
   }
 
   return {
-    open(window: BridgeWindow): BridgeEnd {
+    open(window: BridgeWindow): BridgeConnection {
       const token = randomBytes(24).toString('hex');
       const entry: Entry = { window, socket: null, waiting: [] };
       entries.set(token, entry);
@@ -123,7 +123,7 @@ export function createBridgeServer({
         const event = eventOf(entry, request);
         entry.socket = socket;
         socket.binaryType = 'fragments';
-        const take = inOrder((frame) => {
+        const take = createFrameJoiner((frame) => {
           // A message that can't be decoded did not come from our script, so the connection is closed.
           receive(entry, socket, event, frame).catch(() => socket.terminate());
         });

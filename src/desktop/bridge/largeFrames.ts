@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 const JOINED_AT_ONCE = 512 * 1024;
 
 /** Joins the fragments of each frame and passes complete frames to `take` in the order of their arrival. */
-export function inOrder(take: (frame: Buffer) => void): (fragments: readonly Buffer[]) => void {
+export function createFrameJoiner(take: (frame: Buffer) => void): (fragments: readonly Buffer[]) => void {
   let waiting = 0;
   let last: Promise<void> = Promise.resolve();
   return (fragments) => {

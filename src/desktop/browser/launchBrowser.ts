@@ -46,7 +46,7 @@ export async function launchBrowser(launch: BrowserLaunch): Promise<Browser> {
  */
 async function tryLaunch({ program, args, profile, firstWindow, env = process.env }: BrowserLaunch) {
   const options = {
-    env: { ...env, ...(profile.user && privateFolders(profile.folder)) },
+    env: { ...env, ...(profile.user && writableFolderEnvironment(profile.folder)) },
     ...profile.user,
     windowsHide: true,
   };
@@ -99,7 +99,7 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
 }
 
 /** Returns environment variables with writable folders, because the unprivileged user has no home folder. */
-export function privateFolders(folder: string) {
+export function writableFolderEnvironment(folder: string) {
   return { HOME: folder, XDG_CONFIG_HOME: folder, XDG_CACHE_HOME: folder, XDG_RUNTIME_DIR: folder };
 }
 

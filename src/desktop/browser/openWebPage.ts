@@ -1,6 +1,6 @@
 import { launchProgram } from '../system/program.ts';
 import { prepareBrowserProfile } from './browserProfile.ts';
-import { privateFolders } from './launchBrowser.ts';
+import { writableFolderEnvironment } from './launchBrowser.ts';
 import { locateBrowser } from './locateBrowser.ts';
 
 /**
@@ -10,5 +10,5 @@ import { locateBrowser } from './locateBrowser.ts';
 export async function openWebPage(address: string, profileFolder: string, env = process.env): Promise<string> {
   const { folder, user } = prepareBrowserProfile(profileFolder, { env });
   const args = ['--no-first-run', '--no-default-browser-check', `--user-data-dir=${folder}`, address];
-  return launchProgram(locateBrowser({ env }), args, { ...(user && privateFolders(folder)) }, user);
+  return launchProgram(locateBrowser({ env }), args, { ...(user && writableFolderEnvironment(folder)) }, user);
 }

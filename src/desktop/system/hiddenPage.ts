@@ -21,7 +21,7 @@ export async function withHiddenPage<Result>(
 }
 
 /** Blocks every later navigation to another address, so that links and scripts of the page can't replace it. */
-export async function holdPage(session: Session, frameId: string, address: string): Promise<void> {
+export async function blockNavigation(session: Session, frameId: string, address: string): Promise<void> {
   session.on('Fetch.requestPaused', ({ requestId, request, frameId: asking }) => {
     const leaves = asking === frameId && request.url !== address;
     dismiss(
@@ -33,8 +33,8 @@ export async function holdPage(session: Session, frameId: string, address: strin
   await session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
 }
 
-/** Resolves as soon as the page has started to load; `untilReady` waits for the rest. */
-export async function showAddress(session: Session, url: string): Promise<void> {
+/** Resolves as soon as the page has started to load; `waitForContent` waits for the rest. */
+export async function startNavigation(session: Session, url: string): Promise<void> {
   await session.send('Page.enable');
   const begun = new Promise((resolve) => session.on('Page.frameNavigated', resolve));
   const { errorText } = await within(LOAD_LIMIT_MS, 'page_pdf_load_timeout', session.send('Page.navigate', { url }));
@@ -43,7 +43,7 @@ export async function showAddress(session: Session, url: string): Promise<void> 
 }
 
 /** Waits for fonts and images up to a time limit. A page with an image that never loads is captured without it. */
-export async function untilReady(session: Session, limitMs: number): Promise<PageReadiness> {
+export async function waitForContent(session: Session, limitMs: number): Promise<PageReadiness> {
   const answer = session.send('Runtime.evaluate', {
     expression: pageCall(readyInPage, limitMs),
     awaitPromise: true,

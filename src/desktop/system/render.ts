@@ -1,6 +1,6 @@
 import type { PageReadiness, PdfOptions, Render } from '../contract.ts';
 import type { Protocol, Session } from '../protocol.ts';
-import { holdPage, showAddress, untilReady, withHiddenPage } from './hiddenPage.ts';
+import { blockNavigation, startNavigation, waitForContent, withHiddenPage } from './hiddenPage.ts';
 import { printToPdf } from './printToPdf.ts';
 import type { SchemeServer } from './schemes.ts';
 
@@ -83,12 +83,12 @@ export function createRender({
         const metrics = { width, height, deviceScaleFactor: scale, mobile: false };
         await session.send('Emulation.setDeviceMetricsOverride', metrics);
         const show = async (address: string) => {
-          await showAddress(session, address);
-          return finish(session, await untilReady(session, readyLimitMs));
+          await startNavigation(session, address);
+          return finish(session, await waitForContent(session, readyLimitMs));
         };
         if ('path' in source) return show(pageAddress(source.path, source.query));
         return schemes.offer({ headers: DOCUMENT_HEADERS, body: source.html }, async (address) => {
-          await holdPage(session, frameId, address);
+          await blockNavigation(session, frameId, address);
           return show(address);
         });
       });

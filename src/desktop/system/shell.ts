@@ -4,13 +4,13 @@ import { pathToFileURL } from 'node:url';
 import type { Shell } from '../contract.ts';
 import { launchProgram, runProgram } from './program.ts';
 
-export interface OpenedThing {
+export interface ExternalTarget {
   kind: 'address' | 'path' | 'folder';
   target: string;
 }
 
 /** Opens something with the system's default program. Returns an error text, or an empty string on success. */
-export type SystemOpener = (thing: OpenedThing) => Promise<string>;
+export type SystemOpener = (thing: ExternalTarget) => Promise<string>;
 
 const OPENED_SCHEMES = ['http:', 'https:', 'mailto:'];
 
@@ -51,8 +51,8 @@ export function createShell({
 /** The shell for test runs: it makes all the usual checks, but records each item instead of opening it. */
 export function createRecordingShell(
   options: Pick<ShellOptions, 'prepareAddress'> = {},
-): Shell & { readonly opened: readonly OpenedThing[] } {
-  const opened: OpenedThing[] = [];
+): Shell & { readonly opened: readonly ExternalTarget[] } {
+  const opened: ExternalTarget[] = [];
   const open: SystemOpener = async (thing) => {
     opened.push(thing);
     return '';

@@ -7,7 +7,7 @@ import { partitionOrigin } from '../pages/requestGuard.ts';
 import { dismiss, type Protocol, type Session } from '../protocol.ts';
 import { type FileChooser, followFileChoosers } from './fileChooser.ts';
 import { readFilePaths } from './filePaths.ts';
-import { createInputHold, type InputHold } from './inputHold.ts';
+import { createInputBlocker, type InputBlocker } from './inputBlocker.ts';
 import type { NativeWindow, NativeWindows } from './nativeWindows.ts';
 import type { NavigationGate } from './navigationGate.ts';
 import { createPage } from './page.ts';
@@ -25,7 +25,7 @@ export interface WindowHost {
   /** Null until the browser's window is open. */
   readonly native: NativeWindow | null;
   readonly focused: boolean;
-  readonly hold: InputHold['hold'];
+  readonly hold: InputBlocker['hold'];
   /** The page called `window.open`. */
   openWindow(url: string): void;
   /** The page's process has ended. */
@@ -70,7 +70,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
   const runInPage = (expression: string) => {
     if (native && !destroyed) dismiss(native.session.send('Runtime.evaluate', { expression }));
   };
-  const input = createInputHold((ignore) => {
+  const input = createInputBlocker((ignore) => {
     if (native && !destroyed) dismiss(native.session.send('Input.setIgnoreInputEvents', { ignore }));
   });
   const frame = createWindowFrame({ protocol, native: openOnce, headless, options });

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { createLentFiles } from '../browser/lentFiles.ts';
+import { createReadableCopies } from '../browser/readableCopies.ts';
 import { startTestDesktop } from '../testDesktop.ts';
 import { filtersOf, followFileChoosers } from './fileChooser.ts';
 
@@ -26,7 +26,7 @@ it.runIf(isRoot)(
     await writeFile(plan, 'Oak', { mode: 0o600 });
     const window = await desktop.open();
     const answers = [[plan], []];
-    const files = createLentFiles({ uid: 65_534, gid: 65_534 });
+    const files = createReadableCopies({ uid: 65_534, gid: 65_534 });
     const session = desktop.sessionOf(window);
     followFileChoosers(session, window, { ask: async () => answers.shift() ?? [], files });
     const choose = async () => {

@@ -2,13 +2,13 @@
  * Opens the program's own dialog for the file fields of a page. When the program runs as root, the browser runs as
  * another user, and its own dialog would show that user's files.
  */
-import type { LentFiles } from '../browser/lentFiles.ts';
+import type { ReadableCopies } from '../browser/readableCopies.ts';
 import type { AppWindow, Dialogs, FileFilter } from '../contract.ts';
 import { dismiss, type Session } from '../protocol.ts';
 
 export interface FileChooser {
   ask: Dialogs['open'];
-  files: LentFiles;
+  files: ReadableCopies;
 }
 
 export function followFileChoosers(session: Session, window: AppWindow, { ask, files }: FileChooser): void {
@@ -26,8 +26,8 @@ export function followFileChoosers(session: Session, window: AppWindow, { ask, f
     const accept = String(await call('function () { return this.accept; }'));
     const paths = await ask({ window, multiple, filters: filtersOf(accept) });
     if (paths.length) {
-      const lent = await Promise.all(paths.map(files.lend));
-      await session.send('DOM.setFileInputFiles', { files: lent, backendNodeId });
+      const copies = await Promise.all(paths.map(files.createCopy));
+      await session.send('DOM.setFileInputFiles', { files: copies, backendNodeId });
     } else {
       await call("function () { this.dispatchEvent(new Event('cancel', { bubbles: true })); }");
     }

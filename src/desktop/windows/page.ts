@@ -4,7 +4,7 @@ import { dismiss, type Protocol } from '../protocol.ts';
 import { printToPdf } from '../system/printToPdf.ts';
 import type { NativeWindow } from './nativeWindows.ts';
 import type { PageLoads } from './pageLoads.ts';
-import { untilPrinted } from './printDialog.ts';
+import { waitUntilPrinted } from './printDialog.ts';
 import type { TopFrame } from './topFrame.ts';
 import type { Watchdog } from './watchdog.ts';
 import type { WindowFrame } from './windowFrame.ts';
@@ -62,7 +62,7 @@ export function createPage(parts: PageParts): Page {
     async print(expression = 'print()') {
       // The page is blocked while the print dialog is open, which must not count as a hang.
       parts.watchdog.stop();
-      return untilPrinted(parts.protocol, () => evaluate(expression)).finally(parts.watchdog.start);
+      return waitUntilPrinted(parts.protocol, () => evaluate(expression)).finally(parts.watchdog.start);
     },
     on: events.on,
     once: events.once,

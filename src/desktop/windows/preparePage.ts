@@ -1,7 +1,7 @@
 import type { PageEvents } from '../contract.ts';
 import { type Events, isPrevented } from '../events.ts';
 import { dismiss, type Session } from '../protocol.ts';
-import { answerLeaveQuestions } from './leaveQuestions.ts';
+import { answerBeforeUnloadDialogs } from './beforeUnloadDialogs.ts';
 import type { NavigationGate, NavigationRequest } from './navigationGate.ts';
 import { createPageLoads, type PageLoads } from './pageLoads.ts';
 import { NOTICE_BINDING, type PageNotice, WATCH_WORLD, watchScript } from './pageWatch.ts';
@@ -22,7 +22,7 @@ export interface PagePreparation {
 /** Applies all settings that must be active before the page of a new window runs its first script. */
 export function preparePage(session: Session, targetId: string, parts: PagePreparation): PageLoads {
   const { events, topFrame, gate, isEnding, onClose, onNotice, script } = parts;
-  const questions = answerLeaveQuestions(session, targetId, { admits, isEnding, onClose });
+  const questions = answerBeforeUnloadDialogs(session, targetId, { admits, isEnding, onClose });
   const loads = createPageLoads(session, targetId, { events, topFrame, untilMovable: questions.settled });
 
   function admits(request: NavigationRequest): boolean {

@@ -13,7 +13,7 @@ export function isPrintDialog(url: string): boolean {
 }
 
 /** Returns false if the user closed the print dialog without printing. */
-export async function untilPrinted(protocol: Protocol, print: () => Promise<unknown>): Promise<boolean> {
+export async function waitUntilPrinted(protocol: Protocol, print: () => Promise<unknown>): Promise<boolean> {
   let isPrinted = true;
   let stopListening = () => {};
   /** The dialog gets its address a moment after it was created. */

@@ -1,6 +1,6 @@
 import type { Dialogs, MessageBox } from '../../contract.ts';
 import type { ProgramRun, RunProgram } from '../program.ts';
-import type { DialogBond } from './windowOrder.ts';
+import type { DialogOwner } from './windowOrder.ts';
 
 export type OpenOptions = Parameters<Dialogs['open']>[0];
 export type SaveOptions = Parameters<Dialogs['save']>[0];
@@ -17,7 +17,7 @@ export interface DialogPlan<Answer> {
 /** A default path that ends with a separator is a folder; any other is a file in a folder. */
 export interface DialogProgram {
   /** For systems that don't keep the dialog in front of our window by themselves. */
-  bond?(run: RunProgram): Promise<DialogBond | null>;
+  captureOwner?(run: RunProgram): Promise<DialogOwner | null>;
   open(options: OpenOptions): DialogPlan<string[]>;
   save(options: SaveOptions): DialogPlan<string | null>;
   message(options: MessageBox): DialogPlan<number>;

@@ -38,9 +38,9 @@ export function createDialogs({
     const signal = closing ? AbortSignal.any([closing, ending.signal]) : ending.signal;
     const release = window && hold?.(window);
     try {
-      const bond = window ? await program.bond?.(run) : null;
+      const owner = window ? await program.captureOwner?.(run) : null;
       const running = run(plan.command, plan.args, { environment: plan.environment, signal });
-      bond?.tie(plan.command).catch(() => {}); // The dialog still works if it can't be kept in front.
+      owner?.attach(plan.command).catch(() => {}); // The dialog still works if it can't be kept in front.
       const ended = await running;
       return ended ? plan.read(ended) : undefined;
     } finally {

@@ -10,17 +10,17 @@ import type { RunProgram } from '../program.ts';
 const LOOK_AGAIN_MS = 150;
 const MOST_LOOKS = 30;
 
-export interface DialogBond {
+export interface DialogOwner {
   /** Call this after the program that shows the dialog has started. */
-  tie(programName: string): Promise<void>;
+  attach(programName: string): Promise<void>;
 }
 
 /** Call this while our window is still the active one. */
-export async function bondToActiveWindow(run: RunProgram): Promise<DialogBond | null> {
+export async function captureDialogOwner(run: RunProgram): Promise<DialogOwner | null> {
   const parent = await activeWindow(run);
   if (!parent) return null;
   return {
-    async tie(programName) {
+    async attach(programName) {
       for (let look = 0; look < MOST_LOOKS; look += 1) {
         await wait(LOOK_AGAIN_MS);
         const dialog = await activeWindow(run);

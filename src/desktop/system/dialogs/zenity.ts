@@ -1,7 +1,7 @@
 import type { FileFilter } from '../../contract.ts';
 import type { ProgramRun } from '../program.ts';
 import type { DialogPlan, DialogProgram } from './dialogProgram.ts';
-import { bondToActiveWindow } from './windowOrder.ts';
+import { captureDialogOwner } from './windowOrder.ts';
 
 const CANCELLED = 11;
 const ESCAPED = 12;
@@ -14,7 +14,7 @@ const SEPARATOR = '//';
 
 /** The dialogs of Linux desktops. */
 export const zenity: DialogProgram = {
-  bond: bondToActiveWindow,
+  captureOwner: captureDialogOwner,
 
   open({ title, defaultPath, folder, multiple, filters = [] }) {
     const kind = [...(folder ? ['--directory'] : []), ...(multiple ? ['--multiple', `--separator=${SEPARATOR}`] : [])];

@@ -4,7 +4,7 @@ import type { NavigationRequest } from './navigationGate.ts';
 /** The navigation gate checks these later. */
 const IS_FETCHED = /^https?:/;
 
-export interface LeaveQuestions {
+export interface BeforeUnloadDialogs {
   /** Wait for this before navigating: a navigation that starts while an answer is being sent is lost. */
   settled(): Promise<unknown>;
 }
@@ -13,11 +13,11 @@ export interface LeaveQuestions {
  * Answers the browser's "Leave this page?" questions, which it asks before every navigation and close. Navigations are
  * allowed if `admits` returns true. A close is never allowed here, because the window decides about that itself.
  */
-export function answerLeaveQuestions(
+export function answerBeforeUnloadDialogs(
   session: Session,
   targetId: string,
   { admits, isEnding, onClose }: { admits(request: NavigationRequest): boolean; isEnding(): boolean; onClose(): void },
-): LeaveQuestions {
+): BeforeUnloadDialogs {
   let answered: Promise<unknown> = Promise.resolve();
   /** Announced navigations that will ask next, by the frame that navigates. */
   const announced = new Map<string, string>();

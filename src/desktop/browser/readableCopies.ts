@@ -8,8 +8,8 @@ import { chmod, chown, copyFile, mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { User } from './browserProfile.ts';
 
-export interface LentFiles {
-  lend(path: string): Promise<string>;
+export interface ReadableCopies {
+  createCopy(path: string): Promise<string>;
   /** Returns the original path of a copy. Any other path is returned unchanged. */
   originalOf(path: string): string;
 }
@@ -18,7 +18,7 @@ const SHARED_FOLDER = '/var/tmp';
 /** Other users can open a file in the folder if they know its name, but can't list the folder. */
 const PASSAGE = 0o711;
 
-export function createLentFiles({ uid, gid }: User): LentFiles {
+export function createReadableCopies({ uid, gid }: User): ReadableCopies {
   const originals = new Map<string, string>();
   let folder: string | null = null;
 
@@ -32,7 +32,7 @@ export function createLentFiles({ uid, gid }: User): LentFiles {
   }
 
   return {
-    async lend(path) {
+    async createCopy(path) {
       // Each copy gets its own folder, so that it can keep its file name, which pages can see.
       const place = join(folderForCopies(), randomUUID());
       await mkdir(place, { mode: PASSAGE });

@@ -1,14 +1,14 @@
 import type { AppWindow, Off } from '../contract.ts';
 
 /** Blocks the input of a window while another window or dialog needs an answer first. */
-export interface InputHold {
+export interface InputBlocker {
   /** A click on the blocked window activates `inFront`, if that is one of our windows. */
   hold(inFront?: AppWindow): Off;
   readonly held: boolean;
   readonly inFront: AppWindow | undefined;
 }
 
-export function createInputHold(onChange: (held: boolean) => void): InputHold {
+export function createInputBlocker(onChange: (held: boolean) => void): InputBlocker {
   const holders = new Set<{ inFront: AppWindow | undefined }>();
   return {
     hold(inFront) {
