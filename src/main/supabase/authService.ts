@@ -5,7 +5,7 @@ import type { AppChannels } from '../bridge/channels.ts';
 import { handleGetDisplayName, handleUpdateDisplayName } from '../services/account/accountProfileService.ts';
 import { createAccountSelfDeleteService } from '../services/account/accountSelfDeleteService.ts';
 import { isAuxiliaryWindowUrl } from '../utils/auxiliaryWindows.ts';
-import { followAcceptedSignIn } from './auth/acceptedSignIn.ts';
+import { runPostSignInTasks } from './auth/acceptedSignIn.ts';
 import * as coordinator from './auth/authCoordinator.ts';
 import { authRepository } from './auth/authRepository.ts';
 import { authSessionProvider } from './auth/authSessionProvider.ts';
@@ -16,7 +16,7 @@ export { ensureFreshSession } from './auth/sessionRefresh.ts';
 export { captureStartupAuthReadiness } from './auth/startupRestore.ts';
 
 export const { getCurrentSession } = authSessionProvider;
-export const initAuth = () => restoreSession({ followSignIn: followAcceptedSignIn });
+export const initAuth = () => restoreSession({ followSignIn: runPostSignInTasks });
 
 const MAIN_WINDOW_ONLY = Object.freeze({ ok: false, error: 'auth_main_window_only' } as const);
 

@@ -40,13 +40,14 @@ export function describeBackEndRequest(
     ...(url ? servedBy(url) : { service: 'unknown', table: null }),
     route: shorten(url ? `${method} ${url.pathname}` : `${method} unknown`, MAX_LABEL_LENGTH),
     queryShape: url ? queryShape(url.searchParams) : '',
-    requestBytes: statedLength(init?.headers) || statedLength(request?.headers) || bodyLength(init?.body, address),
+    requestBytes:
+      contentLengthOf(init?.headers) || contentLengthOf(request?.headers) || bodyLength(init?.body, address),
     startedAt: new Date(startedAt).toISOString(),
   };
 }
 
 /** Returns the "Content-Length" header, or 0 if it is missing. */
-export function statedLength(headers: HeadersInit | undefined): number {
+export function contentLengthOf(headers: HeadersInit | undefined): number {
   const length = Math.round(Number(new Headers(headers).get('content-length')));
   return Number.isFinite(length) && length > 0 ? length : 0;
 }

@@ -48,7 +48,7 @@ let client: SupabaseClient | null = null;
 /** Always null, because the program has no administrator key. */
 export const supabaseAdmin = null;
 
-export function onRefusedToken(listener: typeof reportRejectedToken): void {
+export function onRejectedToken(listener: typeof reportRejectedToken): void {
   reportRejectedToken = listener;
 }
 

@@ -1,7 +1,7 @@
 /** Measures the traffic between the main process and the back end. The numbers are held in memory only. */
 import { codedError, messageOf } from '../../shared/errors/codedError.ts';
 import { httpFetch } from '../utils/http.ts';
-import { describeBackEndRequest, type RequestFacts, statedLength } from './backEndRequestFacts.ts';
+import { contentLengthOf, describeBackEndRequest, type RequestFacts } from './backEndRequestFacts.ts';
 
 export interface EgressMeasurement extends RequestFacts {
   id: number;
@@ -142,7 +142,7 @@ function newBucket(key: string): Bucket {
 
 /** Reads a copy of the body only if the response has no "Content-Length". */
 async function countResponse(response: Response): Promise<number> {
-  const stated = statedLength(response.headers);
+  const stated = contentLengthOf(response.headers);
   if (stated > 0) return stated;
   const { body } = response.clone();
   let bytes = 0;

@@ -15,7 +15,7 @@ interface RealtimeSignIn {
  * Sends refreshed tokens to the realtime server immediately, because the server closes a channel when its token
  * expires. Returns a function that stops this.
  */
-export function followSignIn({ session, scope, client, accessToken, onLost }: RealtimeSignIn): () => void {
+export function forwardRefreshedTokens({ session, scope, client, accessToken, onLost }: RealtimeSignIn): () => void {
   let known = accessToken;
   return session.subscribeSessionChanges(() => {
     const token = textOf(session.getCurrentSession()?.access_token);

@@ -81,7 +81,7 @@ function createParts() {
     readShareMetadata: async (_client, rows) =>
       new Map((rows as { id: string }[]).map(({ id }) => [id, { ...shareState } as never])),
     localCache: { markBoardReferencesSyncedInSqlite: vi.fn().mockResolvedValue({ ok: true }) },
-    tellMainWindow: told,
+    sendToMainWindow: told,
   });
   const sync = (boardId = 'board-1', changes: object = {}) =>
     syncBoardReferencesWithRetry(

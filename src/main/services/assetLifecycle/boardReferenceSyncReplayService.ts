@@ -9,7 +9,7 @@ import {
 } from '../../../shared/board/access/boardShareMetadata.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { tellMainWindow } from '../../supabase/auth/authPlatform.ts';
+import { sendToMainWindow } from '../../supabase/auth/authPlatform.ts';
 import { type AuthSessionProvider, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { projectLocalCacheRepository } from '../project/local/projectLocalCacheRepository.ts';
 import { type ProjectUserWriteContext, projectAccount } from '../project/projectAccount.ts';
@@ -56,7 +56,7 @@ export interface BoardReferenceSyncReplayOptions {
   runWrite?: RunRemoteProjectWrite;
   readShareMetadata?: typeof readOwnedBoardShareMetadata;
   localCache?: Pick<typeof projectLocalCacheRepository, 'markBoardReferencesSyncedInSqlite'>;
-  tellMainWindow?: (receipt: { boardId: string; revision: number; accountUserId: string }) => void;
+  sendToMainWindow?: (receipt: { boardId: string; revision: number; accountUserId: string }) => void;
   timers?: { setTimeout(work: () => void, ms: number): NodeJS.Timeout; clearTimeout(timer: NodeJS.Timeout): void };
   nowMs?: () => number;
   policy?: ReplayPolicy;
@@ -70,7 +70,7 @@ export function createBoardReferenceSyncReplayService({
   runWrite = runRemoteProjectWrite,
   readShareMetadata = readOwnedBoardShareMetadata,
   localCache = projectLocalCacheRepository,
-  tellMainWindow = notifyMainWindow,
+  sendToMainWindow = notifyMainWindow,
   timers = globalThis,
   nowMs = Date.now,
   policy = BOARD_REFERENCE_SYNC_REPLAY,
@@ -236,7 +236,7 @@ export function createBoardReferenceSyncReplayService({
       .markBoardReferencesSyncedInSqlite({ boardId, userId: accountUserId, revision })
       .catch(warn('local mirror marker update failed'));
     try {
-      tellMainWindow({ boardId, revision, accountUserId });
+      sendToMainWindow({ boardId, revision, accountUserId });
     } catch (error) {
       warn('replayed marker receipt not delivered')(error);
     }
@@ -276,5 +276,5 @@ function warn(what: string): (error: unknown) => void {
 }
 
 function notifyMainWindow(receipt: { boardId: string; revision: number; accountUserId: string }): void {
-  tellMainWindow(IPC_CHANNELS.PROJECT.BOARD_REFERENCE_SYNC_REPLAYED, receipt);
+  sendToMainWindow(IPC_CHANNELS.PROJECT.BOARD_REFERENCE_SYNC_REPLAYED, receipt);
 }

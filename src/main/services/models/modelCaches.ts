@@ -1,6 +1,6 @@
 /** The caches of model files. Windows are notified of download progress. */
 import type { VisionModel } from '../../../shared/vision/modelFiles.ts';
-import { tellEveryWindow } from '../../supabase/auth/authPlatform.ts';
+import { sendToAllWindows } from '../../supabase/auth/authPlatform.ts';
 import { createModelAssetCache } from './modelAssetCacheService.ts';
 import { MODEL_CONFIGS } from './modelConfigs.ts';
 
@@ -16,7 +16,7 @@ function cacheOf(model: VisionModel) {
   return createModelAssetCache(MODEL_CONFIGS[model], {
     onProgress(loaded, total) {
       const percent = Math.floor((loaded / total) * 100);
-      if (percent !== lastPercent) tellEveryWindow('bg-remover:model-progress', { model, loaded, total });
+      if (percent !== lastPercent) sendToAllWindows('bg-remover:model-progress', { model, loaded, total });
       lastPercent = percent;
     },
   });

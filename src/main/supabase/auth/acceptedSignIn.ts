@@ -6,7 +6,7 @@ import { type AuthSession, authSessionProvider as provider, userIdOf } from './a
 import { recoverLeftoverWriteLeases } from './leftoverWriteLeases.ts';
 import { saveSession } from './sessionRefresh.ts';
 import { syncOwnSocialProfileBestEffort } from './socialProfileSync.ts';
-import { forgetSocialSignIn } from './socialSignInMark.ts';
+import { clearPendingSocialSignIn } from './socialSignInMark.ts';
 
 export function completeAcceptedSignIn(session: AuthSession): SigninAnswer {
   const userId = userIdOf(session);
@@ -16,9 +16,9 @@ export function completeAcceptedSignIn(session: AuthSession): SigninAnswer {
   // start would show them to the new account.
   if (userChanged) clearAccountSQLite();
   saveSession(session);
-  forgetSocialSignIn();
+  clearPendingSocialSignIn();
   if (userChanged) broadcastAccountCleanup({ reason: 'user-changed', userId });
-  followAcceptedSignIn(session);
+  runPostSignInTasks(session);
   return {
     ok: true,
     user: session.user,
@@ -29,7 +29,7 @@ export function completeAcceptedSignIn(session: AuthSession): SigninAnswer {
 }
 
 /** Runs the background work that follows a sign-in. Also called when a saved session is restored at start. */
-export function followAcceptedSignIn(session: AuthSession): void {
+export function runPostSignInTasks(session: AuthSession): void {
   void syncOwnSocialProfileBestEffort(userIdOf(session), session);
   recoverLeftoverWriteLeases();
 }

@@ -2,7 +2,7 @@ import type { AccountCleanup } from '../../../shared/channels/auth.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { resetR2SessionMetrics } from '../../storage/r2SessionMeter.ts';
-import { tellEveryWindow } from './authPlatform.ts';
+import { sendToAllWindows } from './authPlatform.ts';
 
 /** Tells all windows to delete what they keep of the account that was signed out. */
 export function broadcastAccountCleanup(cleanup: AccountCleanup): void {
@@ -11,5 +11,5 @@ export function broadcastAccountCleanup(cleanup: AccountCleanup): void {
   } catch (error) {
     console.warn('[Auth] R2 session metrics reset failed:', messageOf(error));
   }
-  tellEveryWindow(IPC_CHANNELS.AUTH.CLEANUP_LOCAL, cleanup);
+  sendToAllWindows(IPC_CHANNELS.AUTH.CLEANUP_LOCAL, cleanup);
 }

@@ -32,12 +32,12 @@ export function authPlatform(): AuthPlatform {
   return platform;
 }
 
-export function tellEveryWindow<Name extends keyof Events>(channel: Name, payload: Events[Name]): void {
+export function sendToAllWindows<Name extends keyof Events>(channel: Name, payload: Events[Name]): void {
   sendTo(platform.windows.all(), channel, payload);
 }
 
 /** Sends an event to the main window only, because users sign in there. */
-export function tellMainWindow<Name extends keyof Events>(channel: Name, payload: Events[Name]): void {
+export function sendToMainWindow<Name extends keyof Events>(channel: Name, payload: Events[Name]): void {
   sendTo(
     platform.windows.all().filter((window) => !isAuxiliaryWindow(window)),
     channel,

@@ -33,9 +33,9 @@ export const authRepository = Object.freeze({
     supabase().auth.resend({ type: 'signup', email, options: { emailRedirectTo: callbackAddress() } }),
 
   /** Always asks which account to use. Otherwise Google would silently take the one that was used last. */
-  signInWithGoogle: () => authorisationAddress('google', { prompt: 'select_account' }),
-  signInWithKakao: () => authorisationAddress('kakao'),
-  signInWithApple: () => authorisationAddress('apple'),
+  signInWithGoogle: () => authorizationAddress('google', { prompt: 'select_account' }),
+  signInWithKakao: () => authorizationAddress('kakao'),
+  signInWithApple: () => authorizationAddress('apple'),
 
   listMfaFactors: () => supabase().auth.mfa.listFactors(),
   enrollTotpMfa: (friendlyName: string) => supabase().auth.mfa.enroll({ factorType: 'totp', friendlyName }),
@@ -51,7 +51,7 @@ export function refusalCode(error: unknown): string {
   return (codeOf(error) ?? 'provider_error').slice(0, 80);
 }
 
-function authorisationAddress(provider: 'google' | 'kakao' | 'apple', queryParams?: Record<string, string>) {
+function authorizationAddress(provider: 'google' | 'kakao' | 'apple', queryParams?: Record<string, string>) {
   return supabase().auth.signInWithOAuth({
     provider,
     options: { redirectTo: callbackAddress(), skipBrowserRedirect: true, queryParams },

@@ -23,7 +23,7 @@ const REAUTH_OAUTH_PENDING_MAX_AGE_MS = 5 * 60_000;
 const APPLE_REVOCATION_GRANT_MAX_AGE_MS = 10 * 60_000;
 const APPLE_SIGN_IN_MATCH_MS = 60_000;
 
-export function expectReauthOAuth(userId: string, socialProvider: SocialProvider): void {
+export function setPendingReauthOAuth(userId: string, socialProvider: SocialProvider): void {
   const expiresAt = Date.now() + REAUTH_OAUTH_PENDING_MAX_AGE_MS;
   state.pendingReauthOAuth = { userId, provider: socialProvider, expiresAt };
   state.appleRevocationGrant = null;

@@ -10,9 +10,9 @@ import { authRepository, refusalCode } from './authRepository.ts';
 import { type AuthSession, authSessionProvider as provider, userIdOf } from './authSessionProvider.ts';
 import {
   clearPendingReauthOAuth,
-  expectReauthOAuth,
   hasAppleRevocationGrant,
   rememberReauthWithoutAppleToken,
+  setPendingReauthOAuth,
 } from './reauthRecords.ts';
 import { isRecentAuthFreshEnough, linkedSocialProviders, reauthMethodOf } from './reauthRules.ts';
 import {
@@ -87,7 +87,7 @@ export async function handleReauthenticateOAuthUnlocked(
   const userId = userIdOf(session);
   if (!session || !userId || !provider.isCurrentSessionUsable()) return NOT_AUTHENTICATED;
   if (!linkedSocialProviders(session.user).includes(wanted)) return INVALID_INPUT;
-  expectReauthOAuth(userId, wanted);
+  setPendingReauthOAuth(userId, wanted);
   let opened = false;
   try {
     const answer = await handleSocialSigninUnlocked(wanted, { forReauthentication: true });

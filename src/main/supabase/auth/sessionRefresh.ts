@@ -5,11 +5,11 @@
 import type { User } from '@supabase/supabase-js';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { forgetClientSession, onRefusedToken } from '../client.ts';
+import { forgetClientSession, onRejectedToken } from '../client.ts';
 import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
 import { broadcastAccountCleanup } from './accountCleanup.ts';
 import { authCoordinatorState } from './authCoordinatorState.ts';
-import { tellEveryWindow, tellMainWindow } from './authPlatform.ts';
+import { sendToAllWindows, sendToMainWindow } from './authPlatform.ts';
 import { authRepository } from './authRepository.ts';
 import {
   type AccountScope,
@@ -84,9 +84,9 @@ async function refreshSession(
     return null;
   }
   if (isUserBanned(renewed.user)) {
-    warnBanned('refresh', renewed.user);
+    logBannedUser('refresh', renewed.user);
     await endBannedSession();
-    tellMainWindow(IPC_CHANNELS.AUTH.OAUTH_ERROR, { error: 'account_banned', reauth: false });
+    sendToMainWindow(IPC_CHANNELS.AUTH.OAUTH_ERROR, { error: 'account_banned', reauth: false });
     return null;
   }
   if (isReplaced) {
@@ -150,7 +150,7 @@ export function markSessionReauthRequired(
 }
 
 export function broadcastReauthRequired(reason = 'session_expired'): void {
-  tellEveryWindow(IPC_CHANNELS.AUTH.REAUTH_REQUIRED, {
+  sendToAllWindows(IPC_CHANNELS.AUTH.REAUTH_REQUIRED, {
     reason,
     userId: provider.getReauthState()?.userId ?? null,
     sessionIncarnation: provider.getSessionIncarnation(),
@@ -165,7 +165,7 @@ export function isUserBanned(user: Pick<User, 'banned_until'> | null | undefined
   return time > Date.now();
 }
 
-export function warnBanned(occasion: 'refresh' | 'cold-start', user: User): void {
+export function logBannedUser(occasion: 'refresh' | 'cold-start', user: User): void {
   console.warn(`[authService] Banned user blocked (${occasion}):`, user.id.slice(0, 8), user.banned_until);
 }
 
@@ -243,7 +243,7 @@ function normalizeAuthErrorCode(error: unknown): string {
  */
 export function initializeAuthStateSyncListener(): void {
   if (followsTokenRefreshes) return;
-  onRefusedToken((token) => {
+  onRejectedToken((token) => {
     if (token === provider.getCurrentSession()?.access_token) void renewRefusedSession();
   });
   try {

@@ -25,7 +25,7 @@ import {
   repairSupabaseClientForCurrentAccount,
   restoreSessionToClient,
 } from './sessionRefresh.ts';
-import { isSocialSignInAwaited } from './socialSignInMark.ts';
+import { isSocialSignInPending } from './socialSignInMark.ts';
 
 export interface CallbackTokens {
   access_token: string;
@@ -66,7 +66,7 @@ export async function consumeOAuthTokensUnlocked(tokens: CallbackTokens): Promis
   const expected = consumePendingReauthOAuth();
   if (expected) return completeReauthentication(tokens, expected);
   if (isSignedIn) return refusal(isOfCurrentAccount(tokens) ? ALREADY_SIGNED_IN : 'account_switch_requires_signout');
-  if (!MAILED_LINK_TYPES.includes(tokens.type) && !isSocialSignInAwaited()) return refusal('social_signin_not_started');
+  if (!MAILED_LINK_TYPES.includes(tokens.type) && !isSocialSignInPending()) return refusal('social_signin_not_started');
 
   const session = await restoreSessionToClient(tokens);
   if (!session) return refusal(NO_SESSION);

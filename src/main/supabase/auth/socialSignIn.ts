@@ -5,14 +5,14 @@ import type { AuthCalls, SocialProvider } from '../../../shared/channels/auth.ts
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { authCoordinatorState as state } from './authCoordinatorState.ts';
-import { authPlatform, tellMainWindow } from './authPlatform.ts';
+import { authPlatform, sendToMainWindow } from './authPlatform.ts';
 import { authRepository } from './authRepository.ts';
 import { clearPendingReauthOAuth } from './reauthRecords.ts';
-import { noteSocialSignIn } from './socialSignInMark.ts';
+import { markSocialSignInPending } from './socialSignInMark.ts';
 
 type BrowserTrip = AuthCalls['auth:signin-google']['answer'];
 
-const AUTHORISATION_ADDRESS = {
+const AUTHORIZATION_ADDRESS = {
   google: authRepository.signInWithGoogle,
   kakao: authRepository.signInWithKakao,
   apple: authRepository.signInWithApple,
@@ -25,10 +25,10 @@ export async function handleSocialSigninUnlocked(
   // Otherwise the sign-in link would be treated as the result of an earlier identity check that was never completed.
   if (!forReauthentication) clearPendingReauthOAuth();
   if (state.activePasswordRecovery) return { ok: false, error: 'password_recovery_in_progress' };
-  const { data, error } = await AUTHORISATION_ADDRESS[provider]();
+  const { data, error } = await AUTHORIZATION_ADDRESS[provider]();
   if (error) return { ok: false, error: error.message };
   if (!data.url) return { ok: false, error: 'No OAuth URL returned' };
-  if (!forReauthentication) noteSocialSignIn();
+  if (!forReauthentication) markSocialSignInPending();
   void openBrowser(data.url, forReauthentication);
   return { ok: true, pendingBrowser: true };
 }
@@ -40,6 +40,6 @@ async function openBrowser(address: string, reauth: boolean): Promise<void> {
   } catch (error) {
     console.warn('[Auth/OAuth] The browser could not be opened:', messageOf(error));
     if (reauth) clearPendingReauthOAuth();
-    tellMainWindow(IPC_CHANNELS.AUTH.OAUTH_ERROR, { error: 'oauth_failed', message: 'external_open_failed', reauth });
+    sendToMainWindow(IPC_CHANNELS.AUTH.OAUTH_ERROR, { error: 'oauth_failed', message: 'external_open_failed', reauth });
   }
 }

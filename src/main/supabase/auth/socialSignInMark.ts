@@ -9,17 +9,17 @@ import { PATHS } from '../../utils/appPaths.ts';
 /** How long a sign-in in the browser may take. */
 const MAX_AGE_MS = 60 * 60_000;
 
-export function noteSocialSignIn(now = Date.now()): void {
+export function markSocialSignInPending(now = Date.now()): void {
   files.writeFileAtomicSync(markPath(), String(now), { mode: 0o600 });
 }
 
-export function isSocialSignInAwaited(now = Date.now()): boolean {
+export function isSocialSignInPending(now = Date.now()): boolean {
   if (!files.existsSync(markPath())) return false;
   const age = now - Number(files.readFileSync(markPath(), 'utf8'));
   return age >= 0 && age <= MAX_AGE_MS;
 }
 
-export function forgetSocialSignIn(): void {
+export function clearPendingSocialSignIn(): void {
   try {
     files.removeFileSync(markPath());
   } catch {

@@ -4,7 +4,7 @@ import { withDeadline } from '../../../shared/async/deadline.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { completeAcceptedSignIn } from './acceptedSignIn.ts';
 import { authCoordinatorState } from './authCoordinatorState.ts';
-import { tellMainWindow } from './authPlatform.ts';
+import { sendToMainWindow } from './authPlatform.ts';
 import { type AuthSession, authSessionProvider as provider } from './authSessionProvider.ts';
 import { runAuthTransition } from './authTransition.ts';
 import { recoverLeftoverWriteLeases } from './leftoverWriteLeases.ts';
@@ -19,12 +19,12 @@ import {
   initializeAuthStateSyncListener,
   isTerminalSessionRestoreError,
   isUserBanned,
+  logBannedUser,
   markSessionReauthRequired,
   rejectBannedSession,
   repairSupabaseClientForCurrentAccount,
   restoreSessionToClientResult,
   saveSession,
-  warnBanned,
 } from './sessionRefresh.ts';
 
 /** What the main window needs to know to show the right first screen. */
@@ -80,7 +80,7 @@ export async function initAuth({
     return null;
   }
   if (isUserBanned(session.user)) {
-    warnBanned('cold-start', session.user);
+    logBannedUser('cold-start', session.user);
     await rejectBannedSession();
     return null;
   }
@@ -151,6 +151,6 @@ async function settleLateInstallation({ session }: InstalledSession): Promise<vo
   if (isUserBanned(session.user) || authCoordinatorState.activePasswordRecovery) return;
   await runAuthTransition('restore-session', async () => {
     const answer = completeAcceptedSignIn(session);
-    tellMainWindow('auth:oauth-complete', { ...answer, passwordRecovery: false, reauth: false });
+    sendToMainWindow('auth:oauth-complete', { ...answer, passwordRecovery: false, reauth: false });
   });
 }

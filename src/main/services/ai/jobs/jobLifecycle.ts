@@ -9,7 +9,7 @@ import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase, type SqlRow } from '../../../db/index.ts';
 import { upsertRows } from '../../../db/rows.ts';
-import { tellEveryWindow } from '../../../supabase/auth/authPlatform.ts';
+import { sendToAllWindows } from '../../../supabase/auth/authPlatform.ts';
 
 export interface LocalJobRow extends SqlRow {
   id: string;
@@ -63,7 +63,7 @@ export type JobLifecycle = ReturnType<typeof createJobLifecycle>;
 
 export function createJobLifecycle({
   database = getDb,
-  tell = tellEveryWindow,
+  tell = sendToAllWindows,
   now = () => new Date(),
 }: JobLifecycleOptions = {}) {
   /** Entries are never removed, because a job never changes its owner. */

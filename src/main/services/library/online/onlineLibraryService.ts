@@ -5,7 +5,7 @@ import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedEr
 import { isRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { type AppChannels, sendEvent } from '../../../bridge/channels.ts';
 import { getDb } from '../../../db/index.ts';
-import { tellEveryWindow } from '../../../supabase/auth/authPlatform.ts';
+import { sendToAllWindows } from '../../../supabase/auth/authPlatform.ts';
 import { type AccountScope, authSessionProvider, userIdOf } from '../../../supabase/auth/authSessionProvider.ts';
 import { type BoardCanvasTransferRelay, normalizeBoardCanvasTransferRequestId } from '../boardCanvasTransferRelay.ts';
 import type { OnlineLibraryServerClient } from './onlineLibraryServerClient.ts';
@@ -61,8 +61,8 @@ export function createOnlineLibraryService({ desktop, getMainWindow, relay }: On
       client,
       cache,
       sessions: authSessionProvider,
-      onRefreshed: (result) => tellEveryWindow('online-library:cache-refreshed', result),
-      onRefreshFailed: (failure) => tellEveryWindow('online-library:cache-refresh-failed', failure),
+      onRefreshed: (result) => sendToAllWindows('online-library:cache-refreshed', result),
+      onRefreshFailed: (failure) => sendToAllWindows('online-library:cache-refresh-failed', failure),
     });
     const media = createOnlineMediaCache();
     const own = { client, relay, getMainWindow, host: desktop, requireTarget, currentUser };
@@ -182,7 +182,7 @@ function notifyAccountChanges(): void {
 /** Notifies all windows. If that fails, they read the favorites again when they are next opened. */
 function notifyFavoritesChanged(accountScope: AccountScope, reason: 'changed' | 'recheck' | 'account'): void {
   try {
-    tellEveryWindow('online-library:favorites-changed', { accountScope, reason });
+    sendToAllWindows('online-library:favorites-changed', { accountScope, reason });
   } catch (error) {
     console.warn('[onlineLibrary] a change of favorites could not be announced:', messageOf(error));
   }

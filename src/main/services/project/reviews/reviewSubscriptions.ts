@@ -15,7 +15,7 @@ import {
   authSessionProvider,
   userIdOf,
 } from '../../../supabase/auth/authSessionProvider.ts';
-import { followSignIn } from '../../../supabase/realtimeSignIn.ts';
+import { forwardRefreshedTokens } from '../../../supabase/realtimeSignIn.ts';
 import { accountClient, createRealtimeClient } from '../../../supabase/userDataClient.ts';
 import { reviewRules } from './reviewRules.ts';
 
@@ -133,7 +133,7 @@ export function createReviewSubscriptions<Access extends object>(
     const timer = setTimeout(() => refuse(failure('timed_out', code('subscribe_timed_out'))), timeoutMs).unref();
     const forgetWindow = sender.once('destroyed', () => close(subscription));
     const onLost = (reason: 'account_changed' | 'channel_error') => end(subscription, reason);
-    const forgetSession = followSignIn({ session, scope, client, accessToken, onLost });
+    const forgetSession = forwardRefreshedTokens({ session, scope, client, accessToken, onLost });
     releases.set(subscription, (answer) => {
       clearTimeout(timer);
       forgetWindow();

@@ -17,7 +17,7 @@ import {
   authSessionProvider,
   userIdOf,
 } from '../../../supabase/auth/authSessionProvider.ts';
-import { followSignIn } from '../../../supabase/realtimeSignIn.ts';
+import { forwardRefreshedTokens } from '../../../supabase/realtimeSignIn.ts';
 import { createRealtimeClient } from '../../../supabase/userDataClient.ts';
 
 type Reason = BoardInvitesChangedEvent['reason'];
@@ -85,7 +85,13 @@ export function createInviteNotices({
     const timer = setTimeout(giveUp, timeoutMs).unref();
     const forgetWindow = sender.once('destroyed', () => close(subscription));
     const client = openClient(scope);
-    const forgetSession = followSignIn({ session, scope, client, accessToken, onLost: () => end(subscription) });
+    const forgetSession = forwardRefreshedTokens({
+      session,
+      scope,
+      client,
+      accessToken,
+      onLost: () => end(subscription),
+    });
     const subscription: Subscription = {
       sender,
       subscriptionId,
