@@ -45,12 +45,12 @@ import * as pagesService from '../services/pages/pagesService.ts';
 import { presetLibraryService } from '../services/presets/presetLibraryService.ts';
 import { createLiveBoards } from '../services/project/collaboration/index.ts';
 import { projectCoordinator } from '../services/project/projectCoordinator.ts';
-import { bindProjectNeighbours } from '../services/project/projectNeighbours.ts';
+import { registerProjectExtensions } from '../services/project/projectExtensions.ts';
 import * as projectService from '../services/project/projectService.ts';
-import { reviewNeighbours } from '../services/project/reviews/index.ts';
-import { sharingNeighbours } from '../services/project/sharing/index.ts';
+import { reviewExtensions } from '../services/project/reviews/index.ts';
+import { sharingExtensions } from '../services/project/sharing/index.ts';
 import { pendingInviteLink } from '../services/project/sharing/pendingInviteLink.ts';
-import { teamNeighbours } from '../services/project/team/index.ts';
+import { teamExtensions } from '../services/project/team/index.ts';
 import * as sheetsService from '../services/sheets/sheetsService.ts';
 import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import { createVrBuilderService, type VrBuilderServiceParts } from '../services/vr/vrBuilderService.ts';
@@ -102,8 +102,8 @@ export function createProgramServices({
     onDesktopUpdateRequired: requestUpdateCheck,
     registerDurableCollaborationAuthority,
   });
-  bindProjectNeighbours({
-    ...liveBoards.neighbours,
+  registerProjectExtensions({
+    ...liveBoards.extensions,
     observeDurableBoardSnapshot,
     assetReferences: {
       stampAssetReferenceClaimRequirement,
@@ -112,10 +112,10 @@ export function createProgramServices({
       replayPendingBoardReferenceSyncs: boardReferenceSyncReplayService.replayPendingBoardReferenceSyncs,
     },
   });
-  bindProjectNeighbours(sharingNeighbours);
-  bindProjectNeighbours(reviewNeighbours);
-  bindProjectNeighbours(teamNeighbours);
-  bindProjectNeighbours({
+  registerProjectExtensions(sharingExtensions);
+  registerProjectExtensions(reviewExtensions);
+  registerProjectExtensions(teamExtensions);
+  registerProjectExtensions({
     prepareOfficeFileCopies: (copy) => createOfficeApi().post('/api/office-files/copy-set', copy),
   });
   const fileService = createFileService(desktop, getMainWindow);

@@ -3,7 +3,7 @@ import type { AppChannels } from '../../bridge/channels.ts';
 import { bindAssetStorePorts } from '../file/assets/assetStorePorts.ts';
 import type { DialogHost } from '../file/downloadSaveService.ts';
 import type { RegisterDurableCollaborationAuthority } from '../project/collaboration/connectionParts.ts';
-import type { DurableBoard, ProjectNeighbours } from '../project/projectNeighbours.ts';
+import type { DurableBoard, ProjectExtensions } from '../project/projectExtensions.ts';
 
 const submits = () => import('./submits/index.ts');
 const jobs = () => import('./jobs/index.ts');
@@ -74,4 +74,4 @@ export const durableBoardObservers = {
     (await jobs()).materializationProofs.observeDurableBoardSnapshot(board),
   registerDurableCollaborationAuthority: async (authority: Parameters<RegisterDurableCollaborationAuthority>[0]) =>
     (await jobs()).materializationProofs.registerDurableCollaborationAuthority(authority),
-} satisfies Pick<ProjectNeighbours, 'observeDurableBoardSnapshot'> & Record<string, unknown>;
+} satisfies Pick<ProjectExtensions, 'observeDurableBoardSnapshot'> & Record<string, unknown>;

@@ -20,7 +20,7 @@ import {
 import { projectLocalCacheRepository } from './local/projectLocalCacheRepository.ts';
 import { projectTabSessionRepository } from './local/projectTabSessionRepository.ts';
 import { projectAccount } from './projectAccount.ts';
-import { projectNeighbours } from './projectNeighbours.ts';
+import { projectExtensions } from './projectExtensions.ts';
 import { createProjectReadRepository } from './projectReadRepository.ts';
 import { ACCOUNT_CHANGED } from './projectRefusals.ts';
 import { createBoardCommands } from './writes/boardCommands.ts';
@@ -140,7 +140,7 @@ function upsertLocalTabSession(input: LooseRecord, userId: string | null) {
 
 /** Synchronous, because it is called while a window closes. */
 function hasUnconfirmedBoardCollaborationChanges(): boolean {
-  return projectNeighbours.hasUnconfirmedCollaborationChanges?.() === true;
+  return projectExtensions.hasUnconfirmedCollaborationChanges?.() === true;
 }
 
 /** Asks the main window for projects that older versions stored there, if there are none in the database. */

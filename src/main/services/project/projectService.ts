@@ -15,7 +15,7 @@ import {
   validateExpectedAccount,
   validateExpectedSession,
 } from './channels/channelFences.ts';
-import { registerNeighbourChannels } from './channels/neighbourChannels.ts';
+import { registerExtensionChannels } from './channels/extensionChannels.ts';
 import { projectCoordinator as coordinator } from './projectCoordinator.ts';
 import { refused } from './projectRefusals.ts';
 import { personalBoardTrashClient } from './trash/personalBoardTrashClient.ts';
@@ -27,7 +27,7 @@ export function register(channels: AppChannels): void {
   registerProjectChannels(channels);
   registerTabSessionChannels(channels);
   registerTrashChannels(channels);
-  registerNeighbourChannels(channels);
+  registerExtensionChannels(channels);
 }
 
 function registerProjectChannels(channels: AppChannels): void {

@@ -7,8 +7,8 @@ import { randomUUID } from 'node:crypto';
 import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import type { RegisterDurableCollaborationAuthority } from '../../project/collaboration/connectionParts.ts';
-import { holdsResult } from '../../project/collaboration/document/materializedNodes.ts';
-import type { DurableBoard } from '../../project/projectNeighbours.ts';
+import { containsJobResult } from '../../project/collaboration/document/materializedNodes.ts';
+import type { DurableBoard } from '../../project/projectExtensions.ts';
 
 const LIFETIME_MS = 600_000;
 const MAX_LOCAL_AUTHORITIES = 128;
@@ -63,7 +63,9 @@ export function createMaterializationProofs({
     if (!key || namedBoard !== boardId || !isCurrentSession(accountScope, board.expectedSessionIncarnation))
       return false;
     const identity = { jobId: String(jobId), boardId, nodeId: String(nodeId), assetId: String(assetId) };
-    const matching = (listOf(board.nodes) as LooseRecord[]).filter((node) => holdsResult(recordOf(node), identity));
+    const matching = (listOf(board.nodes) as LooseRecord[]).filter((node) =>
+      containsJobResult(recordOf(node), identity),
+    );
     if (matching.length !== 1 || matching[0]?.id !== nodeId) return false;
     const seen = { accountScope, sessionIncarnation: board.expectedSessionIncarnation, at: now() };
     keep(local, key, seen, MAX_LOCAL_AUTHORITIES);

@@ -4,7 +4,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { testSession } from '../../../supabase/auth/testBackEnd.ts';
 import { createFakeChannels } from '../../window/fakeWindow.ts';
-import { bindProjectNeighbours } from '../projectNeighbours.ts';
+import { registerProjectExtensions } from '../projectExtensions.ts';
 import { register } from '../projectService.ts';
 
 const { channels, call } = createFakeChannels();
@@ -17,7 +17,7 @@ beforeAll(() => {
   register(channels);
   authSessionProvider.beginSessionIncarnation(testSession('user-1'));
 });
-afterEach(() => bindProjectNeighbours({ hasUnconfirmedCollaborationChanges: null }));
+afterEach(() => registerProjectExtensions({ hasUnconfirmedCollaborationChanges: null }));
 
 it('answers every channel of its fourteen groups', async () => {
   const { PROJECT, BOARD, PROJECT_SESSION, HOME, PERSONAL_BOARD_TRASH, TEAM_BOARD_TRASH } = IPC_CHANNELS;
@@ -61,7 +61,7 @@ it.each([
 it('passes the channels that it registers for other services to them as soon as they are available', async () => {
   const invite = vi.fn(async (_client, userId: string, { boardId }) => ({ boardId, userId }));
   const subscribe = vi.fn(async () => ({ success: true, status: 'subscribed' }));
-  bindProjectNeighbours({
+  registerProjectExtensions({
     accountChannels: { 'board-share:create-invite': invite, 'board-share:leave-access': invite },
     pageChannels: { 'board-review:subscribe': subscribe },
     hasUnconfirmedCollaborationChanges: () => true,
@@ -91,7 +91,7 @@ it('passes the channels that it registers for other services to them as soon as 
 
 it('does nothing if another account signed in while the session was being refreshed', async () => {
   const connect = vi.fn();
-  bindProjectNeighbours({ pageChannels: { 'board-collaboration:connect': connect } });
+  registerProjectExtensions({ pageChannels: { 'board-collaboration:connect': connect } });
   const asked = ['project:delete-board', 'board-collaboration:connect'].map((name) =>
     call(name, { ...who, boardId: 'b' }, page),
   );

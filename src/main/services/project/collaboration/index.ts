@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { Page, Power } from '../../../../desktop/contract.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
-import type { ProjectNeighbours } from '../projectNeighbours.ts';
+import type { ProjectExtensions } from '../projectExtensions.ts';
 import type {
   BoardCollaborationConnectionService,
   ConnectionServiceOptions,
@@ -41,7 +41,7 @@ export function createLiveBoards({ power, ...options }: LiveBoardsOptions) {
     return service;
   }
 
-  const pageChannels: ProjectNeighbours['pageChannels'] = {
+  const pageChannels: ProjectExtensions['pageChannels'] = {
     'board-collaboration:connect': async (input: LooseRecord, sender: Page) => (await open()).connect(input, sender),
     'board-collaboration:disconnect': async (input, sender) => (await open()).disconnect(input, sender),
     'board-collaboration:apply-update': async (input, sender) => (await open()).applyUpdate(input, sender),
@@ -49,7 +49,7 @@ export function createLiveBoards({ power, ...options }: LiveBoardsOptions) {
   };
 
   return {
-    neighbours: {
+    extensions: {
       pageChannels,
       hasUnconfirmedCollaborationChanges: () => service?.hasUnconfirmedCollaborationChanges() ?? false,
     },

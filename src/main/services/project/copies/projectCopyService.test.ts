@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { type ProjectNeighbours, projectNeighbours } from '../projectNeighbours.ts';
+import { type ProjectExtensions, projectExtensions } from '../projectExtensions.ts';
 import { refusal, type TestAnswer, testParts } from '../testClient.ts';
 import { createProjectCopyService } from './projectCopyService.ts';
 
@@ -14,8 +14,8 @@ function serviceAnswering(answers: TestAnswer[], { failed = 0 } = {}) {
     steps.push(name);
     return answers.shift() ?? copied;
   });
-  const neighbours: ProjectNeighbours = {
-    ...projectNeighbours,
+  const extensions: ProjectExtensions = {
+    ...projectExtensions,
     assetReferences: { replayPendingBoardReferenceSyncs: async () => void steps.push('replay') } as never,
     prepareOfficeFileCopies: async () => void steps.push('office'),
     requestBoardSoloSettle: async () => {
@@ -29,7 +29,7 @@ function serviceAnswering(answers: TestAnswer[], { failed = 0 } = {}) {
       return { wanted: 1, copied: 1 - failed, reused: 0, failed, failure: null };
     },
   };
-  return { service: createProjectCopyService({ ...parts, neighbours, assetTwins }), steps, ...parts };
+  return { service: createProjectCopyService({ ...parts, extensions, assetTwins }), steps, ...parts };
 }
 
 const pending = { success: false, error: 'project_copy_sync_pending' };

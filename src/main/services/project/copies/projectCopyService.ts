@@ -10,7 +10,7 @@ import { type LooseRecord, recordOf } from '../../../../shared/records/looseValu
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import type { RandomBytes } from '../canvases/canvasAnswers.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
-import { type ProjectNeighbours, projectNeighbours, type TeamCopyRequest } from '../projectNeighbours.ts';
+import { type ProjectExtensions, projectExtensions, type TeamCopyRequest } from '../projectExtensions.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
 import {
   canvasCopyAnswer,
@@ -24,7 +24,7 @@ import {
 import { createProjectCopyAssetTwins, type ProjectCopyAssetTwins } from './projectCopyAssetTwins.ts';
 
 export interface ProjectCopyParts extends Pick<ProjectParts, 'account' | 'runRemoteProjectWrite'> {
-  neighbours?: ProjectNeighbours;
+  extensions?: ProjectExtensions;
   assetTwins?: ProjectCopyAssetTwins;
   randomBytes?: RandomBytes;
 }
@@ -51,7 +51,7 @@ const CANVAS_INPUT_INVALID = Object.freeze(refusedCopy('board_canvas_input_inval
 export function createProjectCopyService({
   account,
   runRemoteProjectWrite,
-  neighbours = projectNeighbours,
+  extensions = projectExtensions,
   assetTwins = createProjectCopyAssetTwins(),
   randomBytes,
 }: ProjectCopyParts = projectParts) {
@@ -60,13 +60,13 @@ export function createProjectCopyService({
     if (isUnsharedCollaborationBodyMode(source.sharingMode)) await settleSoloSource(source);
     const { boardId, copyKey, canvasId } = source;
     await continueOnError('office files were not prepared:', async () =>
-      neighbours.prepareOfficeFileCopies?.({ boardId, copyKey, ...(canvasId && { canvasId }) }),
+      extensions.prepareOfficeFileCopies?.({ boardId, copyKey, ...(canvasId && { canvasId }) }),
     );
   }
 
   async function settleSoloSource({ context, boardId }: Source): Promise<void> {
     await continueOnError('source documents were not settled:', async () => {
-      const answer = recordOf(await neighbours.requestBoardSoloSettle?.({ expectedUserId: context.userId, boardId }));
+      const answer = recordOf(await extensions.requestBoardSoloSettle?.({ expectedUserId: context.userId, boardId }));
       if (answer.outcome !== 'settled') throw new Error(String(answer.error ?? answer.outcome ?? 'no answer'));
     });
   }
@@ -90,7 +90,7 @@ export function createProjectCopyService({
     const outcome = await ask(procedure, args, source);
     if (!('error' in outcome) || outcome.error !== 'project_copy_sync_pending') return outcome;
     await continueOnError('reference replay failed:', async () =>
-      neighbours.assetReferences?.replayPendingBoardReferenceSyncs({ reason: 'project-copy' }),
+      extensions.assetReferences?.replayPendingBoardReferenceSyncs({ reason: 'project-copy' }),
     );
     if (isUnsharedCollaborationBodyMode(source.sharingMode)) await prepare(source);
     return ask(procedure, args, source);
@@ -123,8 +123,8 @@ export function createProjectCopyService({
   async function requestTeamCopy(operation: 'copyProject' | 'copyBoard', body: LooseRecord): Promise<Outcome> {
     const request: TeamCopyRequest = { ...body, expectedAccountScope: account.captureAccountScope() };
     try {
-      if (!neighbours.teamFolders) return refusedCopy('team_organization_unavailable');
-      const answer = recordOf(await neighbours.teamFolders[operation](request));
+      if (!extensions.teamFolders) return refusedCopy('team_organization_unavailable');
+      const answer = recordOf(await extensions.teamFolders[operation](request));
       const outcome = readOutcome(answer);
       if ('error' in outcome) return outcome;
       const receipt = recordOf(answer.receipt);

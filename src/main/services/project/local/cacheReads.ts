@@ -1,7 +1,7 @@
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
 import type { LocalDatabase, SqlRow } from '../../../db/index.ts';
 import { countRows } from '../../../db/rows.ts';
-import { mapInTurns } from '../mapInTurns.ts';
+import { mapInBatches } from '../mapInBatches.ts';
 import { supabaseRowToProject } from '../remote/projectRowMappers.ts';
 import { BOARD_METADATA_COLS, rowToBoard } from './projectLocalRowMappers.ts';
 
@@ -12,7 +12,7 @@ export function createCacheReads(getDb: () => LocalDatabase) {
    */
   function activeBoards(where = '', values: string[] = []): Promise<BoardRecord[]> {
     const sql = `SELECT ${BOARD_METADATA_COLS} FROM boards WHERE deleted_at IS NULL ${where} ORDER BY updated_at DESC`;
-    return mapInTurns(getDb().query(sql, values), rowToBoard);
+    return mapInBatches(getDb().query(sql, values), rowToBoard);
   }
 
   return {

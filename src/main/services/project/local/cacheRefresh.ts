@@ -4,7 +4,7 @@ import { primaryBoardCanvasId } from '../../../../shared/board/rows/boardCanvasI
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { LocalDatabase } from '../../../db/index.ts';
 import { upsertRows } from '../../../db/rows.ts';
-import { mapInTurns } from '../mapInTurns.ts';
+import { mapInBatches } from '../mapInBatches.ts';
 import { supabaseRowToBoard } from '../remote/projectRowMappers.ts';
 import { type CachedBoardRow, planListRefresh } from './listRefreshPlan.ts';
 import {
@@ -35,7 +35,7 @@ export function createCacheRefresh(getDb: () => LocalDatabase) {
     ): Promise<void> {
       const now = new Date().toISOString();
       const folders = remoteFolders.map((row) => projectToRow(row, now));
-      const boards = await mapInTurns(remoteBoards, (row) =>
+      const boards = await mapInBatches(remoteBoards, (row) =>
         boardMetadataToRow(supabaseRowToBoard(row), String(row.project_id), now),
       );
       if (!mayStillApply()) return;

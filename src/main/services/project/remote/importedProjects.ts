@@ -10,7 +10,7 @@ import {
   projectToBoardFolderSupabaseRow,
   projectToSupabaseRow,
 } from './projectRowMappers.ts';
-import { writeWhereSupported } from './projectSpaceScope.ts';
+import { writeIfSupported } from './projectSpaceScope.ts';
 import { remoteFailure, settled } from './remoteRows.ts';
 
 type Client = ProjectUserReadContext['client'];
@@ -32,7 +32,7 @@ export async function upsertImportedProjectRows(
     })),
   );
   await insertMissing(client, 'projects', folders);
-  await writeWhereSupported(async () => {
+  await writeIfSupported(async () => {
     await insertMissing(client, 'projects_v2', [personalProjectToSupabaseRow(userId, now)]);
     const spaceFolders = folders.map((row) => projectToBoardFolderSupabaseRow(row, userId, row.updated_at));
     await insertMissing(client, 'board_folders', spaceFolders);

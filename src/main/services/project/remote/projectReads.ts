@@ -9,7 +9,7 @@ import {
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
-import { mapInTurns } from '../mapInTurns.ts';
+import { mapInBatches } from '../mapInBatches.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { startBoardCanvasRead, withBoardCanvasBody } from './boardCanvasBodyRead.ts';
 import {
@@ -19,7 +19,7 @@ import {
   REMOTE_BOARD_LIST_COLUMNS_LEGACY,
 } from './projectRemoteBoardColumns.ts';
 import { boardNodeCount, supabaseRowToBoard, supabaseRowToProject } from './projectRowMappers.ts';
-import { readWithColumns } from './projectSpaceScope.ts';
+import { readWithColumnFallback } from './projectSpaceScope.ts';
 import { allRowsOf, COUNTED, IDS_PER_QUERY, listFilter, rowOf } from './remoteRows.ts';
 
 type Client = ProjectUserReadContext['client'];
@@ -71,7 +71,7 @@ export async function composeRemoteProjects(
   bRows: readonly LooseRecord[],
   shareStates: BoardShareStates = new Map(),
 ): Promise<ProjectRecord[]> {
-  const records = await mapInTurns(bRows, (row) => stampedBoard(row, shareStates));
+  const records = await mapInBatches(bRows, (row) => stampedBoard(row, shareStates));
   const boardsOf = Map.groupBy(records, ({ projectId }) => projectId);
   return pRows.map((row) => {
     const project = supabaseRowToProject(row);
@@ -104,7 +104,7 @@ export async function fetchRemoteBoardDetail(
   { canvasesWithRow = false } = {},
 ): Promise<LooseRecord | null> {
   const started = canvasesWithRow ? startBoardCanvasRead(client, boardId, canvasId) : null;
-  const row = await readWithColumns(DETAIL_COLUMNS, (columns) =>
+  const row = await readWithColumnFallback(DETAIL_COLUMNS, (columns) =>
     rowOf(
       client
         .from('boards')
@@ -119,7 +119,7 @@ export async function fetchRemoteBoardDetail(
 }
 
 async function readBoardRows(client: Client, userId: string, projectIds: readonly string[]): Promise<LooseRecord[]> {
-  const rows = await readWithColumns(LIST_COLUMNS, async (columns) => {
+  const rows = await readWithColumnFallback(LIST_COLUMNS, async (columns) => {
     const parts: LooseRecord[][] = [];
     for (const ids of slicesOf(projectIds, IDS_PER_QUERY)) {
       const part = await allRowsOf(() =>

@@ -15,7 +15,7 @@ import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
-import { type AssetReferences, projectNeighbours } from '../projectNeighbours.ts';
+import { type AssetReferences, projectExtensions } from '../projectExtensions.ts';
 import type { ProjectOperationTimer } from '../projectOperationPerf.ts';
 import { boardNodeCount } from './projectRowMappers.ts';
 import { isProjectSpaceSchemaMissingError } from './projectSpaceScope.ts';
@@ -68,7 +68,7 @@ export async function writeRemoteBoardSnapshot(
   { projectId, board: wanted, assetReferenceClaims = null }: BoardCreateInput,
   options: CreateOptions = {},
 ): Promise<RemoteBoardCreateResult> {
-  const { now = new Date().toISOString(), references = projectNeighbours.assetReferences, performance } = options;
+  const { now = new Date().toISOString(), references = projectExtensions.assetReferences, performance } = options;
   const timed = performance?.stageAsync ?? untimed;
   // A new row contains only its first canvas, whatever canvas the content came from.
   const board = { ...wanted, canvasId: primaryBoardCanvasId(wanted.id), canvases: undefined };

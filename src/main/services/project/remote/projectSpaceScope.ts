@@ -12,7 +12,7 @@ export function isProjectSpaceSchemaMissingError(error: unknown): boolean {
 }
 
 /** Reads with the newer columns, or with the older ones if the server does not have them. */
-export async function readWithColumns<Result>(
+export async function readWithColumnFallback<Result>(
   [columns, legacyColumns]: readonly [string, string],
   read: (columns: string) => Promise<Result>,
 ): Promise<Result> {
@@ -25,7 +25,7 @@ export async function readWithColumns<Result>(
 }
 
 /** Writes to one of the newer tables. Returns false if the server does not have it. */
-export async function writeWhereSupported(write: () => Promise<void>): Promise<boolean> {
+export async function writeIfSupported(write: () => Promise<void>): Promise<boolean> {
   try {
     await write();
     return true;

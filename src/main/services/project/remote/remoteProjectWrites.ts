@@ -13,7 +13,7 @@ import type { FolderStats } from '../../../../shared/channels/project.ts';
 import { firstPresent, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { numberOf } from './projectRowMappers.ts';
-import { writeWhereSupported } from './projectSpaceScope.ts';
+import { writeIfSupported } from './projectSpaceScope.ts';
 import { allRowsOf, COUNTED, remoteFailure, rowOf, settled } from './remoteRows.ts';
 
 type Client = ProjectUserReadContext['client'];
@@ -131,7 +131,7 @@ export async function recomputeRemoteStats(
   const counts = { board_count: rows.length, node_count: nodeCount, updated_at: updatedAt };
   const write = (table: string) => settled(client.from(table).update(counts).eq('id', projectId).eq('user_id', userId));
   await write('projects');
-  const written = await writeWhereSupported(() => write('board_folders'));
+  const written = await writeIfSupported(() => write('board_folders'));
   return {
     boardCount: rows.length,
     nodeCount,

@@ -15,7 +15,7 @@ import type {
 } from '../../../../shared/channels/boardReview.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
-import { each, refuseRepeated, rule } from '../sharing/shareRules.ts';
+import { each, rejectDuplicates, rule } from '../sharing/shareRules.ts';
 import { MAX_COMMENTS, MAX_THREADS, readReviewThread, reviewRules as rules } from './reviewRules.ts';
 
 const { none, same, wrongReceipt } = rules;
@@ -102,7 +102,7 @@ function validateThreads(threads: readonly BoardReviewThread[]): number {
   const comments = threads.flatMap((thread) => thread.comments.map((comment) => ({ ...comment, threadId: thread.id })));
   const byId = new Map(comments.map((comment) => [comment.id, comment]));
   for (const ids of [threads, comments].map((list) => list.map(({ id }) => id))) {
-    refuseRepeated(ids, 'board_review_snapshot_duplicate');
+    rejectDuplicates(ids, 'board_review_snapshot_duplicate');
   }
   for (const { parentCommentId, threadId } of comments) {
     const parent = parentCommentId === null ? null : byId.get(parentCommentId);

@@ -1,5 +1,5 @@
 /** The channels of board reviews. Their modules are loaded when a window first needs them. */
-import type { AccountChannelOperation, ProjectNeighbours } from '../projectNeighbours.ts';
+import type { AccountChannelOperation, ProjectExtensions } from '../projectExtensions.ts';
 
 const repository = () => import('./boardReviewRepository.ts');
 
@@ -30,7 +30,7 @@ function onceLoaded<Service>(load: () => Promise<Service>): () => Promise<Servic
 const notices = onceLoaded(async () => (await import('./reviewNotices.ts')).createReviewNotices());
 const live = onceLoaded(async () => (await import('./liveReview.ts')).createLiveReview());
 
-const pageChannels: ProjectNeighbours['pageChannels'] = {
+const pageChannels: ProjectExtensions['pageChannels'] = {
   'board-review:subscribe': async (input, sender) => (await notices()).subscribe(input, sender),
   'board-review:unsubscribe': async (input, sender) => (await notices()).unsubscribe(input, sender),
   'board-live-review:subscribe': async (input, sender) => (await live()).subscribe(input, sender),
@@ -38,4 +38,4 @@ const pageChannels: ProjectNeighbours['pageChannels'] = {
   'board-live-review:publish': async (input, sender) => (await live()).publish(input, sender),
 };
 
-export const reviewNeighbours: Partial<ProjectNeighbours> = { accountChannels, pageChannels };
+export const reviewExtensions: Partial<ProjectExtensions> = { accountChannels, pageChannels };

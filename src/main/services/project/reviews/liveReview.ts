@@ -13,7 +13,7 @@ import { isRecord, type LooseRecord } from '../../../../shared/records/looseValu
 import { sendEvent } from '../../../bridge/channels.ts';
 import { accountClient } from '../../../supabase/userDataClient.ts';
 import { type CursorMessage, participantsIn, readCursorMessage } from './liveReviewRules.ts';
-import { createReviewSubscriptions, type Subscription, type SubscriptionSurroundings } from './reviewSubscriptions.ts';
+import { createReviewSubscriptions, type Subscription, type SubscriptionDependencies } from './reviewSubscriptions.ts';
 
 const ACCESS_REVALIDATE_MS = 15_000;
 const CURSOR_RATE_LIMIT = 20;
@@ -37,7 +37,7 @@ interface Exchange {
   remote: Map<string, { sequence: number; at: number } | null>;
 }
 
-export interface LiveReviewOptions extends SubscriptionSurroundings {
+export interface LiveReviewOptions extends SubscriptionDependencies {
   clock?: () => number;
   revalidateMs?: number;
 }

@@ -4,13 +4,13 @@ import type { BoardReviewChangedEvent } from '../../../../shared/channels/boardR
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import { getBoardReviewSnapshot } from './boardReviewRepository.ts';
-import { createReviewSubscriptions, type Subscription, type SubscriptionSurroundings } from './reviewSubscriptions.ts';
+import { createReviewSubscriptions, type Subscription, type SubscriptionDependencies } from './reviewSubscriptions.ts';
 
 type NoAccessDetails = Record<never, never>;
 
 const TABLES = ['board_review_threads', 'board_review_comments'];
 
-export function createReviewNotices(surroundings?: SubscriptionSurroundings) {
+export function createReviewNotices(surroundings?: SubscriptionDependencies) {
   const subscriptions = createReviewSubscriptions<NoAccessDetails>(
     {
       area: 'board_review',

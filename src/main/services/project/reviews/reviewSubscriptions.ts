@@ -59,7 +59,7 @@ export interface SubscriptionKind<Access extends object> {
   tellEnd(subscription: Subscription<Access>, reason: 'account_changed' | 'channel_error'): void;
 }
 
-export interface SubscriptionSurroundings {
+export interface SubscriptionDependencies {
   session?: AuthSessionProvider;
   dataClient?: (scope: AccountScope) => SupabaseClient;
   openClient?: (scope: AccountScope) => SupabaseClient;
@@ -73,7 +73,7 @@ export function createReviewSubscriptions<Access extends object>(
     dataClient = accountClient,
     openClient = createRealtimeClient,
     timeoutMs = SUBSCRIBE_TIMEOUT_MS,
-  }: SubscriptionSurroundings = {},
+  }: SubscriptionDependencies = {},
 ) {
   const ofWindow = new Map<number, Subscription<Access>>();
   /** The latest request of each window. Older ones stop after their next wait. */

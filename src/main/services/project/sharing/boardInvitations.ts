@@ -11,7 +11,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { boardRules as rules } from './boardShareRules.ts';
 import type { ResolveProfileCards } from './profileCards.ts';
-import { each, refuseRepeated, rule, timeRule } from './shareRules.ts';
+import { each, rejectDuplicates, rule, timeRule } from './shareRules.ts';
 
 const MAX_CANDIDATES = 20;
 const MAX_INBOX_ITEMS = 100;
@@ -62,7 +62,7 @@ export async function searchBoardInviteCandidates(
   const parameters = { p_board_id: boardId, p_query: query, p_limit: MAX_CANDIDATES };
   const answer = await rules.call(client, 'search_board_invite_candidates', parameters);
   const rows = rules.rows(answer, candidateRow, { most: MAX_CANDIDATES, code: SEARCH_RECEIPT });
-  refuseRepeated(
+  rejectDuplicates(
     rows.map((row) => row.candidate_user_id),
     SEARCH_RECEIPT,
   );
@@ -137,7 +137,7 @@ export async function listBoardShareInbox(
   const open = heads.filter((head) => Date.parse(head.expires_at) > now);
   const rows = open.map((head) => rules.read(inboxRow, head));
   for (const ids of [rows.map((row) => row.invite_id), rows.map((row) => row.board_id)]) {
-    refuseRepeated(ids, 'board_share_inbox_duplicate');
+    rejectDuplicates(ids, 'board_share_inbox_duplicate');
   }
   const cards = rows.map((row) => ({ userId: row.owner_user_id, avatarSourceUrl: row.owner_avatar_source_url }));
   const avatars = await resolveProfileCards(cards);

@@ -26,7 +26,7 @@ const leaving = membership.extend({
   expectedSnapshotDigest: rule(sha256Hex, 'board_share_self_leave_snapshot_digest_invalid'),
 });
 /** The server sends large numbers as text. */
-const versionOfCatalogue = z.preprocess(
+const catalogVersion = z.preprocess(
   (value) => (typeof value === 'string' && /^[1-9]\d{0,8}$/.test(value) ? Number(value) : value),
   stateVersion,
 );
@@ -116,7 +116,7 @@ export async function readBoardSelfLeaveSnapshot(
     owner_user_id: rules.userId,
     member_user_id: same(rules.userId, actor),
     source_invite_id: inviteId,
-    state_version: versionOfCatalogue,
+    state_version: catalogVersion,
     status: rule(z.enum(['active', 'revoked']), SNAPSHOT_INVALID),
     access_origin: rule(z.literal('board'), SNAPSHOT_INVALID),
   });

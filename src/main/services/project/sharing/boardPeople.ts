@@ -3,7 +3,7 @@ import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import type { BoardMembership, PendingBoardInvite } from '../../../../shared/channels/boardShare.ts';
 import { boardRules as rules } from './boardShareRules.ts';
-import { refuseRepeated, rule, timeOrNullRule, timeRule } from './shareRules.ts';
+import { rejectDuplicates, rule, timeOrNullRule, timeRule } from './shareRules.ts';
 
 type Unnamed<Entry> = Omit<Entry, 'displayName' | 'avatarDataUrl'>;
 export type BoardPeople = { pending: Unnamed<PendingBoardInvite>[]; members: Unnamed<BoardMembership>[] };
@@ -61,7 +61,7 @@ export async function listOwnedCollaborationMembers(
   }
   const all = [...people.pending, ...people.members];
   for (const field of ['sourceInviteId', 'memberUserId'] as const) {
-    refuseRepeated(
+    rejectDuplicates(
       all.map((entry) => entry[field]),
       'board_share_access_duplicate',
     );

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { BoardPresenceSummary, PresenceFailure } from '../../../../shared/channels/boardShare.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
-import type { RequestSurroundings } from './collaborationRequests.ts';
+import type { RequestDependencies } from './collaborationRequests.ts';
 import { readPresence } from './presenceReads.ts';
 import { trimmedText } from './shareRules.ts';
 
@@ -28,7 +28,7 @@ const summary = z.union([
 
 export async function readBoardPresenceSummary(
   { boardIds: asked, expectedUserId }: LooseRecord,
-  surroundings?: RequestSurroundings,
+  surroundings?: RequestDependencies,
 ): Promise<BoardPresenceSummary | PresenceFailure> {
   const { data: named } = question.safeParse(asked);
   if (!named) return failure('request_invalid');

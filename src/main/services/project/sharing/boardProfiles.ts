@@ -6,7 +6,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { boardRules as rules } from './boardShareRules.ts';
 import type { ResolveProfileCards } from './profileCards.ts';
-import { refuseRepeated, rule } from './shareRules.ts';
+import { rejectDuplicates, rule } from './shareRules.ts';
 
 const MAX_PROFILES = 64;
 const RECEIPT_INVALID = 'board_share_profiles_receipt_invalid';
@@ -63,7 +63,7 @@ async function listParticipants(client: SupabaseClient, input: LooseRecord): Pro
   });
   const rows = rules.rows(answer, participantRow, { most: ids.length, code: RECEIPT_INVALID });
   const found = rows.map((row) => row.user_id.toLowerCase());
-  refuseRepeated(found, SCOPE_INVALID);
+  rejectDuplicates(found, SCOPE_INVALID);
   if (!found.every((id) => ids.includes(id))) throw codedError(SCOPE_INVALID);
   const profiles = rows.map((row, index) => ({
     userId: found[index] as string,
@@ -86,7 +86,7 @@ async function listPeople(
   const rows = rules.rows(answer, identityRow, { most: MAX_PROFILES, code: RECEIPT_INVALID });
   if (!rows.length) return { status: 'board_not_found', boardId, profiles: [] };
   const ids = rows.map((row) => row.user_id);
-  refuseRepeated(ids, SCOPE_INVALID);
+  rejectDuplicates(ids, SCOPE_INVALID);
   if (!ids.includes(actor)) throw codedError(SCOPE_INVALID);
   const avatars = await resolveProfileCards(
     rows.map((row) => ({ userId: row.user_id, avatarSourceUrl: row.avatar_source_url })),

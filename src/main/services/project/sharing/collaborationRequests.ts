@@ -4,16 +4,16 @@ import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { type AuthSessionProvider, authSessionProvider, userIdOf } from '../../../supabase/auth/authSessionProvider.ts';
 import { httpFetch } from '../../../utils/http.ts';
 import { getBoardCollaborationEndpointResolver } from '../collaboration/endpoint/collaborationEndpoint.ts';
-import { mayCarryToken } from '../collaboration/endpoint/serverAddress.ts';
+import { canSendTokenTo } from '../collaboration/endpoint/serverAddress.ts';
 
-export interface RequestSurroundings {
+export interface RequestDependencies {
   session?: Pick<AuthSessionProvider, 'getCurrentSession' | 'isCurrentSessionUsable' | 'getSessionIncarnation'>;
   fetchImpl?: typeof fetch;
   resolveBaseUrl?: () => Promise<string | null>;
   timeoutMs?: number;
 }
 
-export interface AskingAccount {
+export interface RequestingAccount {
   accessToken: string;
   /** Returns false after any sign-in or sign-out. Refreshed tokens change nothing. */
   isStillSignedIn(): boolean;
@@ -36,10 +36,10 @@ export interface CollaborationRequest {
 }
 
 /** Returns null unless the page's account is signed in. */
-export function askingAccount(
+export function requestingAccount(
   expectedUserId: unknown,
-  { session = authSessionProvider }: RequestSurroundings = {},
-): AskingAccount | null {
+  { session = authSessionProvider }: RequestDependencies = {},
+): RequestingAccount | null {
   const held = session.getCurrentSession();
   const userId = userIdOf(held);
   const incarnation = session.getSessionIncarnation();
@@ -53,16 +53,16 @@ export function askingAccount(
   };
 }
 
-export async function askCollaborationServer(
+export async function requestCollaborationServer(
   { path, accessToken, body, timeoutMs }: CollaborationRequest,
   {
     fetchImpl = httpFetch as typeof fetch,
     resolveBaseUrl = () => getBoardCollaborationEndpointResolver().resolveHttpBaseUrl(),
     timeoutMs: ms = timeoutMs,
-  }: RequestSurroundings = {},
+  }: RequestDependencies = {},
 ): Promise<ServerAnswer> {
   const base = await resolveBaseUrl().catch(() => null);
-  if (!base || !mayCarryToken(base)) return { kind: 'unconfigured' };
+  if (!base || !canSendTokenTo(base)) return { kind: 'unconfigured' };
   const ask = async (signal: AbortSignal): Promise<ServerAnswer> => {
     const headers = { Authorization: `Bearer ${accessToken}`, Accept: 'application/json' };
     const response = await fetchImpl(base + path, {

@@ -13,7 +13,7 @@ import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { wholeNumber } from '../../../../shared/records/shapes.ts';
 import { folderLabel, folderTime, folderRules as rules } from './folderShareRules.ts';
 import type { ResolveProfileCards } from './profileCards.ts';
-import { idRule, refuseRepeated, rule } from './shareRules.ts';
+import { idRule, rejectDuplicates, rule } from './shareRules.ts';
 
 const MAX_CANDIDATES = 10;
 const MAX_PEOPLE = 500;
@@ -88,7 +88,7 @@ export async function searchInviteCandidates(
     matchKind: row.match_kind,
     availability: row.availability,
   }));
-  refuseRepeated(
+  rejectDuplicates(
     candidates.map((candidate) => candidate.candidateUserId),
     'project_share_search_duplicate',
   );
@@ -113,7 +113,7 @@ export async function listMembers(
   if (!owner) return { status: 'project_not_found', projectId, members };
   const isOwn = owner.memberKind === 'owner' && owner.userId === actor;
   if (!isOwn || others.some(({ memberKind }) => memberKind === 'owner')) throw codedError(MEMBERS_SCOPE);
-  refuseRepeated(
+  rejectDuplicates(
     members.map(({ userId }) => userId),
     MEMBERS_SCOPE,
   );
@@ -183,7 +183,7 @@ export async function listProfileCards(
 async function readCards(client: SupabaseClient, projectId: string) {
   const answer = await rules.call(client, 'list_project_collaboration_profile_cards', { p_project_id: projectId });
   const rows = rules.rows(answer, card, { most: MAX_PEOPLE, code: 'project_share_profile_cards_invalid' });
-  refuseRepeated(
+  rejectDuplicates(
     rows.map((row) => row.user_id),
     CARDS_SCOPE,
   );
@@ -212,7 +212,7 @@ export async function listInbox(client: SupabaseClient, actor: string): Promise<
     created_at: folderTime('project_share_created_at_invalid'),
   });
   const rows = rules.rows(answer, inboxRow, { most: MAX_INBOX_ITEMS, code: 'project_share_inbox_receipt_invalid' });
-  refuseRepeated(
+  rejectDuplicates(
     rows.map((row) => row.invite_id),
     'project_share_inbox_duplicate',
   );

@@ -7,7 +7,7 @@ import {
 } from '../../../../shared/channels/publicBoardLink.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
-import type { RequestSurroundings } from './collaborationRequests.ts';
+import type { RequestDependencies } from './collaborationRequests.ts';
 import { readPresence } from './presenceReads.ts';
 import { trimmedText } from './shareRules.ts';
 
@@ -40,7 +40,7 @@ const answer = z.union([
 
 export async function readGuestLinkPresence(
   { boardId, expectedUserId }: LooseRecord,
-  surroundings?: RequestSurroundings,
+  surroundings?: RequestDependencies,
 ): Promise<GuestLinkPresence | GuestPresenceFailure> {
   const { data: asked } = trimmedText(200).safeParse(boardId);
   if (!asked) return failure('request_invalid');

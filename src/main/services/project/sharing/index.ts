@@ -1,5 +1,5 @@
 /** The channels for sharing boards and folders. Each module is loaded when a window first needs it. */
-import type { AccountChannelOperation, ProjectNeighbours } from '../projectNeighbours.ts';
+import type { AccountChannelOperation, ProjectExtensions } from '../projectExtensions.ts';
 import type { InviteNotices } from './inviteNotices.ts';
 
 const invitations = () => import('./boardInvitations.ts');
@@ -70,7 +70,7 @@ const accountChannels = {
     (await folderMemberships()).updateMemberRole(client, actor, input),
 } satisfies Record<string, AccountChannelOperation>;
 
-const pageChannels: ProjectNeighbours['pageChannels'] = {
+const pageChannels: ProjectExtensions['pageChannels'] = {
   'board-share:start-preparation': async (input) => (await preparation()).startBoardSharePreparation(input),
   'board-share:get-preparation-status': async (input) => (await preparation()).getBoardSharePreparationStatus(input),
   'board-share:solo-eligibility': async (input) => (await solo()).getBoardSoloMigrationEligibility(input),
@@ -97,7 +97,7 @@ const pageChannels: ProjectNeighbours['pageChannels'] = {
     (await import('./guestLinkPresence.ts')).readGuestLinkPresence(input),
 };
 
-export const sharingNeighbours: Partial<ProjectNeighbours> = {
+export const sharingExtensions: Partial<ProjectExtensions> = {
   accountChannels,
   pageChannels,
   requestBoardSoloSettle: async (request) => (await solo()).requestBoardSoloSettle(request),

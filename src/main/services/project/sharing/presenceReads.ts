@@ -3,11 +3,11 @@
  * when a user opens such a list.
  */
 import type { z } from 'zod';
-import { askCollaborationServer, askingAccount, type RequestSurroundings } from './collaborationRequests.ts';
+import { type RequestDependencies, requestCollaborationServer, requestingAccount } from './collaborationRequests.ts';
 
 const REQUEST_TIMEOUT_MS = 10_000;
 
-export interface PresenceQuestion<Answer> {
+export interface PresenceRequest<Answer> {
   path: string;
   expectedUserId: unknown;
   /** Null if no request is needed. */
@@ -17,14 +17,14 @@ export interface PresenceQuestion<Answer> {
 
 /** Returns an error code instead of throwing, because screens then simply show nobody and ask again later. */
 export async function readPresence<Answer>(
-  { path, expectedUserId, body, answer }: PresenceQuestion<Answer>,
-  surroundings?: RequestSurroundings,
+  { path, expectedUserId, body, answer }: PresenceRequest<Answer>,
+  surroundings?: RequestDependencies,
 ): Promise<{ data: Answer | null } | { failure: string }> {
-  const account = askingAccount(expectedUserId, surroundings);
+  const account = requestingAccount(expectedUserId, surroundings);
   if (!account) return { failure: 'auth_unavailable' };
   if (!body) return { data: null };
   const { accessToken } = account;
-  const received = await askCollaborationServer(
+  const received = await requestCollaborationServer(
     { path, accessToken, body, timeoutMs: REQUEST_TIMEOUT_MS },
     surroundings,
   );

@@ -9,7 +9,7 @@ import {
 } from '../../../../shared/channels/publicBoardLink.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { anyCaseUuid, readableTime, wholeNumber } from '../../../../shared/records/shapes.ts';
-import { hasLogin, mayCarryToken } from '../collaboration/endpoint/serverAddress.ts';
+import { canSendTokenTo, hasLogin } from '../collaboration/endpoint/serverAddress.ts';
 
 export const INPUT_INVALID = 'public_board_link_input_invalid';
 export const REQUEST_FAILED = 'public_board_link_request_failed';
@@ -30,7 +30,7 @@ function addressOf(wanted: PublicBoardLinkKind) {
   const path = wanted === 'view' ? /^\/v\/[\w-]{43}$/ : /^\/g\/[\w-]{43}$/;
   return z.string().transform((text, context) => {
     const url = URL.parse(text);
-    if (url && mayCarryToken(text) && !hasLogin(url) && !/[?#]/.test(text) && path.test(url.pathname)) return url.href;
+    if (url && canSendTokenTo(text) && !hasLogin(url) && !/[?#]/.test(text) && path.test(url.pathname)) return url.href;
     context.addIssue({ code: 'custom', message: REQUEST_FAILED });
     return z.NEVER;
   });

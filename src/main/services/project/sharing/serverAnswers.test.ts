@@ -2,7 +2,7 @@
 import { expect, it, vi } from 'vitest';
 import { createTestSessions } from '../testClient.ts';
 import { readBoardPresenceSummary } from './boardPresence.ts';
-import type { RequestSurroundings } from './collaborationRequests.ts';
+import type { RequestDependencies } from './collaborationRequests.ts';
 import { readGuestLinkPresence } from './guestLinkPresence.ts';
 import { getBoardSharePreparationStatus } from './sharePreparation.ts';
 import { getBoardSoloMigrationEligibility, requestBoardSoloMigration, requestBoardSoloSettle } from './soloBoards.ts';
@@ -28,7 +28,7 @@ const operations = {
 function ask(
   operation: keyof typeof operations,
   answer: () => Response | Promise<Response>,
-  more: RequestSurroundings = {},
+  more: RequestDependencies = {},
 ) {
   const fetchImpl = vi.fn(async () => answer());
   const { sessions, signInAgain, renew } = createTestSessions(USER);

@@ -9,7 +9,7 @@ import type {
 } from '../../../../shared/channels/boardShare.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { readableTime, wholeNumber } from '../../../../shared/records/shapes.ts';
-import { askCollaborationServer, askingAccount, type RequestSurroundings } from './collaborationRequests.ts';
+import { type RequestDependencies, requestCollaborationServer, requestingAccount } from './collaborationRequests.ts';
 
 const PREPARE_ROUTE = '/api/collaboration/share/prepare';
 const REQUEST_TIMEOUT_MS = 30_000;
@@ -31,7 +31,7 @@ const phases = z.discriminatedUnion('phase', [
 
 type Answer = BoardSharePreparationReceipt | BoardShareOperationFailure;
 
-export function startBoardSharePreparation(input: LooseRecord, surroundings?: RequestSurroundings): Promise<Answer> {
+export function startBoardSharePreparation(input: LooseRecord, surroundings?: RequestDependencies): Promise<Answer> {
   const { operationId, boardId, projectId, boardRevision, expectedSharingStateVersion, canvasId, snapshot } = input;
   const scope = { operationId, boardId, projectId, boardRevision };
   const body = { ...scope, expectedSharingStateVersion, canvasId, snapshot };
@@ -40,7 +40,7 @@ export function startBoardSharePreparation(input: LooseRecord, surroundings?: Re
 
 export function getBoardSharePreparationStatus(
   input: LooseRecord,
-  surroundings?: RequestSurroundings,
+  surroundings?: RequestDependencies,
 ): Promise<Answer> {
   const { operationId = null, boardId, projectId, boardRevision } = input;
   return ask(
@@ -51,13 +51,13 @@ export function getBoardSharePreparationStatus(
 
 async function ask(
   { route, body, input }: { route: string; body: LooseRecord; input: LooseRecord },
-  surroundings?: RequestSurroundings,
+  surroundings?: RequestDependencies,
 ): Promise<Answer> {
-  const account = askingAccount(input.expectedUserId, surroundings);
+  const account = requestingAccount(input.expectedUserId, surroundings);
   if (!account) return failure('authentication', 'board_share_prepare_auth_unavailable');
   const { accessToken } = account;
   const request = { path: route, accessToken, body, timeoutMs: REQUEST_TIMEOUT_MS };
-  const answer = await askCollaborationServer(request, surroundings);
+  const answer = await requestCollaborationServer(request, surroundings);
   if (!account.isStillSignedIn()) return failure('authentication', 'project_write_account_changed');
   if (answer.kind === 'unconfigured')
     return failure('transport_configuration', 'board_share_prepare_server_unconfigured');

@@ -121,6 +121,6 @@ function orNull<Value>(value: Value): NonNullable<Value> | null {
   return value ?? null;
 }
 
-export function refuseRepeated(values: readonly string[], code: string): void {
+export function rejectDuplicates(values: readonly string[], code: string): void {
   if (new Set(values).size < values.length) throw codedError(code);
 }

@@ -12,9 +12,9 @@ import type {
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { wholeNumber } from '../../../../shared/records/shapes.ts';
 import {
-  askCollaborationServer,
-  askingAccount,
-  type RequestSurroundings,
+  type RequestDependencies,
+  requestCollaborationServer,
+  requestingAccount,
   type ServerAnswer,
 } from './collaborationRequests.ts';
 
@@ -48,13 +48,13 @@ const settled = z.looseObject({
 
 export async function getBoardSoloMigrationEligibility(
   input: LooseRecord,
-  surroundings?: RequestSurroundings,
+  surroundings?: RequestDependencies,
 ): Promise<SoloEligibilityAnswer> {
-  const account = askingAccount(input.expectedUserId, surroundings);
+  const account = requestingAccount(input.expectedUserId, surroundings);
   if (!account) return NOBODY_ELIGIBLE;
   const { accessToken } = account;
   const request = { path: `${SOLO_ROUTE}/eligibility`, accessToken, timeoutMs: ELIGIBILITY_TIMEOUT_MS };
-  const answer = await askCollaborationServer(request, surroundings);
+  const answer = await requestCollaborationServer(request, surroundings);
   if (!account.isStillSignedIn()) return NOBODY_ELIGIBLE;
   const { data } = eligibility.safeParse(bodyOf(answer));
   return { success: true, answered: data !== undefined, eligible: data?.eligible === true };
@@ -62,7 +62,7 @@ export async function getBoardSoloMigrationEligibility(
 
 export async function requestBoardSoloMigration(
   input: LooseRecord,
-  surroundings?: RequestSurroundings,
+  surroundings?: RequestDependencies,
 ): Promise<SoloMigrationAnswer> {
   const { canvasId } = input;
   const request = z.object({ boardId, boardRevision: wholeNumber() }).safeParse(input);
@@ -79,7 +79,7 @@ export async function requestBoardSoloMigration(
 /** Writes the newest edits of a board's document into its saved body. */
 export async function requestBoardSoloSettle(
   input: LooseRecord,
-  surroundings?: RequestSurroundings,
+  surroundings?: RequestDependencies,
 ): Promise<SoloSettleAnswer> {
   const { data: body } = z.object({ boardId }).safeParse(input);
   const answer = await change({ area: 'board_solo_settle', path: '/settle', body, input }, surroundings);
@@ -103,14 +103,14 @@ interface SoloChange {
 
 async function change(
   { area, path, body, input }: SoloChange,
-  surroundings?: RequestSurroundings,
+  surroundings?: RequestDependencies,
 ): Promise<SoloFailure | { body: unknown }> {
-  const account = askingAccount(input.expectedUserId, surroundings);
+  const account = requestingAccount(input.expectedUserId, surroundings);
   if (!account) return failure('refused', `${area}_auth_unavailable`);
   if (!body) return failure('refused', `${area}_request_invalid`);
   const { accessToken } = account;
   const request = { path: SOLO_ROUTE + path, accessToken, body, timeoutMs: CHANGE_TIMEOUT_MS };
-  const answer = await askCollaborationServer(request, surroundings);
+  const answer = await requestCollaborationServer(request, surroundings);
   // The request may have been carried out, but the result must not be used for this account.
   if (!account.isStillSignedIn()) return failure('unknown', 'project_write_account_changed');
   // These codes are the same for both areas.

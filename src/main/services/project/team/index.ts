@@ -1,12 +1,12 @@
 /** The channels of teams, and copies within a team. Each client is loaded when a window first needs it. */
 import { recordOf } from '../../../../shared/records/looseValues.ts';
-import type { PageChannelOperation, ProjectNeighbours } from '../projectNeighbours.ts';
+import type { PageChannelOperation, ProjectExtensions } from '../projectExtensions.ts';
 
 const folders = async () => (await import('./teamOrganizationFolderClient.ts')).teamOrganizationFolderClient;
 const members = async () => (await import('./teamOrganizationMembershipClient.ts')).teamOrganizationMembershipClient;
 const externalEditors = async () => (await import('./teamExternalEditorClient.ts')).teamExternalEditorClient;
 
-export const teamNeighbours: Partial<ProjectNeighbours> = {
+export const teamExtensions: Partial<ProjectExtensions> = {
   accountChannels: {
     'team-organization:star-board': async (client, _actor, input) =>
       (await import('./teamBoardStars.ts')).starTeamBoard(client, input),

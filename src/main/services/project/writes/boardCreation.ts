@@ -10,7 +10,7 @@ import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
-import { projectNeighbours } from '../projectNeighbours.ts';
+import { projectExtensions } from '../projectExtensions.ts';
 import { type ProjectOperationTimer, timeProjectOperation } from '../projectOperationPerf.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
 import { logRemoteFailure, refused } from '../projectRefusals.ts';
@@ -68,7 +68,7 @@ export function createBoardCreation(parts: ProjectParts = projectParts) {
     });
     const { revision, updatedAt, referencesSyncedRevision } = board;
     if (referencesSyncedRevision === revision) {
-      projectNeighbours.observeDurableBoardSnapshot?.({
+      projectExtensions.observeDurableBoardSnapshot?.({
         accountUserId: context.userId,
         boardId: board.id,
         nodes: creation.board.nodes,

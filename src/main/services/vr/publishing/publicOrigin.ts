@@ -4,7 +4,7 @@ import {
   buildReportUrl,
   VR_PUBLISH_PUBLIC_ORIGIN,
 } from '../../../../shared/vr/publishing/vrPublishSlugPolicy.ts';
-import { mayCarryToken } from '../../project/collaboration/endpoint/serverAddress.ts';
+import { canSendTokenTo } from '../../project/collaboration/endpoint/serverAddress.ts';
 
 export const publishUrlOf = (slug: string): string => buildPublishUrl(slug, publicOrigin());
 export const reportUrlOf = (slug: string): string => buildReportUrl(slug, publicOrigin());
@@ -15,5 +15,5 @@ export const reportUrlOf = (slug: string): string => buildReportUrl(slug, public
  */
 function publicOrigin(): string {
   const address = process.env.VR_PUBLISH_PUBLIC_ORIGIN ?? '';
-  return mayCarryToken(address) ? new URL(address).origin : VR_PUBLISH_PUBLIC_ORIGIN;
+  return canSendTokenTo(address) ? new URL(address).origin : VR_PUBLISH_PUBLIC_ORIGIN;
 }

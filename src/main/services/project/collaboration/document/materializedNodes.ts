@@ -18,12 +18,12 @@ export function createIdentityVerifier(record: ConnectionRecord, { isCurrent }: 
     if (!isSame || !isCurrent()) return false;
     const { boardId } = record;
     const { records } = validateBoardCollaborationDocument(record.doc, { boardId, expectedDocumentId: documentId });
-    const matching = records.nodes.filter((node) => holdsResult(node, identity));
+    const matching = records.nodes.filter((node) => containsJobResult(node, identity));
     return matching.length === 1 && matching[0]?.id === identity.nodeId;
   };
 }
 
-export function holdsResult(node: LooseRecord, identity: MaterializationIdentity): boolean {
+export function containsJobResult(node: LooseRecord, identity: MaterializationIdentity): boolean {
   const data = recordOf(node.data);
   if (node.type !== 'mediaNode' || data.isGhost !== false || data.assetId !== identity.assetId) return false;
   if (!refersOnlyToBoard(node, identity.boardId)) return false;

@@ -8,7 +8,7 @@ import { type ConnectionRecord, ORIGINS } from '../connectionRecord.ts';
  * Throws if the update makes the document invalid. Concurrent edits that are valid on their own, but not together, are
  * repaired instead. Returns false if the document already contained the update.
  */
-export function applyChecked(record: ConnectionRecord, update: Uint8Array, origin: object | null): boolean {
+export function applyValidatedUpdate(record: ConnectionRecord, update: Uint8Array, origin: object | null): boolean {
   const { doc, boardId, documentId: expectedDocumentId } = record;
   const { changed, repair } = record.trial.check(update, { boardId, expectedDocumentId });
   if (!changed) return false;

@@ -16,8 +16,8 @@ import {
   type Sender,
 } from '../inputs.ts';
 import { done, failed } from '../operationAnswers.ts';
-import { boundedPresence, consumeAwarenessRate } from '../presence/ownPresence.ts';
-import { applyChecked } from './recordDocument.ts';
+import { consumeAwarenessRate, limitPresenceSize } from '../presence/ownPresence.ts';
+import { applyValidatedUpdate } from './recordDocument.ts';
 
 export function createWindowEdits(
   parts: ConnectionParts,
@@ -53,7 +53,7 @@ export function createWindowEdits(
     record.acceptedUpdateSequence = accepted + 1;
     let isNew = false;
     try {
-      isNew = applyChecked(record, update, ORIGINS.window);
+      isNew = applyValidatedUpdate(record, update, ORIGINS.window);
     } finally {
       if (!isNew) record.acceptedUpdateSequence = accepted;
     }
@@ -82,7 +82,7 @@ export function createWindowEdits(
 
 function publish(record: ConnectionRecord, presence: CollaborationAwarenessInput) {
   try {
-    const state = boundedPresence(record, presence);
+    const state = limitPresenceSize(record, presence);
     record.awareness?.setLocalState(state);
     record.localAwareness = state;
     return done('published', {});

@@ -7,9 +7,9 @@ import { httpFetch } from '../../../../utils/http.ts';
 import { protocolError } from '../inputs.ts';
 import {
   apiAddresses,
+  canSendTokenTo,
   type Environment,
   hasLogin,
-  mayCarryToken,
   normalizeIssuedBoardCollaborationWebSocketUrl,
   parseUrl,
 } from './serverAddress.ts';
@@ -93,7 +93,7 @@ async function readRoute(response: Response, now: number): Promise<BoardCollabor
 function resolveRouteBase(env: Environment): string | null {
   for (const value of apiAddresses(env)) {
     const url = parseUrl(value);
-    if (url && mayCarryToken(value) && !hasLogin(url)) return (url.origin + url.pathname).replace(/\/+$/, '');
+    if (url && canSendTokenTo(value) && !hasLogin(url)) return (url.origin + url.pathname).replace(/\/+$/, '');
   }
   return null;
 }

@@ -71,7 +71,7 @@ export function parseUrl(value: unknown): URL | null {
 }
 
 /** Tokens are only sent over encrypted connections, or to this computer. */
-export function mayCarryToken(address: string): boolean {
+export function canSendTokenTo(address: string): boolean {
   const url = parseUrl(address);
   return url !== null && isSecure(url, 'https:', 'http:');
 }

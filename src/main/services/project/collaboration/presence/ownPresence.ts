@@ -16,7 +16,7 @@ export function consumeAwarenessRate(record: Pick<ConnectionRecord, 'awarenessRa
 }
 
 /** Shortens the drag and the selection so that the state stays below the server's size limit. */
-export function boundedPresence(
+export function limitPresenceSize(
   { userId, connectionId, authorizedScope, serverWritable }: ConnectionRecord,
   { cursor, selection, drag, editingNodeId }: CollaborationAwarenessInput,
 ): LocalPresence {

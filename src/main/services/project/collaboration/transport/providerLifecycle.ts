@@ -15,7 +15,7 @@ import type { CollaborationScope } from '../../../../../shared/channels/boardCol
 import { codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
 import { type ConnectionRecord, isReadyIn, ORIGINS, type ReadyResult } from '../connectionRecord.ts';
-import { applyChecked } from '../document/recordDocument.ts';
+import { applyValidatedUpdate } from '../document/recordDocument.ts';
 import { dropReceipts } from '../document/saveState.ts';
 import { protocolError } from '../inputs.ts';
 import { emitCurrentAwareness } from '../presence/ownPresence.ts';
@@ -261,7 +261,7 @@ export function createProviderLifecycle(parts: ConnectionParts) {
     // Before that, updates stay in the provider's document, which `promote` applies as a whole.
     if (!isReadyIn(record, generation)) return;
     try {
-      applyChecked(record, update, record.providerRemoteOrigin);
+      applyValidatedUpdate(record, update, record.providerRemoteOrigin);
     } catch (error) {
       end(record, codeOf(error) ?? 'board_collaboration_document_invalid');
     }

@@ -4,7 +4,7 @@
  */
 import type { Calls } from '../../../../shared/channels/index.ts';
 
-export type NeighbourRoute =
+export type ExtensionRoute =
   /** Runs for the signed-in account. The answer is discarded if the account changes meanwhile. */
   | 'account'
   /** Like 'account', but valid only for the sign-in that the page has seen. */
@@ -16,7 +16,7 @@ export type NeighbourRoute =
   /** Runs for any page and any account. */
   | 'open';
 
-export const NEIGHBOUR_ROUTES = {
+export const EXTENSION_ROUTES = {
   'board-share:list-inbox': 'account',
   'board-share:search-users': 'account',
   'board-share:check-team-node-delete': 'account',
@@ -104,16 +104,16 @@ export const NEIGHBOUR_ROUTES = {
   'team-organization:request-owner-transfer': 'direct',
   'team-organization:cancel-owner-transfer': 'direct',
   'team-organization:accept-owner-transfer': 'direct',
-} as const satisfies Partial<Record<keyof Calls, NeighbourRoute>>;
+} as const satisfies Partial<Record<keyof Calls, ExtensionRoute>>;
 
-export type NeighbourChannel = keyof typeof NEIGHBOUR_ROUTES;
+export type ExtensionChannel = keyof typeof EXTENSION_ROUTES;
 export type AccountChannel = ChannelsOf<'account' | 'sign-in'>;
-export type PageChannel = Exclude<NeighbourChannel, AccountChannel>;
+export type PageChannel = Exclude<ExtensionChannel, AccountChannel>;
 
-export function isAccountChannel(name: NeighbourChannel): name is AccountChannel {
-  return ['account', 'sign-in'].includes(NEIGHBOUR_ROUTES[name]);
+export function isAccountChannel(name: ExtensionChannel): name is AccountChannel {
+  return ['account', 'sign-in'].includes(EXTENSION_ROUTES[name]);
 }
 
-type ChannelsOf<Route extends NeighbourRoute> = {
-  [Name in NeighbourChannel]: (typeof NEIGHBOUR_ROUTES)[Name] extends Route ? Name : never;
-}[NeighbourChannel];
+type ChannelsOf<Route extends ExtensionRoute> = {
+  [Name in ExtensionChannel]: (typeof EXTENSION_ROUTES)[Name] extends Route ? Name : never;
+}[ExtensionChannel];

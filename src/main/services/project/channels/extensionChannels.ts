@@ -13,20 +13,20 @@ import {
   runBoardAccountOperation,
   runBoardSessionOperation,
 } from '../projectCoordinator.ts';
-import { projectNeighbours } from '../projectNeighbours.ts';
+import { projectExtensions } from '../projectExtensions.ts';
 import { pendingInviteLink } from '../sharing/pendingInviteLink.ts';
 import { type ChannelFence, requiring, validateExpectedBoardSelfLeaveFence } from './channelFences.ts';
-import { isAccountChannel, NEIGHBOUR_ROUTES, type NeighbourChannel, type NeighbourRoute } from './neighbourRoutes.ts';
+import { EXTENSION_ROUTES, type ExtensionChannel, type ExtensionRoute, isAccountChannel } from './extensionRoutes.ts';
 
 /** These requests are sent at every start, so they are answered without loading a service. */
-const ANSWERS_WITHOUT_SERVICE: Readonly<Partial<Record<NeighbourChannel, (payload: LooseRecord) => LooseRecord>>> = {
+const ANSWERS_WITHOUT_SERVICE: Readonly<Partial<Record<ExtensionChannel, (payload: LooseRecord) => LooseRecord>>> = {
   'link-invite:peek-pending': () => ({ token: pendingInviteLink.peekPendingToken() }),
   'link-invite:clear-pending': ({ token }) => ({ success: pendingInviteLink.clearPendingToken(token) }),
 };
 
-export function registerNeighbourChannels(channels: AppChannels): void {
-  for (const name of Object.keys(NEIGHBOUR_ROUTES) as NeighbourChannel[]) {
-    const route = NEIGHBOUR_ROUTES[name];
+export function registerExtensionChannels(channels: AppChannels): void {
+  for (const name of Object.keys(EXTENSION_ROUTES) as ExtensionChannel[]) {
+    const route = EXTENSION_ROUTES[name];
     const area = name.slice(0, name.indexOf(':')).replaceAll('-', '_');
     const fence = fenceOf(route, area);
     const unavailable = Object.freeze({ ok: false, success: false, error: `${area}_unavailable` });
@@ -46,13 +46,13 @@ export function registerNeighbourChannels(channels: AppChannels): void {
   passOn(channels, 'board-live-review:publish', '[board-live-review] IPC publish failed:');
 }
 
-function fenceOf(route: NeighbourRoute, area: string): ChannelFence {
+function fenceOf(route: ExtensionRoute, area: string): ChannelFence {
   if (route === 'open') return () => null;
   return route === 'sign-in' ? validateExpectedBoardSelfLeaveFence : requiring(`${area}_expected_user_required`);
 }
 
 interface Question {
-  route: NeighbourRoute;
+  route: ExtensionRoute;
   area: string;
   fence: ChannelFence;
   payload: LooseRecord;
@@ -60,15 +60,15 @@ interface Question {
 }
 
 /** Returns null if no service handles the channel yet. */
-async function askService(name: NeighbourChannel, { route, area, fence, payload, sender }: Question) {
+async function askService(name: ExtensionChannel, { route, area, fence, payload, sender }: Question) {
   if (route !== 'direct' && route !== 'open') {
     await ensureProjectAuthBoundary();
     // Another account may have signed in meanwhile.
     const refusal = fence(payload);
     if (refusal) return refusal;
   }
-  if (!isAccountChannel(name)) return (await projectNeighbours.pageChannels[name]?.(payload, sender)) ?? null;
-  const operation = projectNeighbours.accountChannels[name];
+  if (!isAccountChannel(name)) return (await projectExtensions.pageChannels[name]?.(payload, sender)) ?? null;
+  const operation = projectExtensions.accountChannels[name];
   if (!operation) return null;
   const run = (client: Parameters<typeof operation>[0], userId: string) => operation(client, userId, payload);
   return route === 'account' ? runBoardAccountOperation(payload, run, area) : runBoardSessionOperation(payload, run);
@@ -78,7 +78,7 @@ async function askService(name: NeighbourChannel, { route, area, fence, payload,
 function passOn(channels: AppChannels, name: keyof Messages, log: string): void {
   channels.on(name, async (payload, { sender }) => {
     try {
-      await projectNeighbours.pageChannels[name]?.(recordOf(payload), sender);
+      await projectExtensions.pageChannels[name]?.(recordOf(payload), sender);
     } catch (error) {
       console.warn(log, messageOf(error));
     }

@@ -8,7 +8,7 @@ import type { ReferenceClaimSet } from '../../../shared/channels/board.ts';
 import type { Messages } from '../../../shared/channels/index.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
-import type { AccountChannel, PageChannel } from './channels/neighbourRoutes.ts';
+import type { AccountChannel, PageChannel } from './channels/extensionRoutes.ts';
 
 /** Registers which stored objects a saved board uses. */
 export interface AssetReferences {
@@ -58,8 +58,8 @@ export interface DurableBoard {
   expectedSessionIncarnation: number;
 }
 
-export interface ProjectNeighbours {
-  /** `NEIGHBOUR_ROUTES` defines how each channel is handled. */
+export interface ProjectExtensions {
+  /** `EXTENSION_ROUTES` defines how each channel is handled. */
   accountChannels: Partial<Record<AccountChannel, AccountChannelOperation>>;
   pageChannels: Partial<Record<PageChannel | keyof Messages, PageChannelOperation>>;
   /** Returns whether shared documents have edits that the server has not confirmed. */
@@ -91,7 +91,7 @@ export interface TeamCopyRequest {
   [field: string]: unknown;
 }
 
-const neighbours: ProjectNeighbours = {
+const extensions: ProjectExtensions = {
   accountChannels: {},
   pageChannels: {},
   hasUnconfirmedCollaborationChanges: null,
@@ -102,12 +102,12 @@ const neighbours: ProjectNeighbours = {
   teamFolders: null,
 };
 
-export const projectNeighbours: Readonly<ProjectNeighbours> = neighbours;
+export const projectExtensions: Readonly<ProjectExtensions> = extensions;
 
 /** Adds the channels to the existing ones, and sets the other services. */
-export function bindProjectNeighbours(services: Partial<ProjectNeighbours>): void {
-  Object.assign(neighbours, services, {
-    accountChannels: { ...neighbours.accountChannels, ...services.accountChannels },
-    pageChannels: { ...neighbours.pageChannels, ...services.pageChannels },
+export function registerProjectExtensions(services: Partial<ProjectExtensions>): void {
+  Object.assign(extensions, services, {
+    accountChannels: { ...extensions.accountChannels, ...services.accountChannels },
+    pageChannels: { ...extensions.pageChannels, ...services.pageChannels },
   });
 }

@@ -7,7 +7,10 @@ const ITEMS_PER_TURN = 250;
  * Maps a long list in batches. An account can have thousands of boards, and processing all of them at once would block
  * the event loop.
  */
-export async function mapInTurns<Item, Result>(items: readonly Item[], map: (item: Item) => Result): Promise<Result[]> {
+export async function mapInBatches<Item, Result>(
+  items: readonly Item[],
+  map: (item: Item) => Result,
+): Promise<Result[]> {
   const results: Result[] = [];
   for (const slice of slicesOf(items, ITEMS_PER_TURN)) {
     if (results.length) await setImmediate();
