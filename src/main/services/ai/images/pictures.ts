@@ -21,7 +21,7 @@ export async function openPicture(data: Uint8Array) {
 }
 
 /** Returns the size after the EXIF orientation is applied, or null if the data is not an image. */
-export async function uprightSizeOf(data: Uint8Array): Promise<PixelSize | null> {
+export async function orientedSizeOf(data: Uint8Array): Promise<PixelSize | null> {
   try {
     const { autoOrient } = await (await openPicture(data)).metadata();
     return autoOrient.width > 0 && autoOrient.height > 0 ? autoOrient : null;
@@ -31,13 +31,13 @@ export async function uprightSizeOf(data: Uint8Array): Promise<PixelSize | null>
 }
 
 /** Applies the EXIF orientation. Images without one are returned unchanged. */
-export async function uprightPicture(picture: Picture): Promise<Picture> {
+export async function applyExifOrientation(picture: Picture): Promise<Picture> {
   const opened = await openPicture(picture.data);
   const { orientation = 1 } = await opened.metadata();
   return orientation === 1 ? picture : { data: await pngOf(opened.autoOrient()), mime: 'image/png' };
 }
 
-export async function cutPicture(data: Uint8Array, rect: ImageRect, size: ImageSize): Promise<Uint8Array> {
+export async function cropAndResize(data: Uint8Array, rect: ImageRect, size: ImageSize): Promise<Uint8Array> {
   const { x: left, y: top, width, height } = rect;
   const picture = (await openPicture(data)).extract({ left, top, width, height });
   return pngOf(resizedTo(picture, size));

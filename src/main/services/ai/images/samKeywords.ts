@@ -4,7 +4,7 @@
  */
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 
-const COLOURS = words(
+const COLORS = words(
   'black white gray grey brown beige red blue green yellow orange purple pink dark light bright pale',
 );
 const MATERIALS = words(
@@ -63,7 +63,7 @@ export function normalizeSamPrompt(value: unknown): string | null {
     .trim();
   const alias = ALIASES.get(text.replaceAll(' ', '_'));
   if (alias) return alias;
-  const named = text.split(' ').filter((word) => word && !COLOURS.includes(word) && !MATERIALS.includes(word));
+  const named = text.split(' ').filter((word) => word && !COLORS.includes(word) && !MATERIALS.includes(word));
   const surface = named.find((word) => ALIASES.has(word) || SAM_SURFACES.includes(word));
   return surface ? (ALIASES.get(surface) ?? surface) : (named[0] ?? null);
 }

@@ -65,7 +65,7 @@ export async function prepareServerAsset(
     return assetId;
   }
   if (!base64) return null;
-  const base64Data = withoutDataUrlHead(base64);
+  const base64Data = stripDataUrlPrefix(base64);
   const firstBytes = Buffer.from(base64Data.slice(0, 2048), 'base64');
   const saved = await access.saveAsset({
     base64Data,
@@ -77,12 +77,12 @@ export async function prepareServerAsset(
   return saved.assetId;
 }
 
-export function withoutDataUrlHead(text: string): string {
+export function stripDataUrlPrefix(text: string): string {
   return text.replace(/^\s*data:[^,]*,/i, '').trim();
 }
 
 /** Returns null if the text contains no image. */
 export async function pictureBytes(text: unknown): Promise<Uint8Array | null> {
-  const base64 = typeof text === 'string' ? withoutDataUrlHead(text) : '';
+  const base64 = typeof text === 'string' ? stripDataUrlPrefix(text) : '';
   return base64 ? decodeBase64(base64) : null;
 }

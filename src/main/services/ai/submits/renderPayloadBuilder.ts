@@ -15,7 +15,7 @@ import {
   recordOf,
 } from '../../../../shared/records/looseValues.ts';
 import { type ImageEditContext, type ReferenceImage, readReferenceImage } from '../images/imageEditContext.ts';
-import { uprightSizeOf } from '../images/pictures.ts';
+import { orientedSizeOf } from '../images/pictures.ts';
 import { pictureBytes } from '../images/serverReadableAssets.ts';
 import type { RequestAccount } from './requestAccount.ts';
 import { hasValidScope } from './teamRequest.ts';
@@ -57,7 +57,7 @@ export async function buildRenderContext(request: RenderRequest, account: Reques
     feature: resolveImageEditFeature(parts),
     publicEngineName: publicEngineNameOf(requestPolicy, img2imgEdit, request.engineName),
     preparedSourceMime: request.preparedSourceMime || sourceMime,
-    sourceSize: source && (await uprightSizeOf(source)),
+    sourceSize: source && (await orientedSizeOf(source)),
     requestedProvider: firstPresent(requestPolicy.requestedProvider, provider),
     requestedTier: firstPresent(requestPolicy.requestedTier, img2imgEdit?.engineTier, request.quality),
     requestedSize: firstPresent(

@@ -7,7 +7,7 @@ import { normalizeUpscaleOptionId } from '../../../../shared/ai/upscalePolicy.ts
 import type { AiSubmitResult, ImageRequest, RefusedSubmit, UpscaleRequest } from '../../../../shared/channels/ai.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { filledTextsOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { uprightSizeOf } from '../images/pictures.ts';
+import { orientedSizeOf } from '../images/pictures.ts';
 import { pictureBytes, prepareServerAsset } from '../images/serverReadableAssets.ts';
 import { factsOf, failedSubmit, type JobPayload, type JobTransport, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
@@ -50,7 +50,7 @@ export function createBgRemoveSubmit(host: SubmitHost) {
     pixels: ({ sourceBase64 }) => sourceBase64,
     async options({ sourceBase64, teamScope }) {
       const picture = await pictureBytes(sourceBase64);
-      const dimensions = picture && (await uprightSizeOf(picture));
+      const dimensions = picture && (await orientedSizeOf(picture));
       return { ...(dimensions && { dimensions }), ...(teamScope && { modelId: 'bria-background-remove' }) };
     },
   });

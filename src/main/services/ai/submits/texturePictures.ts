@@ -7,8 +7,8 @@ import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import type { TextureRequest } from '../../../../shared/channels/ai.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { finiteNumberOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { type Picture, uprightSizeOf } from '../images/pictures.ts';
-import { pictureBytes, withoutDataUrlHead } from '../images/serverReadableAssets.ts';
+import { orientedSizeOf, type Picture } from '../images/pictures.ts';
+import { pictureBytes, stripDataUrlPrefix } from '../images/serverReadableAssets.ts';
 
 export interface TexturePictures {
   selected: Picture;
@@ -51,7 +51,7 @@ async function readSized(base64: unknown, metadata: unknown, name: string): Prom
   const expected = sizeOf(recordOf(metadata).outputSize);
   if (!expected) throw invalid(`${name}_metadata_required`);
   const data = await pictureBytes(base64);
-  const size = data && (await uprightSizeOf(data));
+  const size = data && (await orientedSizeOf(data));
   if (!data || !size) throw invalid(`${name}_decode_failed`, name);
   if (size.width !== expected.width || size.height !== expected.height) {
     const [wanted, got] = [expected, size].map(({ width, height }) => `${width}x${height}`);
@@ -67,7 +67,7 @@ function sizeOf(value: unknown): PixelSize | null {
 }
 
 function sentPicture(text: unknown, mime: unknown): SentPicture {
-  return { base64: withoutDataUrlHead(String(text)), mime: mimeOf(text, mime) };
+  return { base64: stripDataUrlPrefix(String(text)), mime: mimeOf(text, mime) };
 }
 
 function mimeOf(text: unknown, mime: unknown): string {

@@ -121,9 +121,9 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
 
       const prepared = tool.prepares ? await prepareRegion(request, pictures, account) : NOT_PREPARED;
       const sent = prepared.applied ? withPicture(prepared.picture) : pictures;
-      let analysed: LooseRecord;
+      let analyzed: LooseRecord;
       try {
-        analysed = await analyse(request, sent, account);
+        analyzed = await analyze(request, sent, account);
       } catch (error) {
         account.assertCurrent();
         console.error(`[${tool.name}] material analysis failed before server submit:`, factsOf(error));
@@ -142,7 +142,7 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
         return refused(codeOf(error) ?? code, messageOf(error) || message);
       }
 
-      const { materialAnalysis = null, analysisMetadata = null } = analysed;
+      const { materialAnalysis = null, analysisMetadata = null } = analyzed;
       const payload: TexturePayload = {
         ...teamFieldsOf(request),
         ...filledTextsOf(request, 'jobId', 'tempTaskId', 'sourceNodeId', 'boardId', 'modelId'),
@@ -204,7 +204,7 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
     return prepared;
   }
 
-  async function analyse(
+  async function analyze(
     { sourceAssetId, sourceNodeId, teamScope }: TextureRequest,
     { analysis, context }: Pick<TexturePictures, 'analysis' | 'context'>,
     account: RequestAccount,

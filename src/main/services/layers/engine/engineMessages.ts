@@ -1,7 +1,7 @@
 import type { CompositeInput, CompositeResult } from './layerComposite.ts';
 import type { AnalysisInput, AnalyzedLayer } from './layerEngine.ts';
 
-export type EngineOrder = { analyze: AnalysisInput } | { compose: CompositeInput };
+export type LayerEngineRequest = { analyze: AnalysisInput } | { compose: CompositeInput };
 
 /** Exactly one of the fields is set. */
 export interface EngineAnswer {

@@ -223,8 +223,8 @@ export function warpToFrame(
   const coverage = new Uint8Array((rows.to - rows.from) * out.width);
   const middle = (height - 1) / 2;
   for (let y = rows.from; y < rows.to; y += 1) {
-    const centre = ((y + 0.5) * height) / out.height - 0.5;
-    const from = middle + sy * (centre - middle) + ty * height;
+    const center = ((y + 0.5) * height) / out.height - 0.5;
+    const from = middle + sy * (center - middle) + ty * height;
     if (from < -0.5 || from > height - 0.5) continue;
     const inside = Math.min(height - 1, Math.max(0, from));
     const top = Math.floor(inside);
@@ -254,8 +254,8 @@ function columnsOf({ width, out, scale, shift }: { width: number; out: number; s
   const [left, right, weight] = [new Int32Array(out).fill(-1), new Int32Array(out), new Float64Array(out)];
   const middle = (width - 1) / 2;
   for (let x = 0; x < out; x += 1) {
-    const centre = ((x + 0.5) * width) / out - 0.5;
-    const from = middle + scale * (centre - middle) + shift * width;
+    const center = ((x + 0.5) * width) / out - 0.5;
+    const from = middle + scale * (center - middle) + shift * width;
     if (from < -0.5 || from > width - 0.5) continue;
     const inside = Math.min(width - 1, Math.max(0, from));
     const column = Math.floor(inside);

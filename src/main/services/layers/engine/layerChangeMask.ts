@@ -9,12 +9,12 @@ import {
   colorMatch,
   combine,
   connectedComponents,
+  createMask,
   dilate,
   erode,
   fillHoles,
   gaussianBlur,
   keepComponents,
-  maskWhere,
   type Planes,
   percentile,
   planarRgb,
@@ -98,7 +98,7 @@ export function computeChangeMask(request: ChangeMaskRequest): ChangeMask {
   let mask = morph(maskOf(score, 1), ['erode', 2], ['dilate', 2], ['dilate', 5], ['erode', 5]);
   if (intent) {
     const distinct = maskOf(colorRatio, EXTEND_COLOR);
-    const placed = maskWhere(distinct.length, (i) => {
+    const placed = createMask(distinct.length, (i) => {
       const isOtherShape = (structureRatio[i] ?? 0) > PLACEMENT_STRUCTURE;
       return distinct[i] || (isOtherShape && (colorRatio[i] ?? 0) > PLACEMENT_STRUCTURE_COLOR);
     });
@@ -168,10 +168,10 @@ function keepShapesNearIntent(request: NearIntent): Uint8Array {
   const { mask, width, height, intent, reach, bound, distinct, placed } = request;
   const { area, placement, seed } = intent;
   const grown = (marks: Uint8Array, radius: number) => dilate(marks, width, height, radius);
-  const marks = maskWhere(area.length, (i) => area[i] || placement[i]);
+  const marks = createMask(area.length, (i) => area[i] || placement[i]);
   const [near, nearArea, nearPlacement] = [grown(marks, reach), grown(area, reach), grown(placement, reach)];
   const within = grown(marks, bound);
-  const admitted = maskWhere(mask.length, (i) => {
+  const admitted = createMask(mask.length, (i) => {
     const isClear = distinct[i] || (nearPlacement[i] && placed[i]);
     return mask[i] && (nearArea[i] || (within[i] && isClear));
   });
@@ -197,7 +197,7 @@ function morphologyOf(width: number, height: number) {
 }
 
 function maskOf(values: Float32Array, limit: number): Uint8Array {
-  return maskWhere(values.length, (i) => (values[i] ?? 0) > limit);
+  return createMask(values.length, (i) => (values[i] ?? 0) > limit);
 }
 
 function measured(soft: Float32Array): Pick<ChangeMask, 'soft' | 'coverage' | 'empty'> {
@@ -232,9 +232,9 @@ export function fullMaskPng(): Promise<Uint8Array> {
 }
 
 /** Returns null if the marks cover almost everything, so that nothing is left for comparing the tone. */
-export function outsideOfMarks({ area }: IntentMarks, { width, height }: PixelSize): Uint8Array | null {
+export function maskOutsideMarks({ area }: IntentMarks, { width, height }: PixelSize): Uint8Array | null {
   const near = dilate(area, width, height, INTENT_REACH.gpt);
-  const outside = maskWhere(near.length, (i) => !near[i]);
+  const outside = createMask(near.length, (i) => !near[i]);
   const count = outside.reduce((sum, value) => sum + value, 0);
   return count < outside.length * LEAST_FITTED ? null : outside;
 }

@@ -5,7 +5,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { adjustLayerPixels, type LayerAdjust } from '../../../../shared/layers/layerAdjust.ts';
 import type { LayerAlign } from '../../../../shared/layers/layerStack.ts';
 import { type RowRange, warpToFrame } from './layerAlign.ts';
-import { grayAt, MAX_FRAME_PIXELS, type RgbPicture, rgbAt, rgbOf } from './layerPictures.ts';
+import { MAX_FRAME_PIXELS, type RgbPicture, readGrayPixels, rgbAt, rgbOf } from './layerPictures.ts';
 import { isSize } from './layerSizeRule.ts';
 
 /** A larger PNG is replaced by a JPEG. */
@@ -53,7 +53,7 @@ export async function composeLayers({
     const opacity = Math.min(1, Math.max(0, layer.opacity ?? 1));
     if (layer.hidden || opacity === 0) continue;
     const result = await rgbOf(layer.resultBuffer);
-    const mask = layer.maskBuffer && (await grayAt(layer.maskBuffer, frame));
+    const mask = layer.maskBuffer && (await readGrayPixels(layer.maskBuffer, frame));
     for (let from = 0; from < frame.height; from += ROWS_PER_SLICE) {
       const rows = { from, to: Math.min(frame.height, from + ROWS_PER_SLICE) };
       const { rgb, coverage } = warpToFrame(result, layer.align, frame, rows);

@@ -8,7 +8,7 @@ import {
   computeChangeMask,
   encodeMask,
   fullMaskPng,
-  outsideOfMarks,
+  maskOutsideMarks,
   readIntentMask,
   unionChangeMasks,
   workSize,
@@ -52,7 +52,7 @@ export async function analyzeLayer(input: AnalysisInput): Promise<AnalyzedLayer>
   const reduced = await rgbAt(resultBuffer, { width: size.width, height: reducedHeight });
   const intent = input.intentMaskBuffer ? await readIntentMask(input.intentMaskBuffer, size) : null;
   const { rgb: warped, coverage } = warpToFrame(reduced, align, size);
-  const fitMask = intent && outsideOfMarks(intent, size);
+  const fitMask = intent && maskOutsideMarks(intent, size);
   const request = { ...size, input: received.pixels, warped, coverage, fitMask, engine };
   const marked = computeChangeMask({ ...request, intent });
   const isOpen = open && intent !== null;

@@ -9,7 +9,7 @@ import { createPermits } from '../../../../shared/async/permits.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { copyOf } from '../../../utils/byteSlices.ts';
 import { imageWork, loadImageLibrary } from '../../file/assets/images/imageLibrary.ts';
-import type { EngineAnswer, EngineOrder } from './engineMessages.ts';
+import type { EngineAnswer, LayerEngineRequest } from './engineMessages.ts';
 import type { CompositeInput, CompositeResult } from './layerComposite.ts';
 import type { AnalysisInput, AnalyzedLayer } from './layerEngine.ts';
 
@@ -37,7 +37,7 @@ export function createLayerEngineThread(): LayerEngineThread & { close(): Promis
     return opened;
   }
 
-  async function ask(order: EngineOrder, copies: readonly Buffer<ArrayBuffer>[]): Promise<EngineAnswer> {
+  async function ask(order: LayerEngineRequest, copies: readonly Buffer<ArrayBuffer>[]): Promise<EngineAnswer> {
     clearTimeout(idle);
     worker ??= await open();
     const asked = worker;
@@ -68,7 +68,7 @@ export function createLayerEngineThread(): LayerEngineThread & { close(): Promis
   }
 
   /** Copies the bytes, because other code may still use the same images. */
-  function run(prepare: (copy: (bytes: Uint8Array) => Promise<Uint8Array>) => Promise<EngineOrder>) {
+  function run(prepare: (copy: (bytes: Uint8Array) => Promise<Uint8Array>) => Promise<LayerEngineRequest>) {
     return permits.run(() =>
       imageWork.run(async () => {
         const copies: Buffer<ArrayBuffer>[] = [];

@@ -27,7 +27,7 @@ export function combine(
 }
 
 /** Much faster than `Uint8Array.from`. */
-export function maskWhere(length: number, isIn: (i: number) => unknown): Uint8Array {
+export function createMask(length: number, isIn: (i: number) => unknown): Uint8Array {
   const mask = new Uint8Array(length);
   for (let i = 0; i < length; i += 1) if (isIn(i)) mask[i] = 1;
   return mask;
@@ -173,7 +173,7 @@ export function colorMatch(
     map = next;
     const residuals = residualsOf(source, target, map);
     const limit = percentile(use ? residuals.filter((_, i) => use[i] === 1) : residuals, keepFraction);
-    fitted = maskWhere(residuals.length, (i) => (residuals[i] ?? 0) <= limit && (!use || use[i] === 1));
+    fitted = createMask(residuals.length, (i) => (residuals[i] ?? 0) <= limit && (!use || use[i] === 1));
   }
   if (!map) return source;
   const [red, green, blue] = map;
@@ -350,7 +350,7 @@ export function connectedComponents(mask: Uint8Array, width: number, height: num
 /** Returns a mask of the components that pass the test. */
 export function keepComponents({ labels, sizes }: Components, isKept: (label: number) => boolean): Uint8Array {
   const kept = sizes.map((_, label) => label > 0 && isKept(label));
-  return maskWhere(labels.length, (i) => kept[labels[i] ?? 0]);
+  return createMask(labels.length, (i) => kept[labels[i] ?? 0]);
 }
 
 export function removeSmallIslands(mask: Uint8Array, width: number, height: number, smallest: number): Uint8Array {
@@ -369,5 +369,5 @@ export function fillHoles(mask: Uint8Array, width: number, height: number): Uint
   for (let y = 0; y < height; y += 1) for (const x of [0, width - 1]) reach(y * width + x);
   // Label 0 stands for the pixels of the mask itself.
   isOutside[0] = false;
-  return maskWhere(labels.length, (i) => !isOutside[labels[i] ?? 0]);
+  return createMask(labels.length, (i) => !isOutside[labels[i] ?? 0]);
 }

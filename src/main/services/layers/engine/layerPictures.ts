@@ -42,7 +42,7 @@ export async function rgbOf(bytes: Uint8Array): Promise<RgbPicture> {
 }
 
 /** One byte for each pixel. Transparent areas count as black. */
-export async function grayAt(bytes: Uint8Array, { width, height }: PixelSize): Promise<Uint8Array> {
+export async function readGrayPixels(bytes: Uint8Array, { width, height }: PixelSize): Promise<Uint8Array> {
   const gray = openPicture(bytes)
     .flatten({ background: 'black' })
     .resize({ width, height, fit: 'fill', kernel: 'cubic' })

@@ -18,13 +18,13 @@ export interface SizeDecision {
   frame: PixelSize;
 }
 
-export interface SizeQuestion {
+export interface SizeRuleInput {
   result: PixelSize;
   frame: PixelSize;
   choice?: SizeChoice | null;
 }
 
-export function classifyResultSize({ result, frame, choice = null }: SizeQuestion): SizeDecision {
+export function classifyResultSize({ result, frame, choice = null }: SizeRuleInput): SizeDecision {
   if (!isSize(result)) throw codedError('layer_result_size_invalid');
   if (!isSize(frame)) throw codedError('layer_frame_size_invalid');
   const ratio = Math.max(result.width, result.height) / Math.max(frame.width, frame.height);

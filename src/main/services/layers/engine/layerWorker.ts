@@ -1,10 +1,10 @@
 /** The worker thread of the layer engine. See `layerEngineThread.ts`. */
 import { parentPort } from 'node:worker_threads';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
-import type { EngineAnswer, EngineOrder } from './engineMessages.ts';
+import type { EngineAnswer, LayerEngineRequest } from './engineMessages.ts';
 import { analyzeLayer, composeLayers } from './layerEngine.ts';
 
-parentPort?.on('message', async (order: EngineOrder) => {
+parentPort?.on('message', async (order: LayerEngineRequest) => {
   try {
     if ('analyze' in order) {
       const layer = await analyzeLayer(order.analyze);

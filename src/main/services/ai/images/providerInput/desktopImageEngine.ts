@@ -20,7 +20,7 @@ import {
 import { codedError, messageOf } from '../../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { imageWork } from '../../../file/assets/images/imageLibrary.ts';
-import { cutPicture, openPicture, placePicture, resizePicture, uprightPicture } from '../pictures.ts';
+import { applyExifOrientation, cropAndResize, openPicture, placePicture, resizePicture } from '../pictures.ts';
 import { pictureBytes } from '../serverReadableAssets.ts';
 
 type Bytes = ProviderPicture<Uint8Array>;
@@ -47,7 +47,7 @@ export const desktopImageEngine: ProviderImageEngine<Uint8Array> = {
     attempt('standard_aspect_crop_resize_failed', async () => {
       const plan = buildStandardAspectCropResizePlan(await sizeOf(picture), planOptionsOf(target));
       if (!plan || plan.skipped) return refusalOf(plan, 'standard_aspect_crop_resize_unavailable');
-      const data = await cutPicture(picture.data, plan.sourceCropRect, plan.providerSize);
+      const data = await cropAndResize(picture.data, plan.sourceCropRect, plan.providerSize);
       return { data, mime: OUTPUT_MIME, metadata: describePlan(STANDARD_ASPECT_CROP_RESIZE_KIND, plan) };
     }),
   applyStandardAspectCropResizeTransform: (guide, source) =>
@@ -58,7 +58,7 @@ export const desktopImageEngine: ProviderImageEngine<Uint8Array> = {
       }
       // The rectangle uses the coordinates of the source, but the guide may have been drawn on a smaller copy.
       const sameSize = await resizedTo(guide, originalSize as ImageSize);
-      const data = await cutPicture(sameSize, sourceCropRect as ImageRect, providerSize as ImageSize);
+      const data = await cropAndResize(sameSize, sourceCropRect as ImageRect, providerSize as ImageSize);
       return { data, mime: OUTPUT_MIME, metadata: { ...source, alignedToSource: true } };
     }),
   applyStandardAspectPadResize: (picture, target) =>
@@ -109,7 +109,7 @@ async function readPicture(value: unknown, mime: unknown): Promise<Bytes | null>
     .toLowerCase();
   const picture = { data, mime: type === 'image/jpg' ? 'image/jpeg' : type || OUTPUT_MIME };
   // Keep a damaged file here: the later steps report what is wrong with it.
-  return uprightPicture(picture).catch(() => picture);
+  return applyExifOrientation(picture).catch(() => picture);
 }
 
 /**

@@ -19,7 +19,7 @@ import {
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import type { ImageEditContext } from '../imageEditContext.ts';
-import { placePicture, uprightPicture, uprightSizeOf } from '../pictures.ts';
+import { applyExifOrientation, orientedSizeOf, placePicture } from '../pictures.ts';
 import { pictureBytes } from '../serverReadableAssets.ts';
 import { applySafePadding } from './desktopImageEngine.ts';
 import { isSameAspect, requireGptImageSize } from './gptImageSizes.ts';
@@ -74,7 +74,7 @@ export async function padImg2StyleSource(context: ImageEditContext, isGpt: boole
     return withPadding(context, data, { ...BUNDLE_HEAD, source: metadata });
   }
   if (!isGeminiRequestPolicy(requestPolicy) || !isBalancedDetailEditRequestPolicy(requestPolicy)) return context;
-  const upright = await uprightPicture({ data: source, mime: preparedSourceMime });
+  const upright = await applyExifOrientation({ data: source, mime: preparedSourceMime });
   const padded = await applySafePadding(upright, BALANCED_PADDING_TARGET);
   // If the ratio is not a standard one, keep the source: the server would crop a wide result to the source.
   if (padded.skippedReason !== undefined || !padded.metadata.exactAspectRatioPadding) return context;
@@ -114,7 +114,7 @@ export function planGptImage25Padding(size: ImageSize, request: ImageSize): Edge
 async function padGptImage25Source(source: Uint8Array, requestPolicy: LooseRecord) {
   const request = requireGptImageSize(requestPolicy, MESSAGE);
   const metadata = planGptImage25Padding(await requireSizeOf(source), request);
-  const { data } = await uprightPicture({ data: source, mime: 'image/png' });
+  const { data } = await applyExifOrientation({ data: source, mime: 'image/png' });
   return { data: await placePicture(data, metadata.cropRect, metadata.canvasSize, 'edge-repeat'), metadata };
 }
 
@@ -124,7 +124,7 @@ async function padGuide(image: LooseRecord, source: EdgePadding): Promise<Uint8A
   if (!isSameAspect(await requireSizeOf(given), source.originalSize)) {
     throw refusal('gpt_image_25_guide_aspect_mismatch');
   }
-  const { data } = await uprightPicture({ data: given, mime: 'image/png' });
+  const { data } = await applyExifOrientation({ data: given, mime: 'image/png' });
   return placePicture(data, source.cropRect, source.canvasSize, 'edge-repeat');
 }
 
@@ -135,7 +135,7 @@ function withPadding(context: ImageEditContext, source: Uint8Array, padding: Loo
 }
 
 async function requireSizeOf(data: Uint8Array): Promise<ImageSize> {
-  const size = await uprightSizeOf(data);
+  const size = await orientedSizeOf(data);
   if (!size) throw refusal('gpt_image_25_padding_source_invalid');
   return { width: size.width, height: size.height };
 }

@@ -32,8 +32,8 @@ export function readMaterialRegion(detection: LooseRecord): MaterialRegion | str
   return { box, quad, confidence: Math.min(1, Math.max(0, readNumber(detection.confidence))) || 0 };
 }
 
-export function isCentredIn([top, left, bottom, right]: RegionBox, quad: RegionQuad): boolean {
-  const { x, y } = centreOf(quad);
+export function isCenteredIn([top, left, bottom, right]: RegionBox, quad: RegionQuad): boolean {
+  const { x, y } = centerOf(quad);
   return left <= x && x <= right && top <= y && y <= bottom;
 }
 
@@ -82,15 +82,15 @@ function readQuad(value: unknown): RegionQuad | undefined {
 
 /** Sorts the corners, because people and models name them in any order. */
 function inOrder(points: RegionQuad): RegionQuad {
-  const centre = centreOf(points);
-  const angleOf = ({ x, y }: Point) => Math.atan2(y - centre.y, x - centre.x);
+  const center = centerOf(points);
+  const angleOf = ({ x, y }: Point) => Math.atan2(y - center.y, x - center.x);
   const around = points.toSorted((a, b) => angleOf(a) - angleOf(b));
   const [first] = around.toSorted((a, b) => a.x + a.y - b.x - b.y || a.y - b.y || a.x - b.x);
   const start = around.indexOf(first as Point);
   return [...around.slice(start), ...around.slice(0, start)] as RegionQuad;
 }
 
-function centreOf(points: RegionQuad): Point {
+function centerOf(points: RegionQuad): Point {
   const mean = (axis: 'x' | 'y') => points.reduce((sum, point) => sum + point[axis], 0) / points.length;
   return { x: mean('x'), y: mean('y') };
 }

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { prepareSeamlessRegion } from './seamlessRegion.ts';
 
 /** Red on the left, blue on the right. */
-async function twoColours(width: number, height: number): Promise<Uint8Array> {
+async function twoColors(width: number, height: number): Promise<Uint8Array> {
   const half = { create: { width: width / 2, height, channels: 3 as const, background: '#0000ff' } };
   const blue = await sharp(half).png().toBuffer();
   const red = sharp({ create: { width, height, channels: 3, background: '#ff0000' } });
@@ -64,7 +64,7 @@ it.each<[string, object, object]>([
   ['corners without a shape', { box: WHOLE, quad: [[0, 0]] }, { applied: false, reason: 'region_quad_invalid' }],
   ['nothing was found', { ok: false, reason: 'dark' }, { applied: false, reason: 'dark', region: null }],
 ])('%s', async (_name, detection, expected) => {
-  expect(await prepareSeamlessRegion(await twoColours(1200, 800), async () => ({ ...detection }))).toMatchObject(
+  expect(await prepareSeamlessRegion(await twoColors(1200, 800), async () => ({ ...detection }))).toMatchObject(
     expected,
   );
 });
@@ -77,13 +77,13 @@ it('straightens a tilted surface, whatever the order of its corners', async () =
     [900, 300],
     [100, 900],
   ];
-  const result = await prepareSeamlessRegion(await twoColours(1200, 800), async () => ({ box: WHOLE, quad }));
+  const result = await prepareSeamlessRegion(await twoColors(1200, 800), async () => ({ box: WHOLE, quad }));
   expect(result).toMatchObject({ applied: true, region: { warped: true, outputWidth: 967, outputHeight: 560 } });
   if (!result.applied) return;
-  const colourAt = async (left: number) => [
+  const colorAt = async (left: number) => [
     ...(await sharp(result.picture.data).extract({ left, top: 200, width: 1, height: 1 }).raw().toBuffer()),
   ];
-  const [[red = 0], [, , blue = 0]] = [await colourAt(20), await colourAt(940)];
+  const [[red = 0], [, , blue = 0]] = [await colorAt(20), await colorAt(940)];
   expect(Math.min(red, blue)).toBeGreaterThan(240);
 });
 

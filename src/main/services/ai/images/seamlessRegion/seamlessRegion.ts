@@ -8,7 +8,7 @@ import type { LooseRecord } from '../../../../../shared/records/looseValues.ts';
 import { imageWork, loadImageLibrary } from '../../../file/assets/images/imageLibrary.ts';
 import type { Picture } from '../pictures.ts';
 import {
-  isCentredIn,
+  isCenteredIn,
   isWholePicture,
   type MaterialRegion,
   type RegionBox,
@@ -78,7 +78,7 @@ function applied({ data, info }: Encoded, region: SeamlessRegionMeta, reason: st
 
 /** Returns a text with the reason if the surface can't be straightened. */
 async function straighten(picture: RawPicture, { box }: MaterialRegion, quad: RegionQuad): Promise<Encoded | string> {
-  if (!isCentredIn(box, quad)) return 'quad_outside_box';
+  if (!isCenteredIn(box, quad)) return 'quad_outside_box';
   if (isWholePicture(quad)) return 'region_covers_full_image';
   const warp = planWarp(quad, picture);
   if (typeof warp === 'string') return warp;

@@ -168,7 +168,7 @@ export function requireSameTeamJob(
 }
 
 /** A team's result is complete only with its history entry, which the answer to the submit may not contain yet. */
-export function settleWhenWhole(job: WatchedJob, answer: LooseRecord): 'settle' | 'read' {
+export function settleIfComplete(job: WatchedJob, answer: LooseRecord): 'settle' | 'read' {
   const isWhole = answer.status !== 'completed' || (answer.resultAssetId && answer.historyId);
   return job.team && !isWhole ? 'read' : 'settle';
 }

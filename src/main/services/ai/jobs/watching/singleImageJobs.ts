@@ -7,7 +7,7 @@ import {
   type LooseRecord,
   recordOf,
 } from '../../../../../shared/records/looseValues.ts';
-import { completedJob, firstRecord, type JobKind, requireSameTeamJob, settleWhenWhole } from './jobKind.ts';
+import { completedJob, firstRecord, type JobKind, requireSameTeamJob, settleIfComplete } from './jobKind.ts';
 
 const PROGRESS = { charged: 25, provider_waiting: 60, result_ingesting: 85 };
 const BG_REMOVER = PRODUCTS.bgRemove;
@@ -21,7 +21,7 @@ export const bgRemoveJobs: JobKind<{ dimensions: LooseRecord | null }> = {
   rowType: ({ team }) => (team ? 'team_bg_remove' : 'bg_remove'),
   progress: PROGRESS,
   exactWords: 'all',
-  onFinalAnswer: settleWhenWhole,
+  onFinalAnswer: settleIfComplete,
   hidesServerText: true,
   readFacts: ({ source, summary }) => ({
     dimensions: firstRecord(source.dimensions, recordOf(summary.source).dimensions),
@@ -82,7 +82,7 @@ export const magicEraseJobs: JobKind<MagicEraseFacts> = {
   rowType: ({ team }) => (team ? 'team_magic_erase' : 'magic_erase'),
   progress: PROGRESS,
   exactWords: 'all',
-  onFinalAnswer: settleWhenWhole,
+  onFinalAnswer: settleIfComplete,
   readFacts({ source, meta, summary }) {
     const asked = isRecord(source.magicErase) ? source.magicErase : recordOf(summary.magicErase);
     return {
@@ -143,7 +143,7 @@ export const upscaleJobs: JobKind<UpscaleFacts> = {
   rowType: ({ team }) => (team ? 'team_upscaler' : 'upscale'),
   progress: PROGRESS,
   isAnnounced: true,
-  onFinalAnswer: settleWhenWhole,
+  onFinalAnswer: settleIfComplete,
   readFacts({ source, meta, option, summary }) {
     const asked = recordOf(summary.upscaler);
     return {

@@ -10,7 +10,7 @@ import {
   type LooseRecord,
   recordOf,
 } from '../../../../../shared/records/looseValues.ts';
-import { completedJob, type JobKind, requireSameTeamJob, settleWhenWhole } from './jobKind.ts';
+import { completedJob, type JobKind, requireSameTeamJob, settleIfComplete } from './jobKind.ts';
 
 const { get_texture: GET_TEXTURE, seamless_texture: SEAMLESS } = TEXTURE_FEATURE_VARIANTS;
 
@@ -34,7 +34,7 @@ export const textureJobs: JobKind<TextureFacts> = {
   },
   progress: { charged: 25, provider_waiting: 60, result_ingesting: 85 },
   exactWords: 'all',
-  onFinalAnswer: settleWhenWhole,
+  onFinalAnswer: settleIfComplete,
   hidesServerText: true,
   readFacts({ source, meta, summary, answer }) {
     const texture = isRecord(source.texture) ? source.texture : recordOf(summary.texture);

@@ -1,7 +1,7 @@
 import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
 import type { JobResultFields } from '../../../../../shared/channels/job.ts';
 import { firstText, type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
-import { completedJob, firstRecord, type JobKind, requireSameTeamJob, settleWhenWhole } from './jobKind.ts';
+import { completedJob, firstRecord, type JobKind, requireSameTeamJob, settleIfComplete } from './jobKind.ts';
 
 interface ThreeDFacts {
   modelId: string | null;
@@ -21,7 +21,7 @@ export const threeDJobs: JobKind<ThreeDFacts> = {
   exactWords: 'final',
   isAnnounced: true,
   keepsProviderJobId: true,
-  onFinalAnswer: settleWhenWhole,
+  onFinalAnswer: settleIfComplete,
   readFacts({ source, option, summary, answer }) {
     const asked = recordOf(summary.threed);
     return {
