@@ -25,7 +25,7 @@ import { bindAssetStorePorts } from '../services/file/assets/assetStorePorts.ts'
 import { awaitUploadsIn } from '../services/file/assets/upload/assetBackgroundUploads.ts';
 import { measureAssetUploadPhase } from '../services/file/assets/upload/assetUploadPhaseTiming.ts';
 import { createFileService } from '../services/file/fileService.ts';
-import { fileLibraryClosing } from '../services/file/library/index.ts';
+import { fileLibraryShutdown } from '../services/file/library/index.ts';
 import { galleryService } from '../services/gallery/galleryService.ts';
 import { historyService } from '../services/history/historyService.ts';
 import { imageDocStoreService } from '../services/imageEditor/imageDocStoreService.ts';
@@ -227,7 +227,7 @@ function sheetFilesOf({ render }: Pick<Desktop, 'render'>): Pick<OfficeFilesPart
 /** Collects all services that could lose data when the main window closes. */
 export function createCloseProtectionPorts(updates: DesktopUpdate): CloseProtectionPorts {
   return {
-    fileLibrary: fileLibraryClosing,
+    fileLibrary: fileLibraryShutdown,
     writeLeases: {
       isRendererLifecycleFenceCurrent: (lifecycle) => isRendererLifecycleFenceCurrent(lifecycle, authSessionProvider),
       prepareForShutdown,

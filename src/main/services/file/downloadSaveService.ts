@@ -22,8 +22,8 @@ import {
   type ResolvedDownload,
   replaceFileExt,
 } from './downloadImageFormat.ts';
-import { noteChosenFiles, requireReadableFile } from './localFileAccess.ts';
-import { saveBeside } from './saveBeside.ts';
+import { rememberChosenFiles, requireReadableFile } from './localFileAccess.ts';
+import { saveAtomically } from './saveAtomically.ts';
 import { downloadToFile } from './webDownload.ts';
 
 export type DialogHost = Pick<Desktop, 'dialogs' | 'windows'>;
@@ -56,8 +56,8 @@ export async function saveDownloadsToFolder(
     try {
       const { resolved, name } = await prepareDownload({ source, defaultName, mimeType }, temporary);
       const target = await freePathIn(folder, name);
-      await saveBeside(target, resolved ?? (await resolveSource(source, temporary)));
-      noteChosenFiles(target);
+      await saveAtomically(target, resolved ?? (await resolveSource(source, temporary)));
+      rememberChosenFiles(target);
       saved += 1;
     } catch (error) {
       console.warn('[downloadSaveService] one of several files was not saved:', messageOf(error));
@@ -112,8 +112,8 @@ export async function saveDownloadInteractive(
     const window = windows.fromPage(sender);
     const target = await dialogs.save({ window, defaultPath: name, filters: filtersFor(name, mimeType) });
     if (!target) return { success: false, canceled: true };
-    await saveBeside(target, resolved ?? (await resolveSource(source, temporary)));
-    noteChosenFiles(target);
+    await saveAtomically(target, resolved ?? (await resolveSource(source, temporary)));
+    rememberChosenFiles(target);
     const size = await files.stat(target).then(
       (status) => status.size,
       () => null,

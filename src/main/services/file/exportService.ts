@@ -8,8 +8,8 @@ import type { AppChannels } from '../../bridge/channels.ts';
 import { findOwnAssetFile } from './assets/assetOwners.ts';
 import type { DialogHost } from './downloadSaveService.ts';
 import { printHtmlToPdf, printHtmlToPrinter } from './htmlToPdfService.ts';
-import { noteChosenFiles } from './localFileAccess.ts';
-import { saveBeside } from './saveBeside.ts';
+import { rememberChosenFiles } from './localFileAccess.ts';
+import { saveAtomically } from './saveAtomically.ts';
 
 type SaveCall = Calls['export:save-image-interactive'];
 
@@ -38,8 +38,8 @@ export async function saveImageInteractive(
     if (!target) return { success: false, canceled: true };
     const stored = await findOwnAssetFile(assetId);
     if (!stored) return { success: false, error: 'Asset not found' };
-    await saveBeside(target, { copyFrom: stored });
-    noteChosenFiles(target);
+    await saveAtomically(target, { copyFrom: stored });
+    rememberChosenFiles(target);
     return { success: true, path: target };
   } catch (error) {
     console.warn('[export:save-image-interactive] failed:', messageOf(error));

@@ -7,7 +7,7 @@ import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import type { DialogHost } from './downloadSaveService.ts';
-import { noteChosenFiles, requireOpenableFile, requireReadableFile } from './localFileAccess.ts';
+import { rememberChosenFiles, requireOpenableFile, requireReadableFile } from './localFileAccess.ts';
 
 const PICTURES = ['jpg', 'jpeg', 'png', 'webp', 'avif', 'gif', 'bmp', 'tiff', 'tif', 'svg'];
 const SPECIAL = ['psd', 'pdf', 'pptx', 'ppt'];
@@ -44,7 +44,7 @@ export async function openFilesDialog(
   const all = { name: 'All Supported', extensions: [...PICTURES, ...SPECIAL] };
   const filters = imagesOnly === true ? [IMAGE_FILTER] : [all, IMAGE_FILTER, { name: 'Special', extensions: SPECIAL }];
   const paths = await dialogs.open({ window: windows.fromPage(sender), multiple: true, filters });
-  noteChosenFiles(...paths);
+  rememberChosenFiles(...paths);
   const selectionTiming = { selectedAtEpochMs: Date.now() };
   return Promise.all(
     paths.map(async (path): Promise<OpenedFileEntry> => {

@@ -13,7 +13,7 @@ import { registerExportHandlers } from './exportService.ts';
 import { registerFileDialogHandlers } from './fileDialogHandlers.ts';
 import { registerFileLibraryHandlers } from './library/index.ts';
 import { registerLinkPreviewHandlers } from './links/index.ts';
-import { noteChosenFiles } from './localFileAccess.ts';
+import { rememberChosenFiles } from './localFileAccess.ts';
 import { createLocalFirstUploads, type LocalFirstUploads } from './localFirst/localFirstUploads.ts';
 import { registerDocumentImportHandlers } from './presentations/index.ts';
 
@@ -26,7 +26,7 @@ export function createFileService(host: FileServiceHost, getMainWindow: () => Ap
     register(channels: AppChannels): void {
       uploads = createLocalFirstUploads();
       bindAssetStorePorts({ localFirst: uploads });
-      host.windows.on('created', ({ page }) => page.on('files-picked', (paths) => noteChosenFiles(...paths)));
+      host.windows.on('created', ({ page }) => page.on('files-picked', (paths) => rememberChosenFiles(...paths)));
       unfinishedFiles
         .removeLeftovers()
         .catch((error) => console.warn('[files] unfinished files remain:', messageOf(error)));

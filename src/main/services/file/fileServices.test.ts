@@ -14,7 +14,7 @@ import { prepareImageDownload } from './downloadImageFormat.ts';
 import { saveDownloadInteractive } from './downloadSaveService.ts';
 import { openFilesDialog } from './fileDialogHandlers.ts';
 import { normalizePrintScale, printHtmlToPdf, printHtmlToPrinter } from './htmlToPdfService.ts';
-import { noteChosenFiles, readChosenFile, requireOpenableFile, requireReadableFile } from './localFileAccess.ts';
+import { readChosenFile, rememberChosenFiles, requireOpenableFile, requireReadableFile } from './localFileAccess.ts';
 
 const EVENT = { sender: {} as never };
 
@@ -158,14 +158,14 @@ describe('a path from a window', () => {
     for (const file of [...refused, at('data', 'assets', 'images', 'link.png')]) {
       await expect(requireReadableFile(file)).rejects.toThrow(/^local_file_/);
     }
-    noteChosenFiles(chosen);
+    rememberChosenFiles(chosen);
     expect(await requireOpenableFile(chosen)).toBe(chosen);
   });
 
   it('is imported only if the user has selected the file', async () => {
     const [own, chosen] = [at('data', 'assets', 'images', 'a.png'), at('photograph.jpg')];
     for (const file of [own, chosen]) fs.writeFileSync(file, 'bytes');
-    noteChosenFiles(chosen, at('data'));
+    rememberChosenFiles(chosen, at('data'));
     expect(await readChosenFile(chosen, 5)).toEqual(Buffer.from('bytes'));
     for (const [file, maxBytes] of [
       [own, 5],

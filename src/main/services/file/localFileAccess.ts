@@ -21,7 +21,7 @@ const PROGRAM_EXTENSIONS = new Set(
 
 const chosen = new Set<string>();
 
-export function noteChosenFiles(...paths: readonly string[]): void {
+export function rememberChosenFiles(...paths: readonly string[]): void {
   for (const path of paths) chosen.add(files.resolve(path));
 }
 

@@ -7,7 +7,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { FAVORITES, NO_FOLDER } from '../../../shared/library/libraryRecords.ts';
 import { connect } from '../../db/localDatabase.ts';
 import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
-import { noteAssetOwner } from '../file/assets/assetOwners.ts';
+import { saveAssetOwner } from '../file/assets/assetOwners.ts';
 import { createFakeWindow } from '../window/fakeWindow.ts';
 import { createBoardCanvasTransferRelay } from './boardCanvasTransferRelay.ts';
 import { createLibraryCoordinator } from './libraryCoordinator.ts';
@@ -44,7 +44,7 @@ beforeEach(async () => {
   await ensureLibraryFolders();
   fs.mkdirSync(PATHS.ASSET_DIR(), { recursive: true });
   fs.writeFileSync(path.join(PATHS.ASSET_DIR(), `${SOFA}.png`), 'sofa');
-  for (const owner of [MINA, JUN]) await noteAssetOwner(owner, SOFA);
+  for (const owner of [MINA, JUN]) await saveAssetOwner(owner, SOFA);
   db = connect(path.join(folder, 'tarvex.db'));
   db.init();
   user = MINA;

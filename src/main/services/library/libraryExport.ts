@@ -3,8 +3,8 @@ import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { LibraryCalls } from '../../../shared/channels/library.ts';
 import { prepareImageDownload, type ResolvedDownload } from '../file/downloadImageFormat.ts';
 import type { DialogHost } from '../file/downloadSaveService.ts';
-import { noteChosenFiles } from '../file/localFileAccess.ts';
-import { saveBeside } from '../file/saveBeside.ts';
+import { rememberChosenFiles } from '../file/localFileAccess.ts';
+import { saveAtomically } from '../file/saveAtomically.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import type { LibraryAssetLocation } from './libraryFiles.ts';
 
@@ -29,8 +29,8 @@ export async function exportLibraryFile(
     filters: [{ name: 'File', extensions: [offered.ext.slice(1)] }],
   });
   if (!target) return { saved: false };
-  await saveBeside(target, offered.resolved);
-  noteChosenFiles(target);
+  await saveAtomically(target, offered.resolved);
+  rememberChosenFiles(target);
   return { saved: true, filePath: target, fileName: files.basename(target) };
 }
 

@@ -2,7 +2,7 @@
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { sha256OfFile } from '../../utils/contentHash.ts';
-import { saveBeside } from '../file/saveBeside.ts';
+import { saveAtomically } from '../file/saveAtomically.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 
 export interface LibraryAssetLocation {
@@ -75,7 +75,7 @@ export async function resolveAssetPath(
 /** Returns true if the file did not exist yet. The file appears only when it is complete. */
 export async function keepFile(target: string, source: string): Promise<boolean> {
   if (await isKept(target, source)) return false;
-  await saveBeside(target, { copyFrom: source });
+  await saveAtomically(target, { copyFrom: source });
   return true;
 }
 

@@ -3,7 +3,7 @@ import type { ChannelEvent, Page } from '../../../desktop/contract.ts';
 import type { VrBuilderCalls } from '../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../shared/vr/model.ts';
-import { noteChosenFiles } from '../file/localFileAccess.ts';
+import { rememberChosenFiles } from '../file/localFileAccess.ts';
 import { createVrProjectArchiveService, type RestoredProject } from './archives/vrProjectArchiveService.ts';
 import type { DialogHost } from './exports/exportDestination.ts';
 import { createExportTasks } from './exports/exportTask.ts';
@@ -92,6 +92,6 @@ export function createVrExportWorkflow(parts: VrExportWorkflowParts) {
 
 /** Remembers the exported file, so that the window may show it in its folder. */
 function noted<Answer extends { filePath: string } | { canceled: true }>(answer: Answer): Answer {
-  if ('filePath' in answer) noteChosenFiles(answer.filePath);
+  if ('filePath' in answer) rememberChosenFiles(answer.filePath);
   return answer;
 }

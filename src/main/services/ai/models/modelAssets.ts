@@ -11,7 +11,7 @@ import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
-import { isAssetOwner, noteAssetOwner } from '../../file/assets/assetOwners.ts';
+import { isAssetOwner, saveAssetOwner } from '../../file/assets/assetOwners.ts';
 import { authorizeSharedAssetForRead } from '../../file/assets/read/assetReadAuthorizationService.ts';
 import { type AssetBytes, readAsset } from '../../file/assets/read/assetReadPresignClient.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
@@ -24,7 +24,7 @@ export interface ModelAssetsOptions {
   accounts?: Pick<typeof authSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
   authorize?: typeof authorizeSharedAssetForRead;
   read?: typeof readAsset;
-  owners?: { isAssetOwner: typeof isAssetOwner; noteAssetOwner: typeof noteAssetOwner };
+  owners?: { isAssetOwner: typeof isAssetOwner; saveAssetOwner: typeof saveAssetOwner };
 }
 
 const MODEL_ASSET_EXTENSIONS = ['glb', 'fbx', 'obj'];
@@ -40,7 +40,7 @@ export function createModelAssets({
   accounts = authSessionProvider,
   authorize = authorizeSharedAssetForRead,
   read = readAsset,
-  owners = { isAssetOwner, noteAssetOwner },
+  owners = { isAssetOwner, saveAssetOwner },
 }: ModelAssetsOptions = {}) {
   /** Running downloads, so that two viewers of one model share a single download. */
   const underWay = new Map<string, Promise<ModelAssetResolution>>();
@@ -111,7 +111,7 @@ export function createModelAssets({
     // A board can withdraw its permission, so reading through a board doesn't make the user an owner.
     if (kept.ok && !boardId) {
       await owners
-        .noteAssetOwner(scope.userId, assetId)
+        .saveAssetOwner(scope.userId, assetId)
         .catch((error) => console.warn('[threed] a model will be fetched again:', messageOf(error)));
     }
     return kept;

@@ -71,7 +71,7 @@ describe('a model of a board', () => {
       libraries: () => [],
       owners: {
         isAssetOwner: async (userId, assetId) => marks.has(`${userId} ${assetId}`),
-        noteAssetOwner: async (userId, assetId) => void marks.add(`${userId} ${assetId}`),
+        saveAssetOwner: async (userId, assetId) => void marks.add(`${userId} ${assetId}`),
       },
       accounts: {
         captureAccountScope: () => ({ ...account }),

@@ -3,7 +3,7 @@ import type { ChannelEvent } from '../../../../desktop/contract.ts';
 import type { SavedPlugin } from '../../../../shared/channels/threed.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import type { DialogHost } from '../../file/downloadSaveService.ts';
-import { saveBeside } from '../../file/saveBeside.ts';
+import { saveAtomically } from '../../file/saveAtomically.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 export async function saveSketchUpPlugin(
@@ -22,6 +22,6 @@ export async function saveSketchUpPlugin(
   });
   if (!filePath) return { saved: false, canceled: true };
   await files.ensureDir(files.dirname(filePath));
-  await saveBeside(filePath, { copyFrom: plugin });
+  await saveAtomically(filePath, { copyFrom: plugin });
   return { saved: true, filePath, fileName: files.basename(filePath) };
 }

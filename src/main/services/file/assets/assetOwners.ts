@@ -16,7 +16,7 @@ const OWNERS_FOLDER = 'owners';
 const UNSAFE = 'asset_owners_folder_unsafe';
 
 /** Call this before the asset is made available to anyone. */
-export async function noteAssetOwner(userId: string | null, assetId: string): Promise<void> {
+export async function saveAssetOwner(userId: string | null, assetId: string): Promise<void> {
   const mark = await markOf(userId, assetId);
   if (!mark || (await files.exists(mark))) return;
   await durableFiles.openFolder(files.dirname(mark), { create: true, unsafe: UNSAFE });

@@ -8,7 +8,7 @@ import { type BoardDocumentOutcome, hasDocumentSignature } from '../../../../sha
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { bindAppPaths } from '../../../utils/appPaths.ts';
 import type { AccountWriteLeaseClient } from '../../account/accountWriteLeaseClient.ts';
-import { noteChosenFiles } from '../localFileAccess.ts';
+import { rememberChosenFiles } from '../localFileAccess.ts';
 import { createBoardDocumentUploadCoordinator } from './boardDocumentUploadCoordinator.ts';
 import { createBoardDocumentUploadServerClient } from './boardDocumentUploadServerClient.ts';
 import { withRecognizableDeck } from './recognizableDeck.ts';
@@ -37,7 +37,7 @@ beforeEach(() => {
   bindAppPaths({ userDataFolder: join(folder, 'data'), packaged: false, platform: 'linux' });
   plan = join(folder, 'Plan.PDF');
   writeFileSync(plan, PLAN);
-  noteChosenFiles(plan);
+  rememberChosenFiles(plan);
   steps = [];
   answers = {};
   teamUploads = [];
@@ -159,7 +159,7 @@ it('removes a document that was abandoned without a connection', async () => {
 it('stores a document whose file name begins with a space', async () => {
   const spaced = join(folder, ' Plan.pdf');
   writeFileSync(spaced, PLAN);
-  noteChosenFiles(spaced);
+  rememberChosenFiles(spaced);
   const upload = await createCoordinator().importSource({ ...request, filePath: spaced });
   expect(upload).toMatchObject({ fileName: 'Plan.pdf', assetObjectId: ID });
 });
@@ -212,7 +212,7 @@ it('uploads only files that the user has selected, also after a restart', async 
 it('refuses links to files', async () => {
   const link = join(folder, 'Link.pdf');
   symlinkSync(plan, link);
-  noteChosenFiles(link);
+  rememberChosenFiles(link);
   const failed = createCoordinator().importSource({ ...request, filePath: link });
   await expect(failed).rejects.toThrow('board_document_desktop_upload_file_invalid');
 });

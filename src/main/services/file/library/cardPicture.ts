@@ -31,7 +31,7 @@ export async function makeCardPicture(
   path: string,
   { fileName, sizeBytes }: { fileName: string; sizeBytes: number },
 ): Promise<Uint8Array | null> {
-  if (!takesCardPicture(fileName) || sizeBytes > SOURCE_MAX_BYTES) return null;
+  if (!canMakeCardPicture(fileName) || sizeBytes > SOURCE_MAX_BYTES) return null;
   try {
     if (!(await startsLikePhoto(path))) return null;
     const sharp = await loadImageLibrary();
@@ -52,7 +52,7 @@ export async function makeCardPicture(
   return null;
 }
 
-export function takesCardPicture(fileName: string): boolean {
+export function canMakeCardPicture(fileName: string): boolean {
   try {
     return PHOTOS.includes(libraryFileFormat(fileName).extension);
   } catch {

@@ -10,7 +10,7 @@ import { isUuid } from '../../../../shared/records/shapes.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { durableFiles } from '../../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
-import { makeCardPicture, takesCardPicture } from './cardPicture.ts';
+import { canMakeCardPicture, makeCardPicture } from './cardPicture.ts';
 import type { LibraryDownloads, LibraryItem } from './downloads.ts';
 import type { LibraryServer, SignedInScope } from './libraryServer.ts';
 import type { HttpClient } from './partUploads.ts';
@@ -120,7 +120,7 @@ export function createCardPictures({
       { file, sizeBytes }: { file: string; sizeBytes: number },
     ): Promise<void> {
       const key = keyOf(scope, id);
-      if (filled.has(key) || known.get(key) || !takesCardPicture(fileName)) return;
+      if (filled.has(key) || known.get(key) || !canMakeCardPicture(fileName)) return;
       filled.add(key);
       await trimmed;
       const picture = await makeCardPicture(file, { fileName, sizeBytes });

@@ -30,13 +30,13 @@ export interface WantedDownload extends LibraryItem {
 }
 
 /** The location of a file for the viewer: an existing copy, or a new path. */
-export type ViewPlace = { reuse: string } | { destination: string; temp: string };
+export type ViewLocation = { reuse: string } | { destination: string; temp: string };
 
 export interface ViewRead {
   maxBytes: number;
   signal: AbortSignal;
   onProgress: (bytes: number) => void;
-  place: (file: Pick<DownloadTarget, 'sizeBytes' | 'checksumSha256'>) => Promise<ViewPlace>;
+  place: (file: Pick<DownloadTarget, 'sizeBytes' | 'checksumSha256'>) => Promise<ViewLocation>;
 }
 
 interface Entry extends WantedDownload {

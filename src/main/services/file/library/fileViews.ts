@@ -10,7 +10,7 @@ import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { type LibraryViewFormat, libraryViewFormat } from '../../../../shared/fileLibrary/viewFormats.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
-import type { LibraryDownloads, LibraryItem, ViewPlace } from './downloads.ts';
+import type { LibraryDownloads, LibraryItem, ViewLocation } from './downloads.ts';
 import type { DownloadTarget, LibraryServer, SignedInScope } from './libraryServer.ts';
 
 export interface FileViewsOptions {
@@ -98,7 +98,7 @@ export function createFileViews({
     const { boardId, id, fileName, fillPreview } = request;
     const cacheKey = JSON.stringify([scope.userId, boardId, id]);
 
-    async function place({ sizeBytes, checksumSha256 }: Omit<DownloadTarget, 'url'>): Promise<ViewPlace> {
+    async function place({ sizeBytes, checksumSha256 }: Omit<DownloadTarget, 'url'>): Promise<ViewLocation> {
       view.sizeBytes = sizeBytes;
       const cached = cache.get(cacheKey);
       if (cached?.checksumSha256 === checksumSha256 && (await files.exists(cached.file))) return { reuse: cached.file };

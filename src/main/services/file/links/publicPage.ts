@@ -4,7 +4,11 @@ import { request as sendHttps } from 'node:https';
 import { isIP } from 'node:net';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
-import { alwaysAnswer, type HostAddress, plainAddress } from '../assets/web/externalImageFetchCopyService.ts';
+import {
+  createPinnedLookup,
+  type HostAddress,
+  normalizeIpAddress,
+} from '../assets/web/externalImageFetchCopyService.ts';
 import { isBlockedIp } from '../assets/web/publicAddresses.ts';
 import { assertStrictHttpsUrl } from './linkAddress.ts';
 
@@ -55,7 +59,7 @@ async function requestPublicHtml(address: URL, { lookup, request = sendHttps }: 
       headers: HEADERS,
       signal,
       agent: false, // An open connection might lead to an address that was checked for another request.
-      lookup: alwaysAnswer(target),
+      lookup: createPinnedLookup(target),
       timeout: CONNECT_TIMEOUT_MS,
     });
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
@@ -91,7 +95,7 @@ async function resolvePublicAddress(host: string, lookup: PublicPageOptions['loo
 
 function readLocation(response: IncomingMessage, target: HostAddress): { location: string } | null {
   const { statusCode: status = 0, headers, socket } = response;
-  if (plainAddress(socket.remoteAddress ?? '') !== plainAddress(target.address)) {
+  if (normalizeIpAddress(socket.remoteAddress ?? '') !== normalizeIpAddress(target.address)) {
     throw codedError('link_preview_remote_ip_mismatch');
   }
   if (status >= 300 && status < 400) {

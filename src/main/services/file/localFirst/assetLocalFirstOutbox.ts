@@ -6,7 +6,7 @@
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LocalFileStorage, localFileStorageService } from '../../storage/localFileStorageService.ts';
-import { createOutboxFolder, isSame, type OutboxPlace, type OutboxScan } from './localFirstOutboxFolder.ts';
+import { createOutboxFolder, isSame, type OutboxLocation, type OutboxScan } from './localFirstOutboxFolder.ts';
 import {
   haveSameLineage,
   isFinished,
@@ -21,7 +21,7 @@ import {
 
 export const DEFAULT_MAX_ENTRIES = 128;
 
-export interface OutboxOptions extends OutboxPlace {
+export interface OutboxOptions extends OutboxLocation {
   maxEntries?: number;
   now?: () => number;
   storage?: LocalFileStorage;

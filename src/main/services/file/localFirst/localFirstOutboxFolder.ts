@@ -31,7 +31,7 @@ export interface OutboxScan {
 }
 
 /** Set exactly one of the two folders. By default, the asset folder is the one in the user data. */
-export interface OutboxPlace {
+export interface OutboxLocation {
   baseDir?: string;
   userDataDir?: string;
   assetRoot?: string;
@@ -47,7 +47,7 @@ type QuarantineReason = 'malformed' | 'revision-conflict' | 'corrupt';
 
 const EMPTY: OutboxScan = Object.freeze({ records: [], issues: [], entryCount: 0 });
 
-export function createOutboxFolder(storage: LocalFileStorage, place: OutboxPlace, maxEntries: number) {
+export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocation, maxEntries: number) {
   const files = createDurableFiles(storage);
   const { baseDir, assetRoot } = resolvePlace(place, storage);
   const quarantineFolder = storage.join(baseDir, 'quarantine');
@@ -224,7 +224,7 @@ export function isSame(first: OutboxRecord, second: OutboxRecord): boolean {
 }
 
 function resolvePlace(
-  { baseDir, userDataDir, assetRoot }: OutboxPlace,
+  { baseDir, userDataDir, assetRoot }: OutboxLocation,
   storage: LocalFileStorage,
 ): { baseDir: string; assetRoot: string } {
   const isResolved = (path: string | undefined): path is string =>

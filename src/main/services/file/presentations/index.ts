@@ -2,7 +2,7 @@
 import type { Desktop } from '../../../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../../../shared/constants/ipcChannels.ts';
 import type { AppChannels } from '../../../bridge/channels.ts';
-import { noteChosenFiles } from '../localFileAccess.ts';
+import { rememberChosenFiles } from '../localFileAccess.ts';
 import type { ConvertedPresentations } from './convertedPresentations.ts';
 
 type TempFiles = ReturnType<typeof import('./presentationTempFiles.ts').createPresentationTempFiles>;
@@ -58,7 +58,7 @@ export function registerDocumentImportHandlers(
     const filters = [{ name: 'Presentations', extensions: ['pptx', 'ppt'] }];
     const [path] = await dialogs.open({ window: windows.fromPage(sender), multiple: false, filters });
     if (!path) return null;
-    noteChosenFiles(path);
+    rememberChosenFiles(path);
     return path;
   });
 }

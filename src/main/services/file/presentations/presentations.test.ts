@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { noteChosenFiles } from '../localFileAccess.ts';
+import { rememberChosenFiles } from '../localFileAccess.ts';
 import { convertPresentationToPdf } from './presentationPdfConversion.ts';
 import { createPresentationTempFiles } from './presentationTempFiles.ts';
 
@@ -89,7 +89,7 @@ it('accepts only presentations, and changes only its own copies', async () => {
   await expect(files.discard(at('secret.pptx'))).rejects.toThrow('ppt_temp_path_invalid');
   await expect(files.stageLocalFile(at('missing.pptx'))).rejects.toThrow('drawing_ppt_source_read_failed');
   await expect(files.stageLocalFile(at('secret.pptx'))).rejects.toThrow('drawing_ppt_source_read_failed');
-  noteChosenFiles(at('secret.pptx'));
+  rememberChosenFiles(at('secret.pptx'));
   const copy = await files.stageLocalFile(` ${at('secret.pptx')} `);
   await files.discard(copy);
   expect([existsSync(copy), existsSync(at('secret.pptx'))]).toEqual([false, true]);

@@ -6,8 +6,8 @@ import { isRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import { prepareImageDownload } from '../../file/downloadImageFormat.ts';
 import type { DialogHost } from '../../file/downloadSaveService.ts';
-import { noteChosenFiles } from '../../file/localFileAccess.ts';
-import { saveBeside } from '../../file/saveBeside.ts';
+import { rememberChosenFiles } from '../../file/localFileAccess.ts';
+import { saveAtomically } from '../../file/saveAtomically.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { type BoardCanvasTransferRelay, normalizeBoardCanvasTransferRequestId } from '../boardCanvasTransferRelay.ts';
 import { plainFileName } from '../libraryExport.ts';
@@ -121,8 +121,8 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
         filters: [extension ? { name: 'File', extensions: [extension] } : { name: 'All Files', extensions: ['*'] }],
       });
       if (!target) return { saved: false };
-      await saveBeside(target, resolved);
-      noteChosenFiles(target);
+      await saveAtomically(target, resolved);
+      rememberChosenFiles(target);
       if (source === 'remote') await incrementItemCounterBestEffort(id, 'download_count');
       return { saved: true, filePath: target };
     },

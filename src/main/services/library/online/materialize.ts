@@ -10,8 +10,8 @@ import type { OnlineLibraryItem } from '../../../../shared/library/online/online
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
 import { ensureAssetDir } from '../../file/assets/assetFolder.ts';
-import { noteAssetOwner } from '../../file/assets/assetOwners.ts';
-import { saveBeside } from '../../file/saveBeside.ts';
+import { saveAssetOwner } from '../../file/assets/assetOwners.ts';
+import { saveAtomically } from '../../file/saveAtomically.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { getExtensionFromContentType, getExtensionFromKey, type OnlineMediaCache } from './mediaCache.ts';
 import { storedUrlToR2Key } from './mediaKeys.ts';
@@ -80,8 +80,8 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser }: Ma
       ({ size }) => size === buffer.length,
       () => false,
     );
-    if (!isThere) await saveBeside(destPath, { buffer });
-    await noteAssetOwner(currentUser(), assetId);
+    if (!isThere) await saveAtomically(destPath, { buffer });
+    await saveAssetOwner(currentUser(), assetId);
     return {
       ...{
         assetId,
@@ -111,7 +111,7 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser }: Ma
     references.delete(key);
     if (!isThere) return null;
     references.set(key, known);
-    await noteAssetOwner(currentUser(), known.assetId);
+    await saveAssetOwner(currentUser(), known.assetId);
     return { ...known, reused: true };
   }
 

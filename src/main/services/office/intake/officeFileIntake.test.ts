@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { writeDocx } from '../../../../../server/shared/officeFormats/docxWrite.ts';
 import { writeHwpx } from '../../../../../server/shared/officeFormats/hwpxWrite.ts';
 import { writeZip } from '../../../../../server/shared/officeFormats/zipWrite.ts';
-import { noteChosenFiles } from '../../file/localFileAccess.ts';
+import { rememberChosenFiles } from '../../file/localFileAccess.ts';
 import { noteBlocksForHwpx, notePictures } from './noteBlocks.ts';
 import { createOfficeFileIntake } from './officeFileIntake.ts';
 import { inspectOfficeFile } from './officeKind.ts';
@@ -71,7 +71,7 @@ test('uploads a converted spreadsheet as version 1 of an xlsx', async () => {
   expect(await intake.importBytes(dropped), 'a file that the user has not chosen').toMatchObject({
     error: 'office_file_input_invalid',
   });
-  noteChosenFiles(path);
+  rememberChosenFiles(path);
   expect(await intake.importBytes(dropped)).toMatchObject({ success: true, converted: 'csv' });
 });
 

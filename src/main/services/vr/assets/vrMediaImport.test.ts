@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import { createEmptyVrProject, normalizeVrProject } from '../../../../shared/vr/project.ts';
-import { noteChosenFiles } from '../../file/localFileAccess.ts';
+import { rememberChosenFiles } from '../../file/localFileAccess.ts';
 import { runVrAccountOperation } from '../account/vrAccountScope.ts';
 import { createVrBuilderCoordinator } from '../projects/vrBuilderCoordinator.ts';
 import { panorama, setUpVrAccount } from '../testVrAccount.ts';
@@ -59,7 +59,7 @@ it('reads only files that the user has selected', async () => {
   writeFileSync(path, await panorama(8, 4).png().toBuffer());
   const request = { kind: 'image', fileBytesOrPath: path };
   await expect(importMedia(request)).rejects.toMatchObject({ code: 'vr_external_path_not_authorized' });
-  noteChosenFiles(path);
+  rememberChosenFiles(path);
   expect(await importMedia(request)).toMatchObject({ asset: { fileName: 'room.png', width: 8, height: 4 } });
 });
 

@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import { prepareImportImage } from './importImageIpcHandlers.ts';
 import { normalizeImportImage } from './importImageNormalizer.ts';
-import { colourOf, drawing, noisePicture, picturePretendingToBe, plainPicture, RED } from './testPictures.ts';
+import { colorOf, drawing, noisePicture, picturePretendingToBe, plainPicture, RED } from './testPictures.ts';
 
 const convert = (source: Buffer, maxBytes?: number) => normalizeImportImage(source, { mode: 'convert', maxBytes });
 const shrink = (source: Buffer, maxBytes?: number) => normalizeImportImage(source, { mode: 'shrink', maxBytes });
@@ -16,7 +16,7 @@ it('applies the EXIF orientation, and keeps the colors and the print size', asyn
   expect(metadata).toMatchObject({ density: 300, hasProfile: true });
   expect([undefined, 1]).toContain(metadata.orientation);
   for (const [index, value] of Object.values(RED).entries()) {
-    expect(Math.abs((await colourOf(buffer))[index]! - value)).toBeLessThan(3);
+    expect(Math.abs((await colorOf(buffer))[index]! - value)).toBeLessThan(3);
   }
 });
 

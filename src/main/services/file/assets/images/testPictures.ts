@@ -33,6 +33,6 @@ export function drawing(content = '', size = 'width="100" height="50"'): Buffer 
 }
 
 /** Returns the color of the first pixel as it is displayed. */
-export async function colourOf(picture: Uint8Array): Promise<number[]> {
+export async function colorOf(picture: Uint8Array): Promise<number[]> {
   return [...(await sharp(picture).toColourspace('srgb').removeAlpha().raw().toBuffer()).subarray(0, 3)];
 }

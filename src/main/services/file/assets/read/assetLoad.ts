@@ -3,7 +3,7 @@ import { extToMime } from '../../../../../shared/assets/assetMimeUtils.ts';
 import { bytesOf } from '../../../../utils/byteSlices.ts';
 import { dataUrlOf } from '../assetFolder.ts';
 import { assetStorePorts } from '../assetStorePorts.ts';
-import { type SmallerPicture, smallerPicture } from '../images/smallerPicture.ts';
+import { type ScaledDownImage, scaleDownImage } from '../images/scaleDownImage.ts';
 import { MAX_ASSET_UPLOAD_BYTES } from '../upload/assetUploadContract.ts';
 import { resolveAssetForRead } from './assetHealthRepairService.ts';
 import { authorizeSharedAssetForRead } from './assetReadAuthorizationService.ts';
@@ -34,7 +34,7 @@ export interface AssetLoadInput {
 
 export type AssetLoadAnswer =
   | { dataUrl: string; mimeType: string }
-  | ({ dataUrl: string } & Omit<SmallerPicture, 'buffer'>)
+  | ({ dataUrl: string } & Omit<ScaledDownImage, 'buffer'>)
   | { address: string; mimeType: string }
   | { ok: true; authorized: true }
   | { ok: false; failureCode: AssetLoadFailureCode };
@@ -52,7 +52,7 @@ export async function loadAsset(
   }
   const read = await resolveAssetForRead({ assetId, sharedBoardId, r2Context, repairSource: 'asset_load' });
   if (!read.ok) return failure(read.status);
-  const smaller = longestSide ? await smallerPicture(read.buffer, longestSide) : null;
+  const smaller = longestSide ? await scaleDownImage(read.buffer, longestSide) : null;
   if (smaller) {
     const { buffer, ...facts } = smaller;
     return { dataUrl: dataUrlOf(buffer, facts.mimeType), ...facts };

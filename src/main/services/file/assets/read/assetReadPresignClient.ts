@@ -19,7 +19,7 @@ import { accountScope } from '../upload/assetUploadShapes.ts';
 import {
   ASSET_READ_PRESIGN_TTL_SECONDS,
   type AssetOwner,
-  objectBehind,
+  objectKeyFromUrl,
   resolveSignedUrlPolicy,
   type SignedUrlSettings,
 } from './signedReadAddress.ts';
@@ -144,7 +144,7 @@ export function createAssetReadPresignClient({
     const { data } = schema.safeParse(answer);
     if (!data || !policy || ('boardId' in data && data.boardId !== sharedBoardId)) return null;
     const own = { userId: expectedAccountScope.userId, organizationId: null };
-    const object = objectBehind(data.url, { policy, assetId, owner: data.owner ?? own });
+    const object = objectKeyFromUrl(data.url, { policy, assetId, owner: data.owner ?? own });
     if (!object) return null;
     return { ok: true, url: data.url, fileExt: object.fileExt, contentAddressed: isContentAddressed(object) };
   }

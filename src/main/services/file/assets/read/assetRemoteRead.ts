@@ -5,7 +5,7 @@ import type { AssetCacheEvent } from '../../../../storage/r2SessionMeter.ts';
 import type { AccountScope, AuthSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { ensureAssetDir, STORED_EXTENSIONS } from '../assetFolder.ts';
-import { noteAssetOwner } from '../assetOwners.ts';
+import { saveAssetOwner } from '../assetOwners.ts';
 import { writeLocalAsset } from './assetCacheWrite.ts';
 import { statusOfMissing } from './assetReadAuthorizationService.ts';
 import type { AssetBytes, AssetReadFailure, AssetReadPresignClient } from './assetReadPresignClient.ts';
@@ -92,6 +92,6 @@ async function keepLocally(
   const { buffer, contentAddressed, fileExt: ext } = read;
   const dir = await ensureAssetDir();
   const file = await writeLocalAsset({ dir, assetId, ext, buffer, contentAddressed, isAccountCurrent });
-  await noteAssetOwner(scope.userId, assetId);
+  await saveAssetOwner(scope.userId, assetId);
   return file;
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { objectBehind, resolveSignedUrlPolicy } from './signedReadAddress.ts';
+import { objectKeyFromUrl, resolveSignedUrlPolicy } from './signedReadAddress.ts';
 
 const USER = '11111111-1111-4111-8111-111111111111';
 const ACCOUNT = '0'.repeat(32);
@@ -10,7 +10,7 @@ const key = `users/${USER}/assets/${assetId}.png`;
 const expires = 'X-Amz-Expires=60';
 
 const read = (url: string, organizationId: string | null = null) =>
-  objectBehind(url, { policy, assetId, owner: { userId: organizationId ? null : USER, organizationId } });
+  objectKeyFromUrl(url, { policy, assetId, owner: { userId: organizationId ? null : USER, organizationId } });
 
 it.each([
   [`https://${host}/${key}?${expires}&x=1`, null],
@@ -41,8 +41,8 @@ it('accepts URLs with the bucket in the path, and rejects all without a valid bu
   const byPath = resolveSignedUrlPolicy({ assetBucket: 'pictures', allowedSignedUrlHosts: ['objects.example'] })!;
   const owner = { userId: USER, organizationId: null };
   const url = (bucket: string) => `https://objects.example/${bucket}/${key}?${expires}`;
-  expect(objectBehind(url('pictures'), { policy: byPath, assetId, owner })).toMatchObject({ r2Key: key });
-  expect(objectBehind(url('others'), { policy: byPath, assetId, owner })).toBeNull();
+  expect(objectKeyFromUrl(url('pictures'), { policy: byPath, assetId, owner })).toMatchObject({ r2Key: key });
+  expect(objectKeyFromUrl(url('others'), { policy: byPath, assetId, owner })).toBeNull();
   expect(resolveSignedUrlPolicy({ env: { R2_ACCOUNT_ID: ACCOUNT, R2_BUCKET: 'No_Bucket' } })).toBeNull();
   expect(resolveSignedUrlPolicy({ env: { R2_ACCOUNT_ID: 'short' } })).toBeNull();
 });

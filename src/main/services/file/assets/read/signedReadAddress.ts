@@ -41,7 +41,7 @@ export function resolveSignedUrlPolicy({
 }
 
 /** Returns the object to which the URL leads, or null if it is not exactly the expected one. */
-export function objectBehind(
+export function objectKeyFromUrl(
   url: string,
   { policy, assetId, owner }: { policy: SignedUrlPolicy; assetId: string; owner: AssetOwner },
 ): AssetPhysicalKey | null {

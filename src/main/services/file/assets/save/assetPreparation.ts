@@ -11,7 +11,7 @@ import { copyOf, decodeBase64 } from '../../../../utils/byteSlices.ts';
 import { sha256Of } from '../../../../utils/contentHash.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { dataUrlOf, ensureAssetDir } from '../assetFolder.ts';
-import { noteAssetOwner } from '../assetOwners.ts';
+import { saveAssetOwner } from '../assetOwners.ts';
 import { loadImageLibrary } from '../images/imageLibrary.ts';
 import { encodeForStorage, normalizeImportedImageForStorage, type StoredImage } from '../images/imageStorageEncoder.ts';
 import { assertAssetSaveSizeAllowed } from './assetUploadAbuseGuard.ts';
@@ -46,7 +46,7 @@ export async function prepareAssetLocally(options: PrepareLocalAssetOptions): Pr
   accountGuard.assertCurrent();
   await publishLocalAssetAtomically({ filePath, buffer, expectedAssetId: assetId, expectedParentPath: folder });
   const userId = accountGuard.expectedUserId ?? signedInUserId;
-  await noteAssetOwner(userId, assetId);
+  await saveAssetOwner(userId, assetId);
   accountGuard.assertCurrent();
 
   const prepared = {

@@ -15,7 +15,7 @@ export interface AssetReferenceUsage {
   readonly activeReferenceCountExcludingCurrent: number;
 }
 
-export type UnaskedReferenceUsage = {
+export type SkippedReferenceUsage = {
   ok: false;
   reason: 'missing_asset_id' | 'missing_user' | 'missing_reference_usage_context';
   canReplaceCurrent: false;
@@ -64,7 +64,7 @@ export const { getUsage } = createAssetReferenceUsageServerClient();
 
 export async function getAssetReferenceUsage(
   place: Partial<Record<'assetId' | 'boardId' | 'nodeId', string | null>>,
-): Promise<AssetReferenceUsage | UnaskedReferenceUsage> {
+): Promise<AssetReferenceUsage | SkippedReferenceUsage> {
   const [assetId, boardId, nodeId] = [place.assetId, place.boardId, place.nodeId].map((id) => id?.trim());
   const userId = userIdOf(provider.getCurrentSession());
   if (!assetId) return { ok: false, reason: 'missing_asset_id', canReplaceCurrent: false };

@@ -63,7 +63,7 @@ export function createUploadRecovery(parts: UploadParts, run: UploadRun) {
     record: AssetUploadRecoveryRecord,
     context: Omit<RunContext, 'clock'>,
   ): Promise<AssetUploadRemoteResult | null> {
-    return whileActive(async (hold) => {
+    return withActiveUploads(async (hold) => {
       hold(record.userId, record.writeId);
       return uploadPermits.run(async () => {
         run.assertScopeCurrent(context.scope);
@@ -116,7 +116,7 @@ export function createUploadRecovery(parts: UploadParts, run: UploadRun) {
 }
 
 /** Marks the keys that the task passes to `hold` as active until the task has ended. */
-export async function whileActive<Result>(
+export async function withActiveUploads<Result>(
   task: (hold: (userId: string, id: string) => void) => Promise<Result>,
 ): Promise<Result> {
   const held: string[] = [];

@@ -20,7 +20,7 @@ import type {
   AssetUploadSettlement,
 } from './assetUploadContract.ts';
 import { isLeaseExpired, preparedUpload } from './assetUploadRecords.ts';
-import { createUploadRecovery, type RecoveredUpload, uploadPermits, whileActive } from './assetUploadRecovery.ts';
+import { createUploadRecovery, type RecoveredUpload, uploadPermits, withActiveUploads } from './assetUploadRecovery.ts';
 import {
   type AssetUploadRecoveryRecord,
   openAssetUploadRecoveryJournal,
@@ -88,7 +88,7 @@ export function createAssetUploadServerExecution({
     const request = await readUploadInput(input);
     const clock = createUploadClock(parts.nowMs);
     clock.start('queueAdmission');
-    return whileActive(async (hold) => {
+    return withActiveUploads(async (hold) => {
       const admitted = await runQueued(request.scope, async () => {
         run.assertScopeCurrent(request.scope);
         hold(request.scope.userId, request.assetId);

@@ -139,7 +139,7 @@ async function exchange(
     headers: HEADERS,
     signal,
     agent: false, // An open connection might lead to an address that was checked for another request.
-    lookup: alwaysAnswer(target),
+    lookup: createPinnedLookup(target),
     timeout: connectTimeoutMs || CONNECT_TIMEOUT_MS,
   });
   const stalled = new Promise<never>((_resolve, reject) => {
@@ -163,7 +163,8 @@ async function readAnswer(response: IncomingMessage, target: HostAddress, maxByt
   try {
     const { statusCode: status = 0, headers } = response;
     const peer = response.socket.remoteAddress;
-    if (peer && plainAddress(peer) !== plainAddress(target.address)) throw failure('external_image_remote_ip_mismatch');
+    if (peer && normalizeIpAddress(peer) !== normalizeIpAddress(target.address))
+      throw failure('external_image_remote_ip_mismatch');
     if (status >= 300 && status < 400 && headers.location) return { location: headers.location };
     if (status < 200 || status >= 300) {
       const message = `External image request failed with status ${status}.`;
@@ -216,14 +217,14 @@ function lookUpHost(host: string): Promise<HostAddress[]> {
 }
 
 /** Makes a connection use the checked IP address, even if the DNS entry has changed since. */
-export function alwaysAnswer({ address, family }: HostAddress): LookupFunction {
+export function createPinnedLookup({ address, family }: HostAddress): LookupFunction {
   return (_host, options, callback) => {
     if (options.all) callback(null, [{ address, family }]);
     else callback(null, address, family);
   };
 }
 
-export function plainAddress(address: string): string {
+export function normalizeIpAddress(address: string): string {
   return address.toLowerCase().replace(/^::ffff:(?=\d+\.)/, '');
 }
 

@@ -1,6 +1,6 @@
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
-import { smallerPicture } from './smallerPicture.ts';
+import { scaleDownImage } from './scaleDownImage.ts';
 
 const paint = (width: number, height: number, alpha = 1) =>
   sharp({ create: { width, height, channels: alpha < 1 ? 4 : 3, background: { r: 9, g: 99, b: 9, alpha } } });
@@ -16,7 +16,7 @@ it.each([
   ['a small one in a format that not every window reads', () => paint(40, 30).tiff(), { width: 40, height: 30 }],
   ['a small one', () => paint(40, 30).png(), null],
 ])('creates a smaller copy of %s', async (_case, picture, expected) => {
-  const copy = await smallerPicture(await picture().toBuffer(), 100);
+  const copy = await scaleDownImage(await picture().toBuffer(), 100);
   if (expected) expect(copy).toMatchObject(expected);
   else expect(copy).toBeNull();
 });
@@ -24,10 +24,10 @@ it.each([
 it.each(['gif', 'webp'] as const)('lets a moving %s go on moving, and makes a still one lighter', async (format) => {
   const frames = await Promise.all([paint(400, 300), paint(400, 300).negate()].map((frame) => frame.png().toBuffer()));
   const moving = sharp(frames, { join: { animated: true } }).toFormat(format);
-  expect(await smallerPicture(await moving.toBuffer(), 100)).toBeNull();
-  expect(await smallerPicture(await paint(400, 300).toFormat(format).toBuffer(), 100)).toMatchObject({ width: 100 });
+  expect(await scaleDownImage(await moving.toBuffer(), 100)).toBeNull();
+  expect(await scaleDownImage(await paint(400, 300).toFormat(format).toBuffer(), 100)).toMatchObject({ width: 100 });
 });
 
 it('lets the window handle images that the library cannot read', async () => {
-  expect(await smallerPicture(Buffer.from('BM no picture'), 100)).toBeNull();
+  expect(await scaleDownImage(Buffer.from('BM no picture'), 100)).toBeNull();
 });

@@ -4,7 +4,7 @@ import { localFileStorageService as files } from '../storage/localFileStorageSer
 import { unfinishedFiles } from '../storage/unfinishedFiles.ts';
 import type { ResolvedDownload } from './downloadImageFormat.ts';
 
-export async function saveBeside(target: string, { buffer, copyFrom }: ResolvedDownload): Promise<void> {
+export async function saveAtomically(target: string, { buffer, copyFrom }: ResolvedDownload): Promise<void> {
   const temp = unfinishedFiles.nameFor(target);
   await unfinishedFiles.withTemporaryFile(temp, async () => {
     if (buffer) await files.writeFile(temp, buffer);

@@ -5,7 +5,7 @@
 import { createPermits } from '../../../../../shared/async/permits.ts';
 import { INPUT_PIXEL_LIMIT, loadImageLibrary } from './imageLibrary.ts';
 
-export interface SmallerPicture {
+export interface ScaledDownImage {
   buffer: Uint8Array;
   mimeType: 'image/jpeg' | 'image/webp';
   width: number;
@@ -22,7 +22,7 @@ const LIGHT_BYTES = 3 * 1024 * 1024;
 const QUALITY = 85;
 
 /** Returns null if the image should be shown unchanged, or if only a window can read it. */
-export async function smallerPicture(source: Uint8Array, longestSide: number): Promise<SmallerPicture | null> {
+export async function scaleDownImage(source: Uint8Array, longestSide: number): Promise<ScaledDownImage | null> {
   try {
     const sharp = await loadImageLibrary();
     const image = sharp(source, { limitInputPixels: INPUT_PIXEL_LIMIT, failOn: 'none' });
