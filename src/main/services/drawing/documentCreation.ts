@@ -33,7 +33,7 @@ import { normalizeDrawingImageBuffer, type StoredPicture } from './drawingImages
 import { drawingDocumentDir } from './drawingPaths.ts';
 import { createDrawingMultiPageStorage } from './drawingStorage.ts';
 import type { DrawingStorage } from './drawingStorageContract.ts';
-import { copyMediaFiles, keepMediaFile, namedMedia } from './mediaOperations.ts';
+import { copyMediaFiles, ensureMediaFile, referencedMedia } from './mediaOperations.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
 import { checkDrawnContent, mapPages, type RepositoryKit } from './repositoryKit.ts';
 import { decodeSourceDataUrl } from './sourceDataUrl.ts';
@@ -68,7 +68,7 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
         const document = blankDocument({ ...input, overlayJson, overlayMedia, documentId, pageSetup, now });
         await publish(documentId, async (made, to) => {
           await copyFiles?.(to);
-          if (picture) await keepMediaFile({ files, localFiles, rootDir: to.rootDir }, documentId, picture);
+          if (picture) await ensureMediaFile({ files, localFiles, rootDir: to.rootDir }, documentId, picture);
           await made.writePage(document.page, pageSetup);
           return document;
         });
@@ -79,7 +79,7 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
       return withDocumentLock(input.cloneOverlayMediaFromDocumentId, async (sourceId) => {
         const { manifest } = await open(sourceId, null);
         assertOverlayMediaReferences(drawn, manifest.overlayMedia);
-        const media = namedMedia([drawn], manifest.overlayMedia);
+        const media = referencedMedia([drawn], manifest.overlayMedia);
         return write(media, (to) => copyMediaFiles(kit, { documentId: sourceId, rootDir }, to, { media }));
       });
     },

@@ -27,7 +27,7 @@ import type { DrawingFiles } from './drawingFiles.ts';
 import { type StoredPicture, sourceMedia, validateStoredMediaFiles } from './drawingImages.ts';
 import * as paths from './drawingPaths.ts';
 import type { DrawingStorage } from './drawingStorageContract.ts';
-import { keepMediaFile } from './mediaOperations.ts';
+import { ensureMediaFile } from './mediaOperations.ts';
 import { validateDecodedImage } from './validateDecodedImage.ts';
 
 const V3_SCHEMA_VERSION = 3;
@@ -98,7 +98,7 @@ export function createDrawingMultiPageMigration({
     const media = [...old.overlayMedia];
     if (picture) {
       if (!media.some(({ id }) => id === picture.media.id)) media.push(picture.media);
-      await keepMediaFile({ files, localFiles, rootDir }, documentId, picture);
+      await ensureMediaFile({ files, localFiles, rootDir }, documentId, picture);
     }
     await validateStoredMediaFiles({ documentId, mediaEntries: media, localFiles, rootDir });
 

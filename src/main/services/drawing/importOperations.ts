@@ -18,7 +18,7 @@ import { bytesOf } from '../../utils/byteSlices.ts';
 import { normalizeDrawingImageBuffer } from './drawingImages.ts';
 import { drawingDocumentAssetPath } from './drawingPaths.ts';
 import type { DrawingImportJournal } from './importJournal.ts';
-import { assertRoomForMedia, keepMediaFile, type MediaOperations } from './mediaOperations.ts';
+import { assertMediaLimit, ensureMediaFile, type MediaOperations } from './mediaOperations.ts';
 import type { DrawingPageTrash } from './pageTrash.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
 import { assertRevisions, commitManifest, nextManifest, type RepositoryKit } from './repositoryKit.ts';
@@ -42,7 +42,7 @@ export function createDrawingMultiPageImportOperations(
         const importBatchId = requiredBatchId(input.importBatchId);
         const newMedia = !manifest.overlayMedia.some(({ id }) => id === picture.media.id);
         if (manifest.pages.length >= MAX_PAGE_COUNT) throw codedError('drawing_document_page_limit_exceeded');
-        if (newMedia) assertRoomForMedia(manifest.overlayMedia);
+        if (newMedia) assertMediaLimit(manifest.overlayMedia);
         const overlayMedia = newMedia ? [...manifest.overlayMedia, picture.media] : manifest.overlayMedia;
         const page = importedPage(manifest, picture.media, { ...input, importBatchId });
         assertOverlayMediaReferences(page.overlayJson, overlayMedia);
@@ -54,7 +54,7 @@ export function createDrawingMultiPageImportOperations(
         await journal.write(entry);
         let recovered = false;
         try {
-          await keepMediaFile(kit, documentId, picture);
+          await ensureMediaFile(kit, documentId, picture);
           await storage.writePage(page, manifest.pageSetup);
           await storage.writeManifest(next);
         } catch (error) {

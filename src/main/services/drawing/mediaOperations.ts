@@ -25,8 +25,8 @@ export function createDrawingMultiPageMediaOperations(kit: RepositoryKit) {
         assertRevisions(['document', input.expectedRevision, manifest.revision]);
         const picture = await normalizeDrawingImageBuffer(bytes);
         const listed = manifest.overlayMedia.find(({ id }) => id === picture.media.id);
-        if (!listed) assertRoomForMedia(manifest.overlayMedia);
-        await keepMediaFile(kit, documentId, picture);
+        if (!listed) assertMediaLimit(manifest.overlayMedia);
+        await ensureMediaFile(kit, documentId, picture);
         if (listed) return { document: publicDocument(opened), media: listed, buffer: picture.buffer };
         const next = nextManifest(manifest, { overlayMedia: [...manifest.overlayMedia, picture.media] });
         const recovered = await commitManifest(storage, next);
@@ -72,12 +72,12 @@ export function createDrawingMultiPageMediaOperations(kit: RepositoryKit) {
   };
 }
 
-export function assertRoomForMedia(overlayMedia: readonly DrawingOverlayMediaEntry[]): void {
+export function assertMediaLimit(overlayMedia: readonly DrawingOverlayMediaEntry[]): void {
   if (overlayMedia.length >= MAX_MULTI_PAGE_MEDIA_ITEMS) throw codedError('drawing_document_media_limit_exceeded');
 }
 
 /** Writes the image file if it is missing or damaged. */
-export async function keepMediaFile(
+export async function ensureMediaFile(
   { files, localFiles, rootDir }: { files: DrawingFiles; localFiles: LocalFileStorage; rootDir: string },
   documentId: string,
   { media, buffer }: StoredPicture,
@@ -88,7 +88,7 @@ export async function keepMediaFile(
 }
 
 /** Returns the listed images to which any of the overlays refers, including objects inside groups. */
-export function namedMedia(
+export function referencedMedia(
   overlays: readonly unknown[],
   overlayMedia: readonly DrawingOverlayMediaEntry[],
 ): DrawingOverlayMediaEntry[] {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { pageHash, stableJson, storable } from './contentHashes.ts';
+import { pageHash, stableJson, toStorableContent } from './contentHashes.ts';
 
 test('gives the same content the same hash, whatever its revision, zoom and key order', async () => {
   const page = { id: 'page_1', overlayJson: { objects: [{ type: 'rect', left: 1.5 }, null], background: null } };
@@ -12,7 +12,7 @@ test('gives the same content the same hash, whatever its revision, zoom and key 
 
 test('hashes texts with characters that the database refuses as they will be stored', () => {
   const typed = { text: 'a\0b\ud83d', emoji: '🪑' };
-  const { content } = storable(typed);
+  const { content } = toStorableContent(typed);
   expect(content).toEqual({ text: 'ab', emoji: '🪑' });
   expect(stableJson(typed)).toBe(stableJson(content));
 });

@@ -87,7 +87,7 @@ function presentKeys(record: LooseRecord): string[] {
 }
 
 /** Returns the content as the server can store it, and its length as JSON. */
-export function storable<Content>(content: Content): { content: Content; chars: number } {
+export function toStorableContent<Content>(content: Content): { content: Content; chars: number } {
   const json = JSON.stringify(content);
   const clean = cleanJsonText(json);
   return { content: clean === json ? content : JSON.parse(clean), chars: json.length };

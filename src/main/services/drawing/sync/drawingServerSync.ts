@@ -18,7 +18,7 @@ import { type MediaTransfers, mediaTransfers } from './media/mediaTransfers.ts';
 import { createDocumentOpening } from './openDocument.ts';
 import { createPull } from './pull.ts';
 import { createPush, type PushReply } from './push.ts';
-import { createPushOutcome, mayStillSendMedia } from './pushOutcome.ts';
+import { canRetryMediaUpload, createPushOutcome } from './pushOutcome.ts';
 import { createPushSchedule } from './pushSchedule.ts';
 import type { ServerCallOptions } from './serverCalls.ts';
 import { createServerLists } from './serverLists.ts';
@@ -72,7 +72,7 @@ export function createDrawingServerSync({
     for (const id of localIds) {
       if (lease.isKnown(id) || schedule.isWaiting(id) || schedule.isHeldBack(id)) continue;
       const state = await states.read(scoped.repository.rootDir, id);
-      if (state?.linked && (state.dirty || mayStillSendMedia(state))) schedule.schedule(scoped, id, { delayMs: 0 });
+      if (state?.linked && (state.dirty || canRetryMediaUpload(state))) schedule.schedule(scoped, id, { delayMs: 0 });
     }
   }
 

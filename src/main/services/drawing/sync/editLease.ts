@@ -17,7 +17,7 @@ const LEASE_RENEW_MS = 10_000;
 const LOCKED_STATUS_POLL_MS = 5_000;
 const READONLY_STATUS_POLL_MS = 30_000;
 
-export interface LeaseNeighbours {
+export interface EditLeaseParts {
   parts: SyncParts;
   schedule: PushSchedule;
   push: (scoped: ScopedDrawingRepository, documentId: string) => Promise<unknown>;
@@ -31,7 +31,7 @@ export interface LeaseNeighbours {
 
 export type EditLease = ReturnType<typeof createEditLease>;
 
-export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSave }: LeaseNeighbours) {
+export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSave }: EditLeaseParts) {
   const { states, statuses, calls } = parts;
   const entries = createLeaseEntries();
   const { isCurrent, isWanted } = entries;

@@ -6,7 +6,7 @@ import type { DrawingManifest } from '../../../../shared/drawing/drawingManifest
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { DrawingStorage } from '../drawingStorageContract.ts';
 import { changedPages, type PageChange } from './changedPages.ts';
-import { contentHash, manifestHash, storable } from './contentHashes.ts';
+import { contentHash, manifestHash, toStorableContent } from './contentHashes.ts';
 import { type LocalContent, readLocalBody } from './localContent.ts';
 import { type DrawingServerSyncState, type SyncedPage, syncedHash } from './syncState.ts';
 
@@ -48,7 +48,7 @@ export async function readOutgoingChanges(
     } else if (change.deleted) {
       pages.push(change);
     } else {
-      const { content: body, chars } = storable(await readLocalBody(storage, local, pageId));
+      const { content: body, chars } = toStorableContent(await readLocalBody(storage, local, pageId));
       pages.push({ ...change, body });
       size += chars;
     }

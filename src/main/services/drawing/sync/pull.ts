@@ -9,7 +9,7 @@ import type { CallContext } from './serverCalls.ts';
 import {
   createServerContentReader,
   hashOfServerContent,
-  hasMoved,
+  hasServerPageChanged,
   type ServerContent,
   syncedPagesOf,
 } from './serverContent.ts';
@@ -119,7 +119,7 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
     const server = await readServerContent(
       context,
       documentId,
-      (content, id) => hasMoved(state, content, id) || changes.pages.has(id),
+      (content, id) => hasServerPageChanged(state, content, id) || changes.pages.has(id),
     );
     return { state, local, server, earlierCopy, hasUnsavedEdits: changes.unsaved };
   }

@@ -5,7 +5,7 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
-import { serverManifest, storable } from './contentHashes.ts';
+import { serverManifest, toStorableContent } from './contentHashes.ts';
 import { type EditLease, isServerAhead } from './editLease.ts';
 import type { DocumentFill } from './fillDocument.ts';
 import { leaseTokenOf, revisionOf } from './leaseCalls.ts';
@@ -142,7 +142,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     await noteAttempt(scoped, documentId, changes);
     const answer = await save(context, documentId, held.token, {
       p_expected_revision: state.serverRevision,
-      p_manifest: storable(serverManifest(manifest)).content,
+      p_manifest: toStorableContent(serverManifest(manifest)).content,
       p_pages: pages,
     });
     if (answer.success !== true) {
@@ -193,7 +193,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
       p_document_id: documentId,
       p_board_id: boardId,
       p_holder_session_id: parts.sessionId,
-      p_manifest: storable(serverManifest(manifest)).content,
+      p_manifest: toStorableContent(serverManifest(manifest)).content,
       p_pages: pages.map(({ pageId, body }) => ({ pageId, body })),
     });
     if (answer.success !== true) {

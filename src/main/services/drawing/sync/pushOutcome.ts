@@ -39,7 +39,7 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
     if (isPart) return; // The next part follows at once.
     const keepsStatus = keepLocked && statuses.isShown(documentId, 'locked');
     // Only images have failed, so later edits must not wait for the retry.
-    if (mayStillSendMedia(state)) schedule.retryLater(scoped, documentId, { holdsSaves: false });
+    if (canRetryMediaUpload(state)) schedule.retryLater(scoped, documentId, { holdsSaves: false });
     else schedule.forgetRetry(documentId);
     if (state?.dirty) {
       if (!keepsStatus) statuses.set(documentId, { state: 'pending' });
@@ -91,11 +91,11 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
  * Returns whether another attempt could send missing images. An image that a team has refused is not sent again for a
  * while.
  */
-export function mayStillSendMedia(state: DrawingServerSyncState | null): boolean {
-  return lacksMedia(state) && state?.mediaIssue !== 'markup_media_team_unshared';
+export function canRetryMediaUpload(state: DrawingServerSyncState | null): boolean {
+  return hasUnsyncedMedia(state) && state?.mediaIssue !== 'markup_media_team_unshared';
 }
 
 /** Returns whether this computer has images that the server lacks. */
-export function lacksMedia(state: DrawingServerSyncState | null): boolean {
+export function hasUnsyncedMedia(state: DrawingServerSyncState | null): boolean {
   return Boolean(state?.mediaIssue) && state?.mediaIssue !== 'markup_media_file_missing';
 }

@@ -105,7 +105,7 @@ export function createServerContentReader(calls: ServerCalls) {
 }
 
 /** Returns whether the server may have different content for the page than the last synchronized version. */
-export function hasMoved(
+export function hasServerPageChanged(
   state: DrawingServerSyncState,
   { rows }: Pick<ServerContent, 'rows'>,
   pageId: string,

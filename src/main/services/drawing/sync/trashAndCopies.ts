@@ -4,7 +4,7 @@ import { cleanTextOrNull } from '../../../../shared/drawing/drawingValues.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import type { EditLease } from './editLease.ts';
 import type { PushReply } from './push.ts';
-import { lacksMedia, mayStillSendMedia } from './pushOutcome.ts';
+import { canRetryMediaUpload, hasUnsyncedMedia } from './pushOutcome.ts';
 import type { PushSchedule } from './pushSchedule.ts';
 import { serverError } from './serverCalls.ts';
 import type { ServerLists } from './serverLists.ts';
@@ -40,7 +40,7 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
     async prepareTrash(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
       if (!isEligible(scoped)) return;
       const state = await states.read(scoped.repository.rootDir, documentId);
-      if (!state?.linked || !(hasUnsentEdits(documentId, state) || lacksMedia(state))) return;
+      if (!state?.linked || !(hasUnsentEdits(documentId, state) || hasUnsyncedMedia(state))) return;
       schedule.cancel(documentId);
       await pushNow(scoped, documentId);
     },
@@ -56,7 +56,7 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
       const serverOnly = await isServerOnly(scoped, documentId);
       // The answer to its creation may have been lost.
       const mayBeOnServer = Boolean(state?.unanswered) || isSynced(state);
-      const isWhole = isSynced(state) && !hasUnsentEdits(documentId, state) && !lacksMedia(state);
+      const isWhole = isSynced(state) && !hasUnsentEdits(documentId, state) && !hasUnsyncedMedia(state);
       if (onlyIfRestorable && !serverOnly && !isWhole) return false;
       lease.abandonLease(documentId);
       statuses.forget(documentId);
@@ -116,11 +116,11 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
   async function sendEdits(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply> {
     const readState = () => states.read(scoped.repository.rootDir, documentId);
     const state = await readState();
-    if (!state?.linked || hasUnsentEdits(documentId, state) || mayStillSendMedia(state)) {
+    if (!state?.linked || hasUnsentEdits(documentId, state) || canRetryMediaUpload(state)) {
       schedule.cancel(documentId);
       const sent = await (state?.linked ? pushNow : linkDocument)(scoped, documentId);
       if (!sent.ok) return sent;
     }
-    return mayStillSendMedia(await readState()) ? { ok: false } : { ok: true };
+    return canRetryMediaUpload(await readState()) ? { ok: false } : { ok: true };
   }
 }
