@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import type { Application, Dialogs } from '../../desktop/contract.ts';
 import { type PromptLanguage, promptLanguage } from '../../shared/constants/closePromptTexts.ts';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
-import { DATABASE_DAMAGED, replaceDamagedFile, timeOfUsableCopy } from '../db/damagedFile.ts';
+import { DATABASE_DAMAGED, replaceDamagedFile, usableBackupTime } from '../db/damagedFile.ts';
 import { getDb, initDb, resolveDbPath } from '../db/index.ts';
 
 type Choice = 'copy' | 'empty' | 'quit';
@@ -20,7 +20,7 @@ export async function openLocalDatabase({ application, dialogs }: RecoveryHost):
   } catch (error) {
     if (codeOf(error) !== DATABASE_DAMAGED) throw error;
     console.error('[main] the local database is damaged:', messageOf(error));
-    const copyTime = timeOfUsableCopy(filePath);
+    const copyTime = usableBackupTime(filePath);
     const choice = await askForRecoveryChoice(dialogs, { filePath, copyTime, locale: application.locale });
     if (choice === 'quit') application.exit(0);
     const keptAs = replaceDamagedFile(filePath, { withCopy: choice === 'copy' });

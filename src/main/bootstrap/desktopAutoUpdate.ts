@@ -9,7 +9,7 @@ import type { UpdateRestartResult, UpdateState } from '../../shared/channels/app
 import type { CloseRecoveryChoice } from '../services/window/messageBoxes.ts';
 import { type createPendingUpdateStore, validVersion } from './pendingUpdate.ts';
 import type { SplashStatus } from './splashStatus.ts';
-import { warnOfUpdate as warn } from './updateWarning.ts';
+import { logUpdateWarning as warn } from './updateWarning.ts';
 
 export const FIRST_CHECK_DELAY_MS = 30_000;
 export const CHECK_INTERVAL_MS = 60 * 60_000;

@@ -10,7 +10,7 @@ import { createDesktopAutoUpdate, type DesktopAutoUpdate, type LaunchOptions } f
 import { createUpdateLogFile } from './desktopUpdateLogFile.ts';
 import { createLoggedUpdater } from './loggedUpdater.ts';
 import { createPendingUpdateStore } from './pendingUpdate.ts';
-import { warnOfUpdate } from './updateWarning.ts';
+import { logUpdateWarning } from './updateWarning.ts';
 
 export interface DesktopUpdateParts {
   desktop: Pick<Desktop, 'application' | 'updater' | 'power' | 'windows'>;
@@ -62,7 +62,7 @@ export function createDesktopUpdate({ desktop, getMainWindow, isBusy }: DesktopU
         if (record && !isNewerVersion(record.version, application.version)) pending.clear();
         return await activate().updateAtLaunch(options);
       } catch (error) {
-        warnOfUpdate('install on start skipped', error);
+        logUpdateWarning('install on start skipped', error);
         return false;
       }
     },
@@ -76,7 +76,7 @@ export function createDesktopUpdate({ desktop, getMainWindow, isBusy }: DesktopU
         channels.handle(IPC_CHANNELS.APP.UPDATE_STATE_GET, updater.getState);
         channels.handle(IPC_CHANNELS.APP.UPDATE_RESTART, updater.restartNow);
       } catch (error) {
-        warnOfUpdate('updater unavailable', error);
+        logUpdateWarning('updater unavailable', error);
       }
     },
 

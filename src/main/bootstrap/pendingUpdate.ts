@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
-import { warnOfUpdate } from './updateWarning.ts';
+import { logUpdateWarning } from './updateWarning.ts';
 
 export const PENDING_UPDATE_FILE = 'desktop-update-pending.json';
 const VERSION_PATTERN = /^\d+\.\d+\.\d+(?:[-+][A-Za-z0-9.-]+)?$/;
@@ -44,7 +44,7 @@ export function createPendingUpdateStore(getFolder: () => string, files = localF
     try {
       files.writeFileAtomicSync(path(), JSON.stringify({ version, launchInstalls }));
     } catch (error) {
-      warnOfUpdate('pending update not saved', error);
+      logUpdateWarning('pending update not saved', error);
     }
   }
 

@@ -49,7 +49,7 @@ export function createAppChannels(registry: ChannelRegistry): AppChannels {
  * Serves several channels with one function, for services that handle all their errors in the same way. TypeScript can't
  * check an answer whose channel is only known at run time, so type the operations that `answer` calls.
  */
-export function handleEach<Name extends keyof Calls>(
+export function handleChannels<Name extends keyof Calls>(
   channels: Pick<AppChannels, 'handle'>,
   names: readonly Name[],
   answer: (name: Name, request: unknown, event: ChannelEvent) => Promise<unknown>,

@@ -14,7 +14,7 @@ export const DATABASE_DAMAGED = 'local_database_damaged';
 const PAGES_PER_STEP = 2_000;
 
 /** Returns the path of the backup copy, which every tenth save writes beside the database file. */
-export function copyPathOf(filePath: string): string {
+export function backupPathOf(filePath: string): string {
   return `${filePath}.bak`;
 }
 
@@ -68,8 +68,8 @@ const CHECK = `
 `;
 
 /** Returns when the backup copy was made, or null if there is no copy or it is damaged as well. */
-export function timeOfUsableCopy(filePath: string): Date | null {
-  const copy = copyPathOf(filePath);
+export function usableBackupTime(filePath: string): Date | null {
+  const copy = backupPathOf(filePath);
   const database = new DatabaseSync(':memory:');
   try {
     loadImage(database, files.readFileSync(copy));
@@ -83,12 +83,12 @@ export function timeOfUsableCopy(filePath: string): Date | null {
 
 /** Renames the damaged file and, if requested, restores the backup copy. Returns the new path of the damaged file. */
 export function replaceDamagedFile(filePath: string, { withCopy }: { withCopy: boolean }): string {
-  const copy = copyPathOf(filePath);
+  const copy = backupPathOf(filePath);
   const aside = `${filePath}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`;
   files.renameSync(filePath, aside);
   if (withCopy) files.writeFileAtomicSync(filePath, files.readFileSync(copy));
   // Keep the backup copy under another name: it may contain data that the new, empty database lacks, and later saves
   // would overwrite it.
-  else if (files.existsSync(copy)) files.renameSync(copy, copyPathOf(aside));
+  else if (files.existsSync(copy)) files.renameSync(copy, backupPathOf(aside));
   return aside;
 }

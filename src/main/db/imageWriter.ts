@@ -4,7 +4,7 @@ import { backup, type DatabaseSync } from 'node:sqlite';
 import { setImmediate } from 'node:timers/promises';
 import { renameOverSync } from '../services/storage/atomicWrite.ts';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
-import { copyPathOf } from './damagedFile.ts';
+import { backupPathOf } from './damagedFile.ts';
 
 const SAVES_PER_COPY = 10;
 /** Number of pages copied per step. SQL statements have to wait during a step. */
@@ -18,7 +18,7 @@ export interface ImageWriter {
 }
 
 export function createImageWriter(database: DatabaseSync, filePath: string): ImageWriter {
-  const copyPath = copyPathOf(filePath);
+  const copyPath = backupPathOf(filePath);
   const staging = `${filePath}.gather-tmp`;
   let saves = 0;
   let writing: Promise<void> = Promise.resolve();

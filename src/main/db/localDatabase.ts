@@ -2,9 +2,9 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { codedError, messageOf } from '../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
-import { copyPathOf, DATABASE_DAMAGED, loadImage, loadInBackground } from './damagedFile.ts';
+import { backupPathOf, DATABASE_DAMAGED, loadImage, loadInBackground } from './damagedFile.ts';
 import { createImageWriter } from './imageWriter.ts';
-import { bringToCurrentLayout } from './layout.ts';
+import { migrateSchema } from './migrateSchema.ts';
 
 export type SqlValue = string | number | bigint | null | Uint8Array;
 export type SqlRow = Record<string, SqlValue>;
@@ -51,7 +51,7 @@ export function connect(filePath: string): LocalDatabase {
   const image = files.existsSync(filePath) ? files.readFileSync(filePath) : null;
   // Some disks leave an empty file after a power failure. Treating it as a new database would soon overwrite the backup
   // copy.
-  const isLost = image?.length === 0 && files.existsSync(copyPathOf(filePath));
+  const isLost = image?.length === 0 && files.existsSync(backupPathOf(filePath));
   if (isLost) throw codedError(DATABASE_DAMAGED, { message: 'the file is empty' });
   // A new database must also be loaded from an image: SQLite can only back up such a database while statements run.
   loadImage(database, image?.length ? image : emptyImage());
@@ -80,7 +80,7 @@ function operationsOn(
   const self: LocalDatabase = {
     init() {
       const before = layoutVersion();
-      bringToCurrentLayout(self);
+      migrateSchema(self);
       // Saving a large file takes seconds. The program doesn't need to wait for that at start if the schema is
       // unchanged.
       if (isStored && layoutVersion() === before) save().catch(reportUnsaved);

@@ -35,7 +35,7 @@ export interface LeaseJournalCodes {
 }
 
 /** Set exactly one of the two folders. */
-export interface LeaseJournalPlace {
+export interface LeaseJournalLocation {
   baseDir?: string;
   userDataDir?: string;
   storage?: LocalFileStorage;
@@ -73,7 +73,7 @@ const tidied = new Map<string, Promise<void>>();
 
 export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
   kind: LeaseJournalKind<Journaled>,
-  { storage = localFileStorageService, ...place }: LeaseJournalPlace,
+  { storage = localFileStorageService, ...place }: LeaseJournalLocation,
 ): LeaseRecoveryJournal<Journaled> {
   const { codes } = kind;
   const files = createDurableFiles(storage);
@@ -199,7 +199,7 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
 
 function resolveBase(
   { folderName, codes }: Pick<LeaseJournalKind<LeaseRecord>, 'folderName' | 'codes'>,
-  { baseDir, userDataDir }: LeaseJournalPlace,
+  { baseDir, userDataDir }: LeaseJournalLocation,
   storage: LocalFileStorage,
 ): string {
   const one = (baseDir === undefined) !== (userDataDir === undefined);

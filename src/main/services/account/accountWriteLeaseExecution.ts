@@ -22,8 +22,8 @@ import {
   isScopeUsable,
   type LeaseAuth,
   type LeaseParts,
+  logLeaseWarning,
   markReleasing,
-  warnOf,
 } from './writeLeaseParts.ts';
 import {
   acquiredRecord,
@@ -189,7 +189,7 @@ export function createAccountWriteLeaseExecution({
       await parts.journal.remove(userId, writeId);
     } catch (error) {
       const fallback = 'account_write_lease_release_failed';
-      warnOf(parts, operation, 'durable release remains pending', { error, fallback, writeId });
+      logLeaseWarning(parts, operation, 'durable release remains pending', { error, fallback, writeId });
     } finally {
       ACTIVE_WRITES.delete(activeKeyOf(record));
     }

@@ -8,7 +8,7 @@ import { canonicalTime, releaseCapability, uuid } from '../../../shared/records/
 import {
   createLeaseRecoveryJournal,
   type LeaseJournalKind,
-  type LeaseJournalPlace,
+  type LeaseJournalLocation,
   type LeaseRecoveryJournal,
 } from '../../utils/leaseRecoveryJournal.ts';
 
@@ -66,6 +66,6 @@ const KIND: LeaseJournalKind<WriteLeaseJournalRecord> = {
   },
 };
 
-export function createAccountWriteLeaseRecoveryJournal(place: LeaseJournalPlace): AccountWriteLeaseRecoveryJournal {
+export function createAccountWriteLeaseRecoveryJournal(place: LeaseJournalLocation): AccountWriteLeaseRecoveryJournal {
   return createLeaseRecoveryJournal(KIND, place);
 }

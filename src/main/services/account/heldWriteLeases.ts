@@ -11,8 +11,8 @@ import {
   assertScopeCurrent,
   isScopeUsable,
   type LeaseParts,
+  logLeaseWarning,
   markReleasing,
-  warnOf,
 } from './writeLeaseParts.ts';
 import { activeKeyOf, isExpired, type LeaseScope } from './writeLeaseRecords.ts';
 
@@ -93,7 +93,7 @@ export function createHeldWriteLeases(parts: LeaseParts, { holdIdleMs }: { holdI
       handoffs.delete(key);
       return { ready: true, released: release(record, lease.scope) };
     } catch (error) {
-      warnOf(parts, lease.record.operation, 'held handoff failed', {
+      logLeaseWarning(parts, lease.record.operation, 'held handoff failed', {
         error,
         fallback: 'account_write_lease_shutdown_handoff_failed',
       });
@@ -113,7 +113,7 @@ export function createHeldWriteLeases(parts: LeaseParts, { holdIdleMs }: { holdI
       await parts.journal.remove(record.userId, record.writeId);
       return true;
     } catch (error) {
-      warnOf(parts, record.operation, 'shutdown release remains pending', {
+      logLeaseWarning(parts, record.operation, 'shutdown release remains pending', {
         error,
         fallback: 'account_write_lease_release_failed',
         writeId: record.writeId,

@@ -55,7 +55,7 @@ export async function markReleasing(
   return marked;
 }
 
-export function warnOf(
+export function logLeaseWarning(
   { logger }: Pick<LeaseParts, 'logger'>,
   area: JournaledOperation | 'account',
   what: string,

@@ -15,8 +15,8 @@ import {
   assertScopeCurrent,
   isLeaseEnabled,
   type LeaseParts,
+  logLeaseWarning,
   markReleasing,
-  warnOf,
 } from './writeLeaseParts.ts';
 import {
   acquiredRecord,
@@ -105,7 +105,7 @@ export function createWriteLeaseRecovery(parts: LeaseParts, { processStartedAtMs
         throw leaseError('account_write_lease_recovery_pending', { cause: error, retryAt: record.expiresAt });
       }
       assertScopeCurrent(parts, scope);
-      warnOf(parts, record.operation, 'expired record refused by server, retired', {
+      logLeaseWarning(parts, record.operation, 'expired record refused by server, retired', {
         error,
         fallback: 'account_write_lease_recovery_failed',
         writeId: record.writeId,
@@ -125,7 +125,7 @@ export function createWriteLeaseRecovery(parts: LeaseParts, { processStartedAtMs
       } catch (error) {
         if (codeOf(error) === 'account_write_lease_account_changed') throw error;
         pending += 1;
-        warnOf(parts, operation, 'leftover lease recovery deferred', {
+        logLeaseWarning(parts, operation, 'leftover lease recovery deferred', {
           error,
           fallback: 'account_write_lease_recovery_failed',
         });

@@ -13,8 +13,8 @@ import {
   isLeaseEnabled,
   type LeaseAuth,
   type LeaseParts,
+  logLeaseWarning,
   markReleasing,
-  warnOf,
 } from './writeLeaseParts.ts';
 import { activeKeyOf } from './writeLeaseRecords.ts';
 
@@ -89,7 +89,7 @@ export function createWriteLeaseShutdown(
         if (!(await endsBefore(deadlineAt, marking))) return notReady(DEADLINE_EXCEEDED, handingOff.length);
         marked.push({ record: await marking, lease });
       } catch (error) {
-        warnOf(parts, 'account', 'shutdown handoff failed', { error, fallback: HANDOFF_FAILED });
+        logLeaseWarning(parts, 'account', 'shutdown handoff failed', { error, fallback: HANDOFF_FAILED });
         return notReady(HANDOFF_FAILED, handingOff.length);
       }
     }
@@ -131,7 +131,10 @@ export function createWriteLeaseShutdown(
         markReleasing(parts, lease.record, reason).then(
           () => true,
           (error) => {
-            warnOf(parts, lease.record.operation, 'forced exit handoff failed', { error, fallback: HANDOFF_FAILED });
+            logLeaseWarning(parts, lease.record.operation, 'forced exit handoff failed', {
+              error,
+              fallback: HANDOFF_FAILED,
+            });
             return false;
           },
         ),

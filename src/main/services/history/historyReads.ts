@@ -9,7 +9,7 @@ import { debugHistory, logRuntimePathsOnce } from './historyDebug.ts';
 import { type HistoryParts, isReadDenied } from './historyParts.ts';
 import { HISTORY_PAYLOAD_COLUMNS, HOME_HISTORY_LIMIT, historyAnswerOf, readHistoryQuery } from './historyQuery.ts';
 import { buildHistoryStats, monthOf } from './historyStats.ts';
-import { keptSinceOf } from './remote/historyRetention.ts';
+import { retentionStartOf } from './remote/historyRetention.ts';
 import type { HistoryUser } from './remote/remoteHistoryReads.ts';
 import { type EndFrameRecoveryOptions, recoverVideoHistoryEndFrame } from './remote/videoEndFrames.ts';
 
@@ -145,7 +145,7 @@ export function createHistoryReads(parts: HistoryParts) {
     if (ids.length > MOST_RECIPES) return { ok: false, reason: 'history_recipe_ids_too_many' };
     const { user, reason } = await resolveAccess();
     if (!user) return { ok: false, reason: reason ?? 'auth_required' };
-    const keptSince = keptSinceOf(await retention.syncHistoryRetention(user));
+    const keptSince = retentionStartOf(await retention.syncHistoryRetention(user));
     if (keptSince === undefined) return { ok: false, reason: 'history_retention_unknown' };
     try {
       return { ok: true, entries: await reads.fetchOwnHistoryRecipes(user, ids, keptSince) };

@@ -16,7 +16,7 @@ export async function exportLibraryFile(
   { sender }: Pick<ChannelEvent, 'sender'>,
   { dialogs, windows }: DialogHost,
 ): Promise<Call['answer']> {
-  const given = plainFileName(defaultName ?? '');
+  const given = sanitizeFileName(defaultName ?? '');
   let offered = { resolved: { copyFrom: filePath } as ResolvedDownload, name: given || `asset${ext}`, ext };
   if (ext.toLowerCase() === '.webp') {
     const prepared = await prepareImageDownload({ copyFrom: filePath }, given || 'asset.webp');
@@ -35,6 +35,6 @@ export async function exportLibraryFile(
 }
 
 /** Users name items freely: "Sofa 1/2" would open the save dialog in a folder "Sofa 1". */
-export function plainFileName(name: string): string {
+export function sanitizeFileName(name: string): string {
   return name.replace(/[\\/:*?"<>|\p{Cc}]+/gu, ' ').trim();
 }

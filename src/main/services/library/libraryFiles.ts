@@ -73,8 +73,8 @@ export async function resolveAssetPath(
 }
 
 /** Returns true if the file did not exist yet. The file appears only when it is complete. */
-export async function keepFile(target: string, source: string): Promise<boolean> {
-  if (await isKept(target, source)) return false;
+export async function copyFileIfMissing(target: string, source: string): Promise<boolean> {
+  if (await isAlreadyStored(target, source)) return false;
   await saveAtomically(target, { copyFrom: source });
   return true;
 }
@@ -83,7 +83,7 @@ export async function keepFile(target: string, source: string): Promise<boolean>
  * Returns whether the same file is already there, because accounts that save the same asset share it. Throws if the
  * existing file has different content: otherwise a user could open another user's asset by saving an item with its id.
  */
-export async function isKept(target: string, source: string): Promise<boolean> {
+export async function isAlreadyStored(target: string, source: string): Promise<boolean> {
   if (!(await files.exists(target))) return false;
   if (target === source || (await sha256OfFile(target)) === (await sha256OfFile(source))) return true;
   throw codedError('library_asset_id_taken');

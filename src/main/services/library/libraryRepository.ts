@@ -14,9 +14,9 @@ import { downloadToFile } from '../file/webDownload.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import {
   assetFile,
+  copyFileIfMissing,
   extToMime,
-  isKept,
-  keepFile,
+  isAlreadyStored,
   type LibraryAssetLocation,
   removeQuietly,
   resolveAssetPath,
@@ -58,7 +58,7 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
         return { success: false, reason: 'asset_unavailable' };
       }
       return {
-        fill: source && assetId && item.fileExt ? (target) => keepFile(target, source) : null,
+        fill: source && assetId && item.fileExt ? (target) => copyFileIfMissing(target, source) : null,
         row: {
           ...rowOf(userId, item),
           asset_type: item.assetType || 'image',
@@ -134,7 +134,7 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
     const part = `${target}.part`;
     try {
       await download(url, part, { maxBytes: MOST_DOWNLOADED_BYTES });
-      if (await isKept(target, part)) return false;
+      if (await isAlreadyStored(target, part)) return false;
       await files.rename(part, target);
       return true;
     } finally {

@@ -12,7 +12,7 @@ import {
 } from '../../../shared/office/officeFiles.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { cutText } from '../../../shared/records/texts.ts';
-import { type AppChannels, handleEach } from '../../bridge/channels.ts';
+import { type AppChannels, handleChannels } from '../../bridge/channels.ts';
 import { httpFetch } from '../../utils/http.ts';
 import { loadImageLibrary } from '../file/assets/images/imageLibrary.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
@@ -26,7 +26,7 @@ import { PREVIEW_MAX_BYTES, type PreviewDrawers, readOfficeFilePreview } from '.
 import { officeFileRepository } from './officeFileRepository.ts';
 import { downloadCurrent } from './officeFileSession.ts';
 import { createOpenOfficeFiles } from './openOfficeFiles.ts';
-import { createSignedOutNotice, holdQuitForOfficeFiles } from './quitWithOpenFiles.ts';
+import { createSignedOutNotice, delayQuitForOfficeFiles } from './quitWithOpenFiles.ts';
 
 export interface OfficeFilesParts {
   desktop: Pick<Desktop, 'application' | 'dialogs' | 'shell' | 'windows'>;
@@ -250,8 +250,8 @@ export function createOfficeFilesService({
 
   return {
     register(channels: AppChannels): void {
-      handleEach(channels, Object.keys(operations) as Channel[], answer);
-      holdQuitForOfficeFiles({ application, dialogs, openFiles });
+      handleChannels(channels, Object.keys(operations) as Channel[], answer);
+      delayQuitForOfficeFiles({ application, dialogs, openFiles });
       setTimeout(() => void sweepProfiles(), SWEEP_DELAY_MS).unref();
     },
   };

@@ -27,7 +27,7 @@ const NOTICES = {
   },
 };
 
-export function holdQuitForOfficeFiles({
+export function delayQuitForOfficeFiles({
   application,
   dialogs,
   openFiles,

@@ -4,7 +4,7 @@ import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { PagesCalls } from '../../../shared/channels/pages.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
-import { type AppChannels, handleEach } from '../../bridge/channels.ts';
+import { type AppChannels, handleChannels } from '../../bridge/channels.ts';
 
 import type { TeamPageImage } from './teamPageImageUpload.ts';
 
@@ -61,7 +61,7 @@ const OPERATIONS: Operations = {
 let opened: Promise<Services> | null = null;
 
 export function register(channels: AppChannels): void {
-  handleEach(channels, Object.keys(OPERATIONS) as PageChannel[], answer);
+  handleChannels(channels, Object.keys(OPERATIONS) as PageChannel[], answer);
 }
 
 async function answer(name: PageChannel, sent: unknown, { sender }: ChannelEvent): Promise<object> {

@@ -4,7 +4,7 @@ import type { SheetsCalls } from '../../../shared/channels/sheets.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
-import { type AppChannels, handleEach } from '../../bridge/channels.ts';
+import { type AppChannels, handleChannels } from '../../bridge/channels.ts';
 import type { createSheetsRepository } from './sheetsRepository.ts';
 
 type Sheets = ReturnType<typeof createSheetsRepository>;
@@ -33,7 +33,7 @@ const OPERATIONS: {
 let opened: Promise<Sheets> | null = null;
 
 export function register(channels: AppChannels): void {
-  handleEach(channels, Object.keys(OPERATIONS) as SheetChannel[], answer);
+  handleChannels(channels, Object.keys(OPERATIONS) as SheetChannel[], answer);
 }
 
 async function answer(name: SheetChannel, sent: unknown, { sender }: ChannelEvent): Promise<object> {

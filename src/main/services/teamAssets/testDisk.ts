@@ -5,7 +5,7 @@ import { type LocalFileStorage, localFileStorageService } from '../storage/local
 /**
  * Simulates a process that ends at the given change. A file that is being written at that moment is left incomplete.
  */
-export function dyingAt(step: number) {
+export function crashAtStep(step: number) {
   let left = step;
   const change =
     <Arguments extends unknown[], Result>(

@@ -4,7 +4,7 @@ import type { VrBuilderCalls } from '../../../shared/channels/vrBuilder.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
-import { type AppChannels, handleEach } from '../../bridge/channels.ts';
+import { type AppChannels, handleChannels } from '../../bridge/channels.ts';
 import { rendererBridgeRoleFromUrl } from '../../security/rendererBridgePolicy.ts';
 import type { VrBuilderOpened } from '../window/vrBuilderWindow.ts';
 import type { DialogHost } from './exports/exportDestination.ts';
@@ -92,7 +92,7 @@ export function createVrBuilderService({ host, openWindow }: VrBuilderServicePar
         (_, event) => answer(event, (workflow) => openWindow(channels, workflow.onWindowClosed)) as never,
       );
       channels.on(VR_BUILDER.EXPORT_CANCEL, async (_, { sender }) => (await opened)?.cancelExports(sender));
-      handleEach(channels, Object.keys(OPERATIONS) as ProjectChannel[], (name, sent, event) => {
+      handleChannels(channels, Object.keys(OPERATIONS) as ProjectChannel[], (name, sent, event) => {
         const operation = OPERATIONS[name] as (
           workflow: Workflow,
           sent: unknown,
@@ -103,7 +103,7 @@ export function createVrBuilderService({ host, openWindow }: VrBuilderServicePar
           ...(await operation(workflow, sent ?? {}, event)),
         }));
       });
-      handleEach(channels, PUBLISH_CHANNELS, (name, sent, event) =>
+      handleChannels(channels, PUBLISH_CHANNELS, (name, sent, event) =>
         answer(event, (workflow) => workflow.publishing[name](sent, event)),
       );
     },

@@ -10,8 +10,8 @@ import { isRendererReadyFence } from '../../../shared/closing/rendererReadyFence
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { type AppChannels, sendEvent } from '../../bridge/channels.ts';
+import { logWindowWarning as warn } from './logWindowWarning.ts';
 import type { CloseRecoveryChoice } from './messageBoxes.ts';
-import { warnOfWindow as warn } from './warnOfWindow.ts';
 
 export const DEFAULT_RESPONSE_TIMEOUT_MS = 25_000;
 export const DEFAULT_RETRY_DELAY_MS = 3_000;

@@ -2,8 +2,8 @@
  * Reloads the main window's page when it stops responding or its process crashes. Data that was already saved is kept.
  */
 import type { AppWindow } from '../../../desktop/contract.ts';
+import { logWindowWarning as warn } from './logWindowWarning.ts';
 import type { RendererRecoveryMode } from './messageBoxes.ts';
-import { warnOfWindow as warn } from './warnOfWindow.ts';
 
 export const DEFAULT_HANG_PROMPT_DELAY_MS = 3_000;
 export const DEFAULT_HANG_REPROMPT_DELAY_MS = 20_000;

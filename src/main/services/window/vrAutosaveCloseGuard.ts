@@ -3,7 +3,7 @@ import type { AppWindow, Dialogs } from '../../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type AppChannels, sendEvent } from '../../bridge/channels.ts';
-import { warnOfWindow } from './warnOfWindow.ts';
+import { logWindowWarning } from './logWindowWarning.ts';
 
 export const VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS = 12_000;
 
@@ -75,7 +75,7 @@ export function installVrAutosaveCloseGuard(
       window.focus();
       await dialogs.message({ window, ...SAVE_UNCONFIRMED_BOX, buttons: [...SAVE_UNCONFIRMED_BOX.buttons] });
     } catch (error) {
-      warnOfWindow('VR autosave notice failed:', error);
+      logWindowWarning('VR autosave notice failed:', error);
     }
     return false;
   }

@@ -15,12 +15,12 @@ export const CANONICAL_COLUMNS: readonly string[] = [
 ];
 
 /** Returns the path to a value inside the options, as text or as JSON. */
-export function optionPlaceOf(path: readonly string[], { asText = true } = {}): string {
+export function optionColumnPath(path: readonly string[], { asText = true } = {}): string {
   return `options${path.map((key, index) => `${asText && index === path.length - 1 ? '->>' : '->'}${key}`).join('')}`;
 }
 
 const aliased = (fields: readonly { alias: string; path: readonly string[] }[]) =>
-  fields.map(({ alias, path }) => `${alias}:${optionPlaceOf(path)}`);
+  fields.map(({ alias, path }) => `${alias}:${optionColumnPath(path)}`);
 const NAME_COLUMNS = aliased(Object.values(NAME_FIELDS));
 const withoutHidden = (columns: readonly string[]) =>
   columns.filter((column) => !USER_HIDDEN_HISTORY_COLUMNS.includes(column));
@@ -40,7 +40,7 @@ const LEFT_OUT_OF_DISPLAY = [
 export const REMOTE_DISPLAY_COLUMNS: readonly string[] = [
   ...HISTORY_COLUMNS.filter((column) => !LEFT_OUT_OF_DISPLAY.includes(column)),
   ...Object.entries(DISPLAY_OPTION_PATHS).map(
-    ([alias, path]) => `${alias}:${optionPlaceOf(path, { asText: alias !== 'threed_quad_mesh' })}`,
+    ([alias, path]) => `${alias}:${optionColumnPath(path, { asText: alias !== 'threed_quad_mesh' })}`,
   ),
   ...NAME_COLUMNS,
   ...aliased(Object.values(ENGINE_FIELDS)),

@@ -70,7 +70,7 @@ export function createHistoryRetention({
  * Returns the time of the oldest entry that the server keeps, null if it keeps everything, or undefined if that is
  * unknown.
  */
-export function keptSinceOf(window: HistoryRetentionWindow | null): string | null | undefined {
+export function retentionStartOf(window: HistoryRetentionWindow | null): string | null | undefined {
   if (!window) return undefined;
   if (window.enabled !== true) return null;
   const time = Date.parse(String(window.insertCutoff ?? window.cutoff));

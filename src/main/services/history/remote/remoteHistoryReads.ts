@@ -24,7 +24,7 @@ import { type HistoryQuery, HOME_HISTORY_LIMIT, OPTION_PLACES, SEARCHED_COLUMNS 
 import {
   CANONICAL_COLUMNS,
   OWN_RECIPE_COLUMNS,
-  optionPlaceOf,
+  optionColumnPath,
   REMOTE_COLUMNS,
   REMOTE_DISPLAY_COLUMNS,
 } from './historyColumns.ts';
@@ -261,7 +261,7 @@ function conditionGroupsOf(query: HistoryQuery, hasCanonical: boolean): string[]
   const usesOptions = conditions.legacy || !hasCanonical;
   const isOneOf = (place: string, words: readonly string[]) => words.map((word) => `${place}.eq.${quoted(word)}`);
   const inOptions = (places: readonly (readonly string[])[], words: readonly string[]) =>
-    places.flatMap((path) => isOneOf(optionPlaceOf(path), words));
+    places.flatMap((path) => isOneOf(optionColumnPath(path), words));
   const searched = SEARCHED_COLUMNS.filter((column) => hasCanonical || !CANONICAL_COLUMNS.includes(column));
   return [
     search ? searched.map((column) => `${column}.ilike.${quoted(`%${patternOf(search)}%`)}`) : [],

@@ -83,7 +83,7 @@ const tileReceipt = z.strictObject({
   idempotent: z.boolean(),
 });
 
-export interface CommittedTileQuestion {
+export interface CommittedTileQuery {
   boardId: string;
   operationId: string;
   actorUserId: string;
@@ -167,9 +167,7 @@ export function createTeamHistoryRepository(authenticatedClient: BoardDataClient
   }
 
   /** Returns null if the operation was not committed. */
-  async function readCommittedTileManagerResult(
-    question: CommittedTileQuestion,
-  ): Promise<TeamHistoryDetailItem | null> {
+  async function readCommittedTileManagerResult(question: CommittedTileQuery): Promise<TeamHistoryDetailItem | null> {
     const { boardId, operationId, actorUserId, ...named } = question;
     const historyId = teamTileHistoryId(operationId);
     if (!anyCaseUuid.safeParse(actorUserId).success) throw codedError('team_history_input_invalid');

@@ -10,7 +10,7 @@ import { rememberChosenFiles } from '../../file/localFileAccess.ts';
 import { saveAtomically } from '../../file/saveAtomically.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { type BoardCanvasTransferRelay, normalizeBoardCanvasTransferRequestId } from '../boardCanvasTransferRelay.ts';
-import { plainFileName } from '../libraryExport.ts';
+import { sanitizeFileName } from '../libraryExport.ts';
 import type { requireBoardImportTarget } from './boardImportTarget.ts';
 import { createMaterializer, type MaterializeParts } from './materialize.ts';
 import { getExtensionFromKey } from './mediaCache.ts';
@@ -131,7 +131,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
 
 /** Uses the name of the item, because keys often contain only an id. */
 function offeredName(name: string, key: string): string {
-  const plain = plainFileName(name);
+  const plain = sanitizeFileName(name);
   return plain ? `${plain}${getExtensionFromKey(key)}` : files.basename(key);
 }
 

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { dyingAt } from '../testDisk.ts';
+import { crashAtStep } from '../testDisk.ts';
 import {
   createTeamPendingImageReplayJournal as createJournal,
   type PendingImageJournalOptions,
@@ -156,7 +156,7 @@ it.each<[string, () => Promise<unknown>, (journal: ReturnType<typeof open>) => P
   for (let hasDied = true; hasDied; steps += 1) {
     fs.rmSync(account(), { recursive: true, force: true });
     await before();
-    const disk = dyingAt(steps + 1);
+    const disk = crashAtStep(steps + 1);
     await action(open({ storage: disk.storage })).catch(() => {});
     hasDied = disk.hasDied();
     await action(open());

@@ -111,7 +111,7 @@ export function exactRecord(value: unknown): TeamPendingImageRecord {
 }
 
 /** Adds the digest. */
-export function sealedRecord(
+export function withRecordDigest(
   body: TeamPendingImageInput & Omit<TeamPendingImageRecord, 'recordDigest' | keyof TeamPendingImageInput>,
 ): TeamPendingImageRecord {
   const { x, y, width, height } = body.geometry;

@@ -17,12 +17,12 @@ import {
   isSameImage,
   isSameLineage,
   JOURNAL_VERSION,
-  sealedRecord,
   type TeamPendingImageIdentity,
   type TeamPendingImageInput,
   type TeamPendingImageRecord,
   type TeamPendingImageTerminal,
   terminalIdentityDigest,
+  withRecordDigest,
 } from './pendingImageRecord.ts';
 
 export type { TeamPendingImageInput };
@@ -204,11 +204,11 @@ function nextRecord(
   const isRepeat = current?.state === state && current.uploadId === uploadId && current.assetId === assetId;
   if (isRepeat) {
     const { version, revision, createdAt, updatedAt, previousDigest, geometry } = current;
-    return sealedRecord({ ...input, version, revision, state, createdAt, updatedAt, previousDigest, geometry });
+    return withRecordDigest({ ...input, version, revision, state, createdAt, updatedAt, previousDigest, geometry });
   }
   // The clock may have been set back since the first record was written.
   const time = new Date(Math.max(now.getTime(), Date.parse(current?.createdAt ?? '') || 0)).toISOString();
-  return sealedRecord({
+  return withRecordDigest({
     ...input,
     version: JOURNAL_VERSION,
     revision: (current?.revision ?? 0) + 1,

@@ -8,7 +8,7 @@ import type {
   TeamAssetAbandonReason,
   TeamAssetUploadV2Terminal,
 } from '../../../../shared/teamAssets/uploadV2Messages.ts';
-import { dyingAt } from '../testDisk.ts';
+import { crashAtStep } from '../testDisk.ts';
 import type { RecordChanges } from './operationRecord.ts';
 import {
   createTeamAssetUploadV2OperationStore as createStore,
@@ -212,7 +212,7 @@ describe('after a crash at any step', () => {
     for (let hasDied = true; hasDied; steps += 1) {
       fs.rmSync(account(), { recursive: true });
       fs.cpSync(start, account(), { recursive: true });
-      const disk = dyingAt(steps + 1);
+      const disk = crashAtStep(steps + 1);
       await action(open({ storage: disk.storage })).catch(() => {});
       hasDied = disk.hasDied();
       await action(open());

@@ -22,7 +22,7 @@ import {
   vrRootDir,
 } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
-import { cutToBytes } from '../assets/fileNames.ts';
+import { truncateToBytes } from '../assets/fileNames.ts';
 import { assertVrExportDestinationAuthorized, type VrExportSaveSelection } from '../exports/exportDestination.ts';
 import { readProjectStrictly } from '../projects/vrProjectFile.ts';
 import { collectImportedProjectAssetIds } from '../projects/vrProjectReferences.ts';
@@ -228,7 +228,7 @@ function createOperationId(kind: VrProjectArchiveJob['kind']): string {
 async function exportPaths(finalPath: string, operationId: string) {
   const context = requireVrAccountContext();
   const folder = files.dirname(finalPath);
-  const name = cutToBytes(files.basename(finalPath), MAX_VISIBLE_NAME_BYTES);
+  const name = truncateToBytes(files.basename(finalPath), MAX_VISIBLE_NAME_BYTES);
   const hidden = (ending: string) =>
     authorizeVrTrustedExternalPath(context, files.join(folder, `.${name}.${operationId}.${ending}`));
   await authorizeVrTrustedExternalPath(context, folder);

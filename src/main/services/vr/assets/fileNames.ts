@@ -15,7 +15,7 @@ export function cleanFileStem(text: string): string {
 }
 
 /** Limits the bytes, not the characters, because that is what file systems count. */
-export function cutToBytes(text: string, maxBytes: number): string {
+export function truncateToBytes(text: string, maxBytes: number): string {
   let cut = '';
   for (const character of text) {
     if (Buffer.byteLength(cut + character) > maxBytes) break;

@@ -9,7 +9,7 @@ import { localFileStorageService } from '../../storage/localFileStorageService.t
 import { requireVrAccountContext } from '../account/vrAccountScope.ts';
 import { authorizeVrTrustedExternalPath } from '../account/vrPathBoundary.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
-import { cleanFileStem, cutToBytes } from '../assets/fileNames.ts';
+import { cleanFileStem, truncateToBytes } from '../assets/fileNames.ts';
 
 export type DialogHost = Pick<Desktop, 'application' | 'dialogs' | 'windows'>;
 
@@ -45,7 +45,7 @@ export async function showExportSaveDialog(
   title: string | undefined,
 ): Promise<VrExportSaveSelection | null> {
   const { extension, fallbackName, filterName, buttonLabel } = kind;
-  const name = cutToBytes(cleanFileStem(title ?? ''), MAX_PROPOSED_NAME_BYTES).trim() || fallbackName;
+  const name = truncateToBytes(cleanFileStem(title ?? ''), MAX_PROPOSED_NAME_BYTES).trim() || fallbackName;
   const chosen = await dialogs.save({
     window: windows.fromPage(sender),
     title: kind.title,

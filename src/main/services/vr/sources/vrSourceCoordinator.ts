@@ -15,13 +15,13 @@ import type { SourceTarget, VrSourceFamilyRules } from './vrSourceFamilies.ts';
 import { createVrSourceOpening, readLocalCopy } from './vrSourceOpening.ts';
 import { createVrSourceSaving, type SaveOptions, writeBinding } from './vrSourceSaving.ts';
 import {
+  clearUnreachableError,
   createSession,
-  endWriting,
   extendLease,
   isReadOnly,
   isUnreachable,
-  noteFailure,
-  noteReachable,
+  makeReadOnly,
+  recordFailure,
   requireWritable,
   statusOf,
   type VrSourceSession,
@@ -100,18 +100,18 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   async function connect(session: VrSourceSession, local: VrProject | null, options: OpenOptions): Promise<void> {
     try {
       // Acquire the lease first, so that nobody else can save between reading the tour and the first edit.
-      if (options.readOnly) endWriting(session);
+      if (options.readOnly) makeReadOnly(session);
       else await acquireLease(session);
       await adoptSource(session, local, options);
-      if (session.readOnly) endWriting(session);
+      if (session.readOnly) makeReadOnly(session);
     } catch (error) {
       if (!local || !(isUnreachable(error) || codeOf(error) === conflict)) {
         await end(session);
         throw error;
       }
       // Continue read-only: the local copy can still be viewed and copied to a new tour.
-      noteFailure(session, error);
-      endWriting(session);
+      recordFailure(session, error);
+      makeReadOnly(session);
       await releaseLease(session);
       session.dirty = contentHash(local) !== session.savedContentHash;
     }
@@ -126,7 +126,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         if (session.leaving) await leave(session.localId);
       });
     } catch (error) {
-      noteFailure(session, error);
+      recordFailure(session, error);
     }
   }
 
@@ -141,7 +141,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       });
       requireCurrent(session);
       if (receipt) {
-        noteReachable(session);
+        clearUnreachableError(session);
         return extendLease(session, receipt.expiresAt);
       }
     }
@@ -169,7 +169,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     try {
       await work();
     } catch (error) {
-      noteFailure(session, error);
+      recordFailure(session, error);
       throw error;
     }
   }
@@ -181,7 +181,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
 
   /** Ends the session. Edits that are not in the cloud yet stay on this computer, and the next session sends them. */
   async function end(session: VrSourceSession): Promise<void> {
-    endWriting(session);
+    makeReadOnly(session);
     await session.saving?.catch(() => {}); // The session has already recorded the error.
     await releaseLease(session);
     sessions.delete(keyOf(session.localId));

@@ -6,7 +6,7 @@ import { loadStoredProject, writeProjectFile } from '../projects/vrProjectFile.t
 import { assetIdsOf, contentHash, mapAssets } from './vrSourceContent.ts';
 import type { UploadRight, VrSourceFamilyRules } from './vrSourceFamilies.ts';
 import { uploadOriginals } from './vrSourceFiles.ts';
-import { bindingFor, extendLease, noteFailure, requireWritable, type VrSourceSession } from './vrSourceSession.ts';
+import { bindingFor, extendLease, recordFailure, requireWritable, type VrSourceSession } from './vrSourceSession.ts';
 
 export interface SaveOptions {
   /** The write lease for uploads. Without it, a new one is acquired. */
@@ -48,7 +48,7 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
       Object.assign(session, { revision: receipt.revision, savedContentHash, pending: null, error: null });
       await writeBinding(family, session);
     } catch (error) {
-      noteFailure(session, error);
+      recordFailure(session, error);
       throw error;
     }
   }

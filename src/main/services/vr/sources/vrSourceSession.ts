@@ -112,13 +112,13 @@ export function extendLease(session: VrSourceSession, expiresAt: string | null |
   session.leaseUntil = Math.min(Date.now() + LONGEST_LEASE_MS, Date.parse(expiresAt ?? '') || 0);
 }
 
-export function noteFailure(session: VrSourceSession, error: unknown): void {
+export function recordFailure(session: VrSourceSession, error: unknown): void {
   session.error = isUnreachable(error) ? SOURCE_UNREACHABLE : (codeOf(error) ?? messageOf(error));
-  if (FINAL_REFUSAL.test(session.error)) endWriting(session);
+  if (FINAL_REFUSAL.test(session.error)) makeReadOnly(session);
 }
 
 /** Clears the "offline" state. Without an edit to save, nothing else would do that. */
-export function noteReachable(session: VrSourceSession): void {
+export function clearUnreachableError(session: VrSourceSession): void {
   if (session.error === SOURCE_UNREACHABLE) session.error = null;
 }
 
@@ -129,7 +129,7 @@ export function isUnreachable(error: unknown): boolean {
   return status === 'timeout' || (typeof status === 'number' && status >= 500);
 }
 
-export function endWriting(session: VrSourceSession): void {
+export function makeReadOnly(session: VrSourceSession): void {
   session.readOnly = true;
   clearInterval(session.timer);
 }

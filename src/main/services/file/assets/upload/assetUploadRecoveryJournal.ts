@@ -9,7 +9,7 @@ import { PATHS } from '../../../../utils/appPaths.ts';
 import {
   createLeaseRecoveryJournal,
   type LeaseJournalKind,
-  type LeaseJournalPlace,
+  type LeaseJournalLocation,
   type LeaseRecoveryJournal,
 } from '../../../../utils/leaseRecoveryJournal.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
@@ -68,7 +68,7 @@ const KIND: LeaseJournalKind<AssetUploadRecoveryRecord> = {
   },
 };
 
-export function createAssetUploadRecoveryJournal(place: LeaseJournalPlace): AssetUploadRecoveryJournal {
+export function createAssetUploadRecoveryJournal(place: LeaseJournalLocation): AssetUploadRecoveryJournal {
   return createLeaseRecoveryJournal(KIND, place);
 }
 

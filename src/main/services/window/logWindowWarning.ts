@@ -1,5 +1,5 @@
 import { messageOf } from '../../../shared/errors/codedError.ts';
 
-export function warnOfWindow(text: string, error: unknown): void {
+export function logWindowWarning(text: string, error: unknown): void {
   console.warn(`[window] ${text}`, messageOf(error));
 }

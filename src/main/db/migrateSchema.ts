@@ -4,7 +4,7 @@ import { ADDED_COLUMNS, INDEXES, TABLES } from './schema.ts';
 
 type Database = Pick<LocalDatabase, 'exec' | 'query' | 'transaction'>;
 
-export function bringToCurrentLayout(database: Database): void {
+export function migrateSchema(database: Database): void {
   for (const [table, columns] of Object.entries(TABLES)) {
     database.exec(`CREATE TABLE IF NOT EXISTS ${table} (${columns})`);
   }
