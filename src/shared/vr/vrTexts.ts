@@ -102,7 +102,7 @@ export const VR_TEXTS: Readonly<Record<'ko' | 'en', VrTexts>> = {
     },
     buttonStyles: { pill: 'Rounded', boxed: 'Square', text: 'Text only' },
     menuLayouts: { dropdown: 'Drop-down', inline: 'One line', thumbnail: 'Pictures' },
-    menuAligns: { left: 'Left', center: 'Centre', right: 'Right' },
+    menuAligns: { left: 'Left', center: 'Center', right: 'Right' },
     fontFamilies: {
       pretendard: 'Pretendard',
       system: 'System font',
