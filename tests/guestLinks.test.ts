@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
 import type { LocalCloud, Program } from './support/program.ts';
 import {
@@ -115,6 +115,8 @@ test('a guest sees the new title of a sheet that was renamed after its card was 
   const [{ id: sheetId } = { id: '' }] = await cloud.sql<{ id: string }>('select id from api.sheets');
   await program.invoke('sheets:acquire-edit', { sheetId });
   expect(await program.invoke('sheets:rename', { sheetId, title: '견적' })).toMatchObject({ success: true });
+  const hasCard = `select 1 from board_canvases where nodes_json::text like '%' || $1 || '%'`;
+  await vi.waitFor(async () => expect(await cloud.sql(hasCard, [sheetId])).toHaveLength(1), { timeout: 120_000 });
   await mina.reload();
   await textOnBoard(mina, '견적').waitFor();
 
