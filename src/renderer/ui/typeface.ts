@@ -3,6 +3,8 @@
  * one of its characters is shown. Loading all of them at once would take a tenth of the startup time.
  */
 const TYPEFACE = 'Pretendard Variable';
+/** Pages wait for the font, and must still open if one of its files doesn't arrive. */
+const LOAD_LIMIT_MS = 10_000;
 
 /** Resolves when the text can be shown. If the font file cannot be loaded, the system font is used. */
 export async function loadGlyphs(text: string): Promise<void> {
@@ -17,6 +19,9 @@ let whole: Promise<unknown> | null = null;
  */
 export function loadWholeTypeface(): Promise<unknown> {
   const faces = [...document.fonts].filter(({ family }) => family.includes(TYPEFACE));
-  whole ??= Promise.allSettled(faces.map((face) => face.load()));
+  whole ??= Promise.race([
+    Promise.allSettled(faces.map((face) => face.load())),
+    new Promise((resolve) => setTimeout(resolve, LOAD_LIMIT_MS)),
+  ]);
   return whole;
 }
