@@ -46,6 +46,8 @@ test('adds a video exactly once after a kill, and streams it on another computer
 
   const [second, other] = await openProgram({ cloud });
   await second.invoke('auth:signin', ACCOUNT);
+  // Signing in opens the home page, which would replace the board.
+  await other.locator('a[href^="#/board"], a[href^="#/project"]').first().waitFor();
   await other.evaluate(() => location.assign('#/board?id=board_video'));
   await button(other, '재생').first().click();
   const player = other.locator('video');
