@@ -1,25 +1,24 @@
 import { dataUrlOf } from '../assets/dataUrlOf.ts';
 
-let styles: Promise<string> | null = null;
+let typeface: Promise<string> | null = null;
 
-/** Returns the CSS of this page with the font embedded, for documents that can't load external files. */
-export function pageStyles(): Promise<string> {
-  styles ??= readStyles().catch((error: unknown) => {
-    styles = null;
+/**
+ * Returns the CSS of this page with the font embedded, for documents that can't load external files. Only the font is
+ * cached, because each screen that the user opens adds its own style sheets.
+ */
+export async function pageStyles(): Promise<string> {
+  typeface ??= typefaceStyles().catch((error: unknown) => {
+    typeface = null;
     throw error;
   });
-  return styles;
+  const texts = await Promise.all([typeface, ...[...document.styleSheets].map(readSheet)]);
+  return texts.join('\n');
 }
 
 const FONT_FACE = /@font-face\s*\{[^}]*\}/g;
 /** The complete font in one file, and the name that the styles use for it. */
 const TYPEFACE_FILE = 'Pretendard Export';
 const TYPEFACE = 'Pretendard Variable';
-
-async function readStyles(): Promise<string> {
-  const texts = await Promise.all([...document.styleSheets].map(readSheet));
-  return [await typefaceStyles(), ...texts].join('\n');
-}
 
 /** Returns only the embedded font, for documents that have their own styles. */
 export async function typefaceStyles(): Promise<string> {
