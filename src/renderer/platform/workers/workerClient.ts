@@ -93,8 +93,13 @@ export function createWorkerClient<Tasks extends WorkerTasks>(
       const id = lastId;
       const { promise, resolve, reject } = Promise.withResolvers<unknown>();
       const post = (request: WorkerRequest, moved: Transferable[] = []) => open().postMessage(request, moved);
-      // Throws for an argument that cannot be sent.
-      post({ kind: 'run', id, name, argument }, transfer);
+      try {
+        post({ kind: 'run', id, name, argument }, transfer);
+      } catch (error) {
+        // The argument could not be cloned. `open` has stopped the idle timer, so the worker would never be terminated.
+        stopWhenIdle();
+        throw error;
+      }
       pendingCalls.set(id, { resolve, reject, onProgress });
       const abort = () => {
         if (!pendingCalls.delete(id)) return;

@@ -79,3 +79,14 @@ test('every call settles: after a failure, a cancellation, an argument that cann
   expect(await client.run('sum', [4])).toBe(4);
   expect(starts).toHaveBeenCalledTimes(2);
 });
+
+test('terminates an idle worker, also after an argument that could not be sent', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { client, starts } = openWorker();
+  await client.run('sum', [1]);
+  await expect(client.run('sum', [() => 1] as never)).rejects.toThrow('could not be cloned');
+  vi.advanceTimersByTime(60_000);
+  await client.run('sum', [1]);
+  expect(starts).toHaveBeenCalledTimes(2);
+});
