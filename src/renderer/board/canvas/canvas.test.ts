@@ -42,6 +42,17 @@ test('shows the drag of another user without redrawing when only their pointer m
   expect(scene().byId.get('note')).toMatchObject({ x: 30, y: 40 });
 });
 
+test('moves a node by the own drag only, while another user is still dragging it', () => {
+  const { canvas } = open();
+  canvas.select({ nodes: ['note'] });
+  const gesture = beginMove(canvas, { x: 0, y: 0 });
+  const drag = { sequence: 1, released: false, nodes: [{ nodeId: 'note', x: 200, y: 0, baseX: 0, baseY: 0 }] };
+  canvas.setParticipants([{ sessionId: 'jun', drag }]);
+  gesture?.move({ x: 0, y: 120 }, { ...keys, ctrlKey: true });
+  gesture?.end(keys);
+  expect(canvas.content().nodes).toMatchObject([{ position: { x: 0, y: 120 } }]);
+});
+
 test('sends keys to table cells only while the table exists and is the only selected node', () => {
   const { canvas } = open();
   const table = createTableNode({});

@@ -76,13 +76,15 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
 }
 
 /**
- * Returns the edits that move the selection. They start from the current positions, because another user may have moved
- * the nodes during the drag.
+ * Returns the edits that move the selection. They start from the stored positions: another user may have moved the nodes
+ * during the drag, and the visible scene may include the unfinished drag of another user.
  */
 export function moveEdits(canvas: BoardCanvasCore, selection: Selection, travel: Point): BoardEdit[] {
   const { nodes, flowStrokes } = canvas.content();
-  const items = movableItems(canvas.state.getState().scene, selection);
-  const moved = new Map(items.map(({ id, node }) => [id, { position: shiftedBy(node.position, travel) }]));
+  const movable = new Set(movableItems(canvas.state.getState().scene, selection).map(({ id }) => id));
+  const moved = new Map(
+    nodes.flatMap(({ id, position }) => (movable.has(id) ? [[id, { position: shiftedBy(position, travel) }]] : [])),
+  );
   const changes = diffNodePositions(nodes, applyNodeLayoutPatches(nodes, moved));
   const patches = changes.map(({ nodeId: id, position }) => ({ id, set: { position } }));
   const strokes = flowStrokes.filter(({ id }) => selection.strokes.has(id));
