@@ -108,7 +108,11 @@ function DocumentName({ canEdit }: { canEdit: boolean }) {
         addToast({ type: 'error', message: describeSlideError(error) });
       });
     };
-    return <InlineName name={title} label={t('nameField')} onDone={rename} />;
+    return (
+      <div className={styles.naming}>
+        <InlineName name={title} label={t('nameField')} onDone={rename} />
+      </div>
+    );
   }
   return (
     <button type="button" className={styles.name} title={title} disabled={!canEdit} onClick={() => setNaming(true)}>
