@@ -59,12 +59,10 @@ export function drawCovering({ surface }: Brush, picture: ImageBitmap, { x, y, w
   );
 }
 
-/**
- * Text below this size, in pixels, is drawn as lines because it is unreadable and slow to draw. The smallest text is
- * skipped.
- */
+/** Text below this size, in pixels, is drawn as lines because it is unreadable and slow to draw. */
 const SMALLEST_LETTERS = 8;
-const SMALLEST_MARKS = 1.5;
+/** The lines are at least this thick, in pixels. Otherwise a board with only text would look empty from far away. */
+const MIN_LINE_PIXELS = 0.75;
 
 export interface FarText {
   text: string;
@@ -83,7 +81,7 @@ export function drawText(
   rect: Rect,
 ): void {
   const { surface, scale } = brush;
-  if (!text || fontSize * scale < SMALLEST_MARKS) return;
+  if (!text) return;
   surface.fillStyle = color;
   const isReadable = fontSize * scale >= SMALLEST_LETTERS;
   surface.textAlign = 'left';
@@ -91,6 +89,7 @@ export function drawText(
   if (isReadable) surface.font = `${weight} ${fontSize}px "Pretendard Variable", sans-serif`;
   const lines = isReadable ? wrapped(surface, text, rect.width) : estimatedLines(text, fontSize, rect.width);
   const lineHeight = fontSize * 1.4;
+  const thickness = Math.max(fontSize * 0.4, MIN_LINE_PIXELS / scale);
   const top = centered ? rect.y + Math.max(0, (rect.height - lines.length * lineHeight) / 2) : rect.y;
   const fitting = lines.slice(0, Math.max(1, Math.ceil(rect.height / lineHeight)));
   for (const [index, line] of fitting.entries()) {
@@ -98,7 +97,7 @@ export function drawText(
     const free = rect.width - line.width;
     const x = rect.x + (align === 'center' ? free / 2 : align === 'right' ? free : 0);
     if (isReadable) surface.fillText(line.text, x, middle);
-    else surface.fillRect(x, middle - fontSize * 0.2, line.width, fontSize * 0.4);
+    else surface.fillRect(x, middle - thickness / 2, line.width, thickness);
   }
 }
 
