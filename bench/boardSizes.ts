@@ -86,7 +86,8 @@ async function openBoard(page: Page, board: string): Promise<number> {
     await page.evaluate((id) => {
       location.hash = `#/board?id=${id}`;
     }, board);
-    await page.locator('.react-flow__node').first().waitFor();
+    // Don't wait for a node: when a large board is shown whole, its nodes are painted on a canvas.
+    await page.locator('.react-flow__viewport').waitFor({ state: 'attached' });
     await page.waitForTimeout(SAVED_MS);
   });
 }
