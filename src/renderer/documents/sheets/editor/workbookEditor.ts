@@ -38,6 +38,11 @@ const MUTATION = 2;
 /** State of the editor itself, which would make every opened workbook look changed. */
 const OWN_STATE = 'SHEET_AuthzIoMockService_PLUGIN';
 
+const SET_NUMBER_FORMAT = 'sheet.command.numfmt.set.numfmt';
+interface NumberFormats {
+  values: { pattern?: string; type?: string }[];
+}
+
 /** The edit rights belong to the project, so ranges cannot be protected from single users. Hide these menu entries. */
 const HIDDEN_ENTRIES = Object.fromEntries(
   ['sheet.contextMenu.permission', 'sheet.command.add-range-protection-from-toolbar'].map((id) => [
@@ -111,6 +116,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     onChange(snapshot);
   });
   api.addEvent(api.Event.SheetEditStarted, onStartTyping);
+  api.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
+    if (id === SET_NUMBER_FORMAT) removeWonDecimals(params as NumberFormats);
+  });
 
   return {
     show(workbook: WorkbookSnapshot): void {
@@ -138,4 +146,13 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     snapshot,
     dispose: () => univer.dispose(),
   };
+}
+
+/**
+ * The editor's currency formats have two decimals, but amounts in won have none. Formats that the user has changed with
+ * the decimal buttons have no type and stay as they are.
+ */
+function removeWonDecimals({ values }: NumberFormats): void {
+  for (const value of values)
+    if (value.type === 'currency') value.pattern = value.pattern?.replaceAll('"₩"#,##0.00', '"₩"#,##0');
 }
