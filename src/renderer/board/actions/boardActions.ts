@@ -99,7 +99,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     group: 'edit',
     icon: Pencil,
     label: ({ canvas, items: [item] }) =>
-      item && !canvas.features.viewOf(item.node).isWritable ? 'canvas:actions.open' : 'canvas:actions.write',
+      item && !canvas.features.viewOf(item.node).hasEditableText ? 'canvas:actions.open' : 'canvas:actions.write',
     shortcut: ['Enter', 'F2'],
     visible: (context) => hasNodes(1)(context) && context.items.length === 1 && canOpen(context),
     run: ({ canvas, items: [item] }) => item && openNode(canvas, item),
@@ -270,5 +270,5 @@ function distributeAction(axis: 'x' | 'y', icon: LucideIcon, shortcut: string): 
 function canOpen({ canvas, items: [item] }: ActionContext): boolean {
   if (!item) return false;
   const view = canvas.features.viewOf(item.node);
-  return Boolean((view.open && (view.canOpen?.(item.node) ?? true)) || view.isWritable?.(item.node));
+  return Boolean((view.open && (view.canOpen?.(item.node) ?? true)) || view.hasEditableText?.(item.node));
 }

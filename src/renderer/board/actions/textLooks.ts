@@ -49,6 +49,6 @@ export function supportsTextLook(canvas: BoardCanvasCore, items: readonly SceneI
   return items.every(({ node }) =>
     node.type === 'tableNode'
       ? isCellChosen
-      : node.type !== 'frameNode' && canvas.features.viewOf(node).isWritable?.(node) === true,
+      : node.type !== 'frameNode' && canvas.features.viewOf(node).hasEditableText?.(node) === true,
   );
 }

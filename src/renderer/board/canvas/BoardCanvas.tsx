@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef } from 'rea
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { followClipboard } from '../clipboard/boardClipboard.ts';
-import { createHand } from '../gestures/hand.ts';
+import { createPointerInput } from '../gestures/pointerInput.ts';
 import { followPinch } from '../gestures/touch.ts';
 import { followKeys, takeFocus } from '../keyboard/followKeys.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
@@ -16,7 +16,7 @@ import { FarLayer } from './far/FarLayer.tsx';
 import { followViewportMemory } from './followViewportMemory.ts';
 import { BoardGridBackdrop } from './GridBackdrop.tsx';
 import { followView } from './mounting.ts';
-import { followOpening, followPress } from './pressInput.ts';
+import { followDoubleClick, followWheelAndMenu } from './mouseInput.ts';
 import { SelectionAnnouncement } from './SelectionAnnouncement.tsx';
 import { ZoomStyleVariables } from './ZoomStyleVariables.tsx';
 
@@ -33,7 +33,7 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
   const context = useMemo(
     () => ({
       canvas,
-      hand: createHand({ canvas, gestureOf: (tool) => canvas.features.toolOf(tool)?.gesture ?? null }),
+      pointerInput: createPointerInput({ canvas, gestureOf: (tool) => canvas.features.toolOf(tool)?.gesture ?? null }),
     }),
     [canvas],
   );
@@ -59,10 +59,10 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     const releases = [
       followView(canvas),
       followViewportMemory(canvas),
-      followPinch(canvas, context.hand, element),
-      context.hand.attach(element),
-      followPress(canvas, element),
-      followOpening(canvas, element),
+      followPinch(canvas, context.pointerInput, element),
+      context.pointerInput.attach(element),
+      followWheelAndMenu(canvas, element),
+      followDoubleClick(canvas, element),
       followKeys(canvas, element),
       followClipboard(canvas, element),
     ];

@@ -1,11 +1,11 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
-import type { Hand } from '../gestures/hand.ts';
+import type { PointerInput } from '../gestures/pointerInput.ts';
 import type { BoardView } from '../store/openBoard.ts';
 import type { BoardCanvasCore, CanvasState } from './canvas.ts';
 import type { Viewport } from './viewportControl.ts';
 
-export const CanvasContext = createContext<{ canvas: BoardCanvasCore; hand: Hand } | null>(null);
+export const CanvasContext = createContext<{ canvas: BoardCanvasCore; pointerInput: PointerInput } | null>(null);
 
 function useContextOfCanvas() {
   const context = useContext(CanvasContext);
@@ -17,8 +17,8 @@ export function useCanvas(): BoardCanvasCore {
   return useContextOfCanvas().canvas;
 }
 
-export function useHand(): Hand {
-  return useContextOfCanvas().hand;
+export function usePointerInput(): PointerInput {
+  return useContextOfCanvas().pointerInput;
 }
 
 export function useCanvasState<Value>(read: (state: CanvasState) => Value): Value {

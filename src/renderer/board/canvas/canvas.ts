@@ -209,7 +209,7 @@ export function createCanvas({
       state.setState({ tool, editing: null });
     },
     /** Starts editing the text of a node. Null ends editing. */
-    write(nodeId: string | null): void {
+    editText(nodeId: string | null): void {
       const isLocked = nodeId !== null && state.getState().scene.byId.get(nodeId)?.node.data.locked === true;
       if (nodeId !== null && (isLocked || !board.store.getState().editable)) return;
       state.setState({ editing: nodeId, ...(nodeId !== null && { mounted: mountedWith(nodeId) }) });

@@ -221,7 +221,7 @@ async function receive(
   }
   const { node } = newText(at, canvas.viewport.get());
   const merge = `pasted:${node.id}`;
-  addNode(canvas, { ...node, data: { ...node.data, textHtml } }, false, merge);
+  addNode(canvas, { ...node, data: { ...node.data, textHtml } }, { merge });
   fitHeightToText(canvas, node.id, merge);
 }
 
@@ -232,7 +232,7 @@ function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point)
   const width = Math.round(usual * share);
   const position = { x: Math.round(x - width / 2), y: Math.round(y - height / 2) };
   const merge = `pasted:${node.id}`;
-  addNode(canvas, { ...node, position, style: { width, height } }, false, merge);
+  addNode(canvas, { ...node, position, style: { width, height } }, { merge });
   // Clear the cell selection. Otherwise the next paste would overwrite the new table instead of being added to the
   // board.
   canvas.state.setState({ cells: null });

@@ -5,7 +5,7 @@
 import { Fragment, type Ref, useMemo } from 'react';
 import { createPortal } from 'react-dom';
 import type { BoardEdge } from '../../../shared/board/model.ts';
-import { CanvasContext, useHand } from '../canvas/CanvasContext.ts';
+import { CanvasContext, usePointerInput } from '../canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { edgeEnds, frameUnder } from '../edges/boardEdges.ts';
@@ -24,8 +24,8 @@ interface FrameStageProps {
 }
 
 export function FrameStage({ canvas, frame, ref }: FrameStageProps) {
-  const hand = useHand();
-  const context = useMemo(() => ({ canvas, hand }), [canvas, hand]);
+  const pointerInput = usePointerInput();
+  const context = useMemo(() => ({ canvas, pointerInput }), [canvas, pointerInput]);
   const { scene } = canvas.state.getState();
   const items = itemsOn(scene, frame);
   const edgesOver = Map.groupBy(canvas.content().edges, (edge) => {

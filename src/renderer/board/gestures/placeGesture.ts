@@ -15,7 +15,7 @@ const TEXT_PADDING = 4;
 export interface NewNode {
   node: BoardNode;
   /** Starts editing the text immediately. */
-  write?: boolean;
+  editsText?: boolean;
   /** The top left corner of the node is at the pressed point, instead of its center. */
   beginsAtPress?: boolean;
   /** Later edits with the same value are merged into the undo step that adds the node. */
@@ -54,13 +54,14 @@ function placeWith(create: CreateNode, ratio?: () => number | null): BeginGestur
         canvas.setDraft(null);
         const { zoom } = canvas.viewport.get();
         const created = area ? create(area, { travel, zoom }) : create(start, { zoom });
-        const { node, write = false, merge } = created;
+        const { node, editsText } = created;
         const placed = area ? drawnInto(node, area) : placedAt(created, start);
         // Frames are often larger than the window. Show the whole frame, so that its name field is visible.
         if (!area && node.type === 'frameNode') canvas.viewport.show({ ...placed.position, ...sizeOf(placed) });
-        addNode(canvas, placed, write, merge);
+        addNode(canvas, placed, created);
+        // Changing the tool ends editing, so start it again.
         canvas.setTool(SELECT_TOOL);
-        if (write) canvas.write(node.id);
+        if (editsText) canvas.editText(node.id);
       },
       cancel: () => canvas.setDraft(null),
     };
@@ -70,15 +71,20 @@ function placeWith(create: CreateNode, ratio?: () => number | null): BeginGestur
 /** Adds a node near the center of the visible area and shows it whole, for commands without a pointer position. */
 export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
   const { viewport } = canvas;
-  const { node, write = false, merge } = create({ x: 0, y: 0 }, viewport.get());
+  const created = create({ x: 0, y: 0 }, viewport.get());
+  const { node } = created;
   const size = sizeOf(node);
   const position = findFreePlace(canvas, size);
   viewport.show({ ...position, ...size });
-  addNode(canvas, { ...node, position }, write, merge);
+  addNode(canvas, { ...node, position }, created);
 }
 
 /** Adds and selects a node. It joins the frame under it; a new frame takes in the nodes inside its area. */
-export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false, merge?: string): void {
+export function addNode(
+  canvas: BoardCanvasCore,
+  node: BoardNode,
+  { editsText = false, merge }: Pick<NewNode, 'editsText' | 'merge'> = {},
+): void {
   const { scene } = canvas.state.getState();
   const place = { ...node.position, ...sizeOf(node) };
   const [placed = node] = assignToFrames(canvas, [node]);
@@ -88,11 +94,11 @@ export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false,
     if (patches.length) edits.push({ type: 'nodes.patch', patches });
   }
   // A new text and its first words are one undo step.
-  const step = merge ?? (write && node.type === 'textNode' ? `text:${node.id}` : undefined);
+  const step = merge ?? (editsText && node.type === 'textNode' ? `text:${node.id}` : undefined);
   const { ok } = canvas.edit(edits, step ? { merge: step } : undefined);
   if (ok) canvas.select({ nodes: [node.id] });
   if (ok && node.type === 'tableNode') canvas.selectCells(node.id, { row: 0, column: 0 });
-  if (ok && write) canvas.write(node.id);
+  if (ok && editsText) canvas.editText(node.id);
 }
 
 function proportionalCorner(start: Point, { x, y }: Point, ratio: number): Point {

@@ -3,7 +3,7 @@ import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { clampZoom, type Viewport, zoomedAbout } from '../canvas/viewportControl.ts';
 import type { BeginGesture } from './gesture.ts';
-import type { Hand } from './hand.ts';
+import type { PointerInput } from './pointerInput.ts';
 
 export function isTouch({ pointerType }: Pick<PointerEvent, 'pointerType'>): boolean {
   return pointerType === 'touch';
@@ -28,7 +28,11 @@ interface Pinch {
 }
 
 /** Zooms with two fingers. Tools get no events from the second finger on until all fingers are lifted. */
-export function followPinch(canvas: BoardCanvasCore, hand: Pick<Hand, 'cancel'>, element: HTMLElement): () => void {
+export function followPinch(
+  canvas: BoardCanvasCore,
+  pointerInput: Pick<PointerInput, 'cancel'>,
+  element: HTMLElement,
+): () => void {
   const fingers = new Map<number, Point>();
   let pinch: Pinch | null = null;
   let ignoresFingers = false;
@@ -47,7 +51,7 @@ export function followPinch(canvas: BoardCanvasCore, hand: Pick<Hand, 'cancel'>,
     fingers.set(event.pointerId, { x: event.clientX, y: event.clientY });
     if (fingers.size < 2) return;
     event.stopPropagation();
-    hand.cancel();
+    pointerInput.cancel();
     ignoresFingers = true;
     pinch = { viewport: canvas.viewport.get(), ...measure() };
   }

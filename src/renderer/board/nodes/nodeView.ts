@@ -17,7 +17,7 @@ export interface NodeView {
   /** Paints the node for the far view, in board units. */
   paint(brush: Brush, item: SceneItem): void;
   /** Returns whether the node has text that can be edited. */
-  isWritable?(node: BoardNode): boolean;
+  hasEditableText?(node: BoardNode): boolean;
   /** Called for a click while the node is the only selected one. Returns true if the node handled it. */
   press?(canvas: BoardCanvasCore, item: SceneItem, point: Point, keys: PointerKeys): boolean;
   /** Called before the context menu opens while the node is the only selected one. */

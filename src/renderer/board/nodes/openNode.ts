@@ -6,5 +6,5 @@ import { isLocked } from '../canvas/selection.ts';
 export function openNode(canvas: BoardCanvasCore, item: SceneItem): void {
   const view = canvas.features.viewOf(item.node);
   if (view.open && (view.canOpen?.(item.node) ?? true)) view.open(canvas, item);
-  else if (view.isWritable?.(item.node) && !isLocked(item.node)) canvas.write(item.id);
+  else if (view.hasEditableText?.(item.node) && !isLocked(item.node)) canvas.editText(item.id);
 }

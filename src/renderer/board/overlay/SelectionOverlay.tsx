@@ -3,7 +3,7 @@ import { useMemo } from 'react';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { SnapGuide } from '../../../shared/board/geometry/snapGuides.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import { useBoardView, useCanvas, useCanvasState, useHand, useViewport } from '../canvas/CanvasContext.ts';
+import { useBoardView, useCanvas, useCanvasState, usePointerInput, useViewport } from '../canvas/CanvasContext.ts';
 import { type Draft, SELECT_TOOL } from '../canvas/canvas.ts';
 import { draftedRect } from '../canvas/flowNodes.ts';
 import { movableItems, selectedItems } from '../canvas/selection.ts';
@@ -89,7 +89,7 @@ const ROOM_FOR_CORNERS = 28;
 
 function ResizeHandles() {
   const canvas = useCanvas();
-  const hand = useHand();
+  const pointerInput = usePointerInput();
   const viewport = useViewport();
   const { scene, selection, editing, draft, tool } = useCanvasState((state) => state);
   const isEditable = useBoardView(({ editable }) => editable);
@@ -126,7 +126,7 @@ function ResizeHandles() {
           z={1}
           onDrag={(edge, event) => {
             const point = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
-            hand.hold(beginResize(canvas, point, edge), event.nativeEvent);
+            pointerInput.startGesture(beginResize(canvas, point, edge), event.nativeEvent);
           }}
         />
       ))}

@@ -122,7 +122,7 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
       }}
       onKeyDown={({ nativeEvent }) => {
         nativeEvent.stopPropagation();
-        if (nativeEvent.key === 'Escape' && !nativeEvent.isComposing) canvas.write(null);
+        if (nativeEvent.key === 'Escape' && !nativeEvent.isComposing) canvas.editText(null);
         else if (element.current) handleRichTextKey(element.current, nativeEvent);
       }}
       onPaste={(event) => {

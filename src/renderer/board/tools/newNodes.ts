@@ -31,14 +31,14 @@ export function newText(position: Point, { zoom }: Placing): NewNode {
     width: Math.round(BOARD_NODE_KINDS.textNode.size.width * scale),
     height: Math.round(ONE_LINE * scale),
   };
-  return { node: { ...node, style }, write: true, beginsAtPress: true };
+  return { node: { ...node, style }, editsText: true, beginsAtPress: true };
 }
 
 export function newSticker(position: Point): NewNode {
   const { sticker, noteColor } = toolOptions.getState();
   const data = { ...stickerData(sticker), ...(sticker === 'note' && { bgColor: noteColor }) };
   const node = nodeOf('stickerNode', 'sticker', position, data);
-  return { node: { ...node, style: { ...STICKER_KINDS[sticker].size } }, write: true };
+  return { node: { ...node, style: { ...STICKER_KINDS[sticker].size } }, editsText: true };
 }
 
 export function newSymbol(position: Point): NewNode {
@@ -65,7 +65,7 @@ export function newFrame(position: Point): NewNode {
   const preset = chosenPreset();
   const data = { label: '', colorIdx: 0, presetId: toolOptions.getState().framePresetId, locked: false };
   const node = nodeOf('frameNode', 'frame', position, data);
-  return { node: { ...node, zIndex: -1, ...(preset && { style: { ...preset.size } }) }, write: true };
+  return { node: { ...node, zIndex: -1, ...(preset && { style: { ...preset.size } }) }, editsText: true };
 }
 
 export function chosenPreset(): FramePreset | undefined {

@@ -43,17 +43,17 @@ function NameField({ nodeId: id, label }: { nodeId: string; label: string }) {
       autoFocus
       onFocus={(event) => event.currentTarget.select()}
       onChange={(event) => rename(event.currentTarget.value)}
-      onBlur={() => canvas.write(null)}
+      onBlur={() => canvas.editText(null)}
       onKeyDown={(event) => {
         event.stopPropagation();
         if (event.nativeEvent.isComposing) return;
         // Until a name is typed, undo removes the new frame instead of changing the empty text field.
         if (event.currentTarget.value === before && matchesShortcut(event.nativeEvent, 'Mod+Z')) {
-          canvas.write(null);
+          canvas.editText(null);
           void canvas.board.undo();
         }
         if (event.key === 'Escape' && event.currentTarget.value !== before) rename(before);
-        if (event.key === 'Escape' || event.key === 'Enter') canvas.write(null);
+        if (event.key === 'Escape' || event.key === 'Enter') canvas.editText(null);
       }}
     />
   );
@@ -77,4 +77,4 @@ function paint(brush: Brush, item: SceneItem): void {
   }
 }
 
-export const frameView: NodeView = { View: FrameNode, paint, isWritable: () => true };
+export const frameView: NodeView = { View: FrameNode, paint, hasEditableText: () => true };

@@ -77,5 +77,5 @@ function lookOf(node: BoardNode) {
 export const shapeView: NodeView = {
   View: ShapeNode,
   paint,
-  isWritable: (node) => !isOpenShape(shapeOf(node).shape),
+  hasEditableText: (node) => !isOpenShape(shapeOf(node).shape),
 };

@@ -38,5 +38,5 @@ function paint(brush: Brush, item: SceneItem): void {
 export const stickerView: NodeView = {
   View: StickerNode,
   paint,
-  isWritable: (node) => stickerOf(node).stickerShape !== 'symbol',
+  hasEditableText: (node) => stickerOf(node).stickerShape !== 'symbol',
 };

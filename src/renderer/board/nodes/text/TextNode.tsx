@@ -25,4 +25,4 @@ function paint(brush: Brush, item: SceneItem): void {
   paintNodeText(brush, item, { padding: 4 });
 }
 
-export const textView: NodeView = { View: TextNode, paint, isWritable: () => true };
+export const textView: NodeView = { View: TextNode, paint, hasEditableText: () => true };

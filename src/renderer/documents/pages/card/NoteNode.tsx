@@ -94,12 +94,12 @@ function TitleField({ node: card }: { node: BoardNode }) {
       // biome-ignore lint/a11y/noAutofocus: the user has just placed the card
       autoFocus
       onChange={(event) => rename(event.currentTarget.value)}
-      onBlur={() => canvas.write(null)}
+      onBlur={() => canvas.editText(null)}
       onKeyDown={(event) => {
         event.stopPropagation();
         if (event.nativeEvent.isComposing) return;
         if (event.key === 'Escape') rename('');
-        if (event.key === 'Escape' || event.key === 'Enter') canvas.write(null);
+        if (event.key === 'Escape' || event.key === 'Enter') canvas.editText(null);
       }}
     />
   );

@@ -66,7 +66,7 @@ export function newNote(position: Point): NewNode {
   const { size } = BOARD_NODE_KINDS.noteNode;
   const id = buildNodeId({}, 'note');
   const node = { id, type: 'noteNode', position, style: { ...size }, data };
-  return { node, write: true, merge: noteStep(id) };
+  return { node, editsText: true, merge: noteStep(id) };
 }
 
 /** Merges adding the card, its title and its page into one undo step. */

@@ -11,21 +11,21 @@ import { beginPan, isTouch } from './touch.ts';
 const EDGE = 32;
 const EDGE_SPEED = 14;
 
-export interface Hand {
+export interface PointerInput {
   /** Adds the pointer listeners to this element. Returns the function that removes them. */
   attach(element: HTMLElement): () => void;
   /** Starts a gesture that does not come from the current tool, for example on a resize handle. */
-  hold(gesture: Gesture | null, event: PointerEvent): void;
+  startGesture(gesture: Gesture | null, event: PointerEvent): void;
   /** Cancels the current gesture and reverts its preview. */
   cancel(): void;
 }
 
-export interface HandOptions {
+export interface PointerInputOptions {
   canvas: BoardCanvasCore;
   gestureOf: (tool: string) => BeginGesture | null;
 }
 
-export function createHand({ canvas, gestureOf }: HandOptions): Hand {
+export function createPointerInput({ canvas, gestureOf }: PointerInputOptions): PointerInput {
   let element: HTMLElement | null = null;
   let gesture: Gesture | null = null;
   let last: PointerEvent | null = null;
@@ -39,11 +39,11 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
   function press(event: PointerEvent): void {
     if (event.button !== 0 || !event.isPrimary || gesture || isOwnPointer(event.target)) return;
     const begin = gestureOf(canvas.state.getState().tool) ?? (isTouch(event) ? beginPan : null);
-    canvas.write(null);
-    hold(begin?.({ canvas, point: placeOf(event), event }) ?? null, event);
+    canvas.editText(null);
+    startGesture(begin?.({ canvas, point: placeOf(event), event }) ?? null, event);
   }
 
-  function hold(next: Gesture | null, event: PointerEvent): void {
+  function startGesture(next: Gesture | null, event: PointerEvent): void {
     if (!next || !element) return;
     gesture = next;
     pressed = event;
@@ -103,7 +103,7 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
   }
 
   return {
-    hold,
+    startGesture,
     cancel,
     attach(next) {
       element = next;

@@ -10,7 +10,7 @@ import { applyWheelViewport } from './applyWheelViewport.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from './canvas.ts';
 import { selectionBounds } from './selection.ts';
 
-export function followPress(canvas: BoardCanvasCore, element: HTMLElement): () => void {
+export function followWheelAndMenu(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   const ending = new AbortController();
   const { signal } = ending;
 
@@ -65,7 +65,7 @@ function selectForMenu(canvas: BoardCanvasCore, point: Point, target: EventTarge
 }
 
 /** With the select tool, a double click opens a node. On an empty part of the board it creates a text. */
-export function followOpening(canvas: BoardCanvasCore, element: HTMLElement): () => void {
+export function followDoubleClick(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   const open = ({ target, clientX, clientY }: MouseEvent) => {
     const { scene, selection, tool } = canvas.state.getState();
     if (tool !== SELECT_TOOL || (target instanceof Element && target.closest('[data-own-pointer]'))) return;
@@ -73,7 +73,8 @@ export function followOpening(canvas: BoardCanvasCore, element: HTMLElement): ()
     const item = nodeAt(scene, point, canvas.viewport.get());
     const isOnLine = selection.edges.size + selection.strokes.size > 0;
     if (item) openNode(canvas, item);
-    else if (canvas.isEditable() && !isOnLine) addNode(canvas, newText(point, canvas.viewport.get()).node, true);
+    else if (canvas.isEditable() && !isOnLine)
+      addNode(canvas, newText(point, canvas.viewport.get()).node, { editsText: true });
   };
   element.addEventListener('dblclick', open);
   return () => element.removeEventListener('dblclick', open);
