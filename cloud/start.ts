@@ -16,7 +16,7 @@ import { createControlServer } from './control.ts';
 import { FolderLockedError, lockCloudFolder, readAddress, readKey, writeAddress } from './folder.ts';
 import { createHostedBackEnd } from './hosted/index.ts';
 import { createFaults } from './http/faults.ts';
-import { observeRequests, observeUpgrades } from './http/front.ts';
+import { observeRequests, observeUpgrades } from './http/observeRequests.ts';
 import { KEEP_ALIVE_MS } from './http/request.ts';
 import { createRequestLog } from './http/requestLog.ts';
 import { createModelHost } from './models/index.ts';

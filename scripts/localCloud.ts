@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { ensureLocalCloud } from '../cloud/life.ts';
+import { ensureLocalCloud } from '../cloud/ensureLocalCloud.ts';
 import { systemFolder } from '../src/desktop/application/systemFolders.ts';
 import { FULL_PRODUCT } from './fullProduct.ts';
 

@@ -1,8 +1,8 @@
 /** The program continues after the local cloud was killed, and loses nothing that it has shown as saved. */
 import { expect, test } from 'vitest';
 import { connectCloud } from '../cloud/control.ts';
+import { ensureLocalCloud } from '../cloud/ensureLocalCloud.ts';
 import { readAddress } from '../cloud/folder.ts';
-import { ensureLocalCloud } from '../cloud/life.ts';
 import { makeTestFolder } from '../src/desktop/testFolders.ts';
 import { openLiveBoard } from './support/liveBoard.ts';
 import { signUp } from './support/program.ts';

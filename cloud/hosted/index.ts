@@ -7,12 +7,12 @@ import { createBrowserPasses } from './auth/browserPasses.ts';
 import { createSignInService } from './auth/signInService.ts';
 import { createCallerReader } from './callers.ts';
 import { openDatabase } from './database/openDatabase.ts';
-import { createServiceRouter, isOwnHost } from './front.ts';
 import { callbackPage } from './pages/callbackPage.ts';
 import { invitePage } from './pages/invitePage.ts';
 import { languageOf } from './pages/layout.ts';
 import { type OutboxMail, outboxPage } from './pages/outboxPage.ts';
 import { createRealtimeService } from './realtime/realtimeService.ts';
+import { createServiceRouter, isOwnHost } from './serviceRouter.ts';
 import { createTableService, type ProcedureWrapper } from './tables/tableService.ts';
 import { openTokens } from './tokens.ts';
 

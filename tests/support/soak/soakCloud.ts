@@ -2,8 +2,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { CloudControl, Fault } from '../../../cloud/contract.ts';
 import { connectCloud } from '../../../cloud/control.ts';
+import { ensureLocalCloud } from '../../../cloud/ensureLocalCloud.ts';
 import { readAddress } from '../../../cloud/folder.ts';
-import { ensureLocalCloud } from '../../../cloud/life.ts';
 import { makeTestFolder } from '../../../src/desktop/testFolders.ts';
 
 const RETRY_MS = 200;

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Fault } from '../contract.ts';
 import { createFaults } from './faults.ts';
-import { observeRequests } from './front.ts';
+import { observeRequests } from './observeRequests.ts';
 import { readBody } from './request.ts';
 import { createRequestLog } from './requestLog.ts';
 

@@ -5,11 +5,11 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { connectCloud } from './control.ts';
+import { ensureLocalCloud } from './ensureLocalCloud.ts';
 import { isFolderUnlocked, readAddress } from './folder.ts';
-import { ensureLocalCloud } from './life.ts';
 
 const program = `
-  import { ensureLocalCloud } from ${JSON.stringify(join(import.meta.dirname, 'life.ts'))};
+  import { ensureLocalCloud } from ${JSON.stringify(join(import.meta.dirname, 'ensureLocalCloud.ts'))};
   const environment = await ensureLocalCloud({ folder: process.argv[1] });
   console.log(environment.SUPABASE_URL);
   setInterval(() => {}, 1000);
