@@ -31,15 +31,15 @@ import { createTeamMembership } from './teams/teamMembership.ts';
 import { createTeamProjects } from './teams/teamProjects.ts';
 import { withTeamProjects } from './teams/withTeamProjects.ts';
 
-const serverTurn = createKeyedQueue();
-const inServerTurn = <Result>(task: () => Promise<Result>) => serverTurn.run('server', task);
+const serverQueue = createKeyedQueue();
+const runInServerQueue = <Result>(task: () => Promise<Result>) => serverQueue.run('server', task);
 /** Increases when a change of the projects starts and when it ends, so that older lists can be recognized. */
 let changeCount = 0;
 
 export const projectMirror = createProjectMirror({
   unsynced: (userId) => openBoards.unsynced(userId),
   saveUnsynced: (copy) => openBoards.saveUnsynced(copy),
-  enqueue: inServerTurn,
+  enqueue: runInServerQueue,
 });
 
 export const projects = createProjectStore({ tabSessions, storage: projectsStorage, mirror: projectMirror });
@@ -47,7 +47,7 @@ export const projects = createProjectStore({ tabSessions, storage: projectsStora
 export const openBoards = createOpenBoards({
   projects,
   rows: boardRows,
-  kept: localBodies,
+  localBodies,
   client: pageDataClient,
   registry: boardSessions,
   freeze: boardSessionFreeze,
@@ -60,8 +60,8 @@ export const projectSync = createOwnedProjectSync({
   projects,
   tabSessions,
   rows: boardRows,
-  kept: localBodies,
-  runWithSupabaseMirrorWriteQueue: inServerTurn,
+  localBodies,
+  runWithSupabaseMirrorWriteQueue: runInServerQueue,
   changeCount: () => changeCount,
   onListed: () => {
     void openBoards.followSharing();
@@ -77,7 +77,7 @@ const parts: ActionParts = {
   projects,
   openBoards,
   rows: boardRows,
-  kept: localBodies,
+  localBodies,
   invoke: invokeMain,
   sync: syncSupabaseProjects,
   async changing(change) {

@@ -42,18 +42,18 @@ export function createTestWindow(folders: ProjectRecord[] = []) {
     mirror: { schedule: () => {}, run: async () => ({ success: true }) },
   });
   const rows = createBoardRows();
-  const kept = createTestLocalBodies();
+  const localBodies = createTestLocalBodies();
   const changes = { count: 0 };
   const sync = createOwnedProjectSync({
     projects,
     tabSessions,
     rows,
-    kept,
+    localBodies,
     runWithSupabaseMirrorWriteQueue: (task) => task(),
     changeCount: () => changes.count,
     onListed: () => {},
     markStartup: () => {},
     invoke: invoke as unknown as InvokeMain,
   });
-  return { server, answers, invoke, stored, storage, projects, rows, kept, changes, sync };
+  return { server, answers, invoke, stored, storage, projects, rows, localBodies, changes, sync };
 }

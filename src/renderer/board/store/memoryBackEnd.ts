@@ -1,5 +1,5 @@
 /**
- * A board that is edited in memory. `keep` persists every change; private boards pass it, tests and the board lab
+ * A board that is edited in memory. `persist` saves every change. Private boards pass it; tests and the board lab
  * don't.
  */
 
@@ -13,7 +13,7 @@ export interface MemoryBackEndOptions {
   /** The stored board content. Invalid content results in an empty board. */
   body: unknown;
   /** Persists the new content before it is shown. If it throws, the change is discarded. */
-  keep?: (content: BoardContent) => CommitReceipt;
+  persist?: (content: BoardContent) => CommitReceipt;
 }
 
 export interface MemoryBackEnd extends BoardBackEnd {
@@ -26,7 +26,7 @@ export interface MemoryBackEnd extends BoardBackEnd {
 
 type Listener = Parameters<BoardBackEnd['subscribe']>[0];
 
-export function createMemoryBackEnd({ boardId, body, keep = memoryReceipt }: MemoryBackEndOptions): MemoryBackEnd {
+export function createMemoryBackEnd({ boardId, body, persist = memoryReceipt }: MemoryBackEndOptions): MemoryBackEnd {
   const history = createBoardHistory();
   const listeners = new Set<Listener>();
   let content = toBoardContent(body);
@@ -40,7 +40,7 @@ export function createMemoryBackEnd({ boardId, body, keep = memoryReceipt }: Mem
     const before = content;
     let receipt = memoryReceipt();
     const moved: HistoryMove | null = take(before, (next) => {
-      if (next !== before) receipt = keep(next);
+      if (next !== before) receipt = persist(next);
     });
     if (!moved) return null;
     show(moved.content, true);
@@ -62,7 +62,7 @@ export function createMemoryBackEnd({ boardId, body, keep = memoryReceipt }: Mem
       if (!outcome.ok) return outcome;
       const commandIds = commands.map(({ commandId }) => commandId);
       if (outcome.content === content) return { ok: true, changed: false, commandIds, receipt: memoryReceipt() };
-      const receipt = keep(outcome.content);
+      const receipt = persist(outcome.content);
       if (undo !== 'none') history.record(content, outcome.content, undo);
       show(outcome.content, true);
       return { ok: true, changed: true, commandIds, receipt };

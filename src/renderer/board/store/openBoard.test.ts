@@ -14,7 +14,7 @@ const command = (more: Partial<BoardCommand> = {}) =>
     ...more,
   }) as BoardCommand;
 
-function open(options: { keep?: () => never } = {}) {
+function open(options: { persist?: () => never } = {}) {
   const account = { userId: 'mina' as string | null };
   const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [node] }, ...options });
   const board = createOpenBoard({ boardId: 'board', backEnd, account: () => account });
@@ -48,10 +48,10 @@ test('refuses edits and undo while the board is frozen, and allows them again af
 });
 
 test('does not show a change that could not be persisted', () => {
-  const keep = () => {
+  const persist = () => {
     throw new Error('full');
   };
-  const { board, words } = open({ keep });
+  const { board, words } = open({ persist });
   expect(() => board.edit([command()])).toThrow('full');
   expect([words(), board.store.getState().canUndo]).toEqual(['Oak', false]);
 });

@@ -117,12 +117,12 @@ it.each([
   ['board_share_self_leave_snapshot_missing', 'left'],
   ['board_share_remote_request_failed', 'board_share_remote_request_failed'],
 ])('leaving a project that answers %s: %s', async (error, outcome) => {
-  const { projects, rows, kept, invoke, sync } = createTestWindow();
+  const { projects, rows, localBodies, invoke, sync } = createTestWindow();
   vi.stubGlobal('tarvexbrdBridge', { flags: {}, on: () => () => {}, invoke: async () => ({ success: false, error }) });
   const parts: ActionParts = {
     projects,
     rows,
-    kept,
+    localBodies,
     openBoards: { get: () => null } as never,
     invoke: invoke as unknown as InvokeMain,
     sync: sync.syncSupabaseProjects,
@@ -161,7 +161,7 @@ describe('a project that is shared and made private', () => {
     const sharing = createBoardSharing({
       projects: window.projects,
       rows: window.rows,
-      kept: window.kept,
+      localBodies: window.localBodies,
       openBoards: { get: () => null, all: () => [{ boardId: 'b' }], followSharing: async () => {} } as never,
       invoke: window.invoke as unknown as InvokeMain,
       sync: window.sync.syncSupabaseProjects,

@@ -14,7 +14,7 @@ export interface ActionParts {
   projects: ProjectStore;
   openBoards: OpenBoards;
   rows: BoardRows;
-  kept: LocalBodies;
+  localBodies: LocalBodies;
   invoke: InvokeMain;
   sync: () => Promise<SyncResult>;
   /** Wraps a change. Lists that were requested before it ends are outdated and not shown. */

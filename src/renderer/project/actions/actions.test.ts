@@ -24,7 +24,7 @@ async function setUp() {
   const parts: ActionParts = {
     projects: window.projects,
     rows: window.rows,
-    kept: window.kept,
+    localBodies: window.localBodies,
     openBoards: { get: () => null, close: async () => {} } as never,
     invoke: window.invoke as unknown as InvokeMain,
     sync: window.sync.syncSupabaseProjects,
@@ -102,9 +102,9 @@ it.each([
 });
 
 it('saves the content of a project again if the server has lost its folder as well', async () => {
-  const { parts, answers, server, sync, kept, projects } = await setUp();
+  const { parts, answers, server, sync, localBodies, projects } = await setUp();
   const copy = { userId: 'u', boardId: 'b', canvasId: 'b', name: 'B', projectId: 'p', revision: 4, keptAt: 1 };
-  await kept.save({ ...copy, lifecycleVersion: 0, ancestors: [], unsaved: false }, textBoard('mine'));
+  await localBodies.save({ ...copy, lifecycleVersion: 0, ancestors: [], unsaved: false }, textBoard('mine'));
   server.folders = [];
   await sync.syncSupabaseProjects();
   answers['project:create-catalog'] = ({ projectId, name }: { projectId: string; name: string }) => ({

@@ -32,7 +32,7 @@ export function createCanvasId(): string {
   return `cv_${crypto.randomUUID()}`;
 }
 
-export function createCanvases({ projects, openBoards, rows, kept, invoke }: ActionParts) {
+export function createCanvases({ projects, openBoards, rows, localBodies, invoke }: ActionParts) {
   /** Returns the id of the new board, or null if none was created. */
   function change(
     boardId: string,
@@ -111,7 +111,7 @@ export function createCanvases({ projects, openBoards, rows, kept, invoke }: Act
           invoke('project:trash-board-canvas', { expectedUserId, boardId, canvasId, expectedRevision }),
         { raisesRevision: true },
       );
-      await kept
+      await localBodies
         .remove({ userId, boardId, canvasId })
         .catch((error) => console.warn('[boards] the copy of a deleted board stays:', messageOf(error)));
     },

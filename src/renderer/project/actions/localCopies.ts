@@ -9,11 +9,11 @@ import type { ActionParts } from './actionParts.ts';
 
 export type LocalCopyActions = ReturnType<typeof createLocalCopies>;
 
-export function createLocalCopies({ projects, openBoards, kept, invoke }: ActionParts) {
+export function createLocalCopies({ projects, openBoards, localBodies, invoke }: ActionParts) {
   async function dropKept(boardIds: readonly string[]): Promise<number> {
     const { userId } = captureAccountScope();
-    const copies = (await kept.list(userId ?? '')).filter(({ boardId }) => boardIds.includes(boardId));
-    await Promise.all(copies.map(kept.remove));
+    const copies = (await localBodies.list(userId ?? '')).filter(({ boardId }) => boardIds.includes(boardId));
+    await Promise.all(copies.map(localBodies.remove));
     return copies.length;
   }
 
@@ -37,9 +37,9 @@ export function createLocalCopies({ projects, openBoards, kept, invoke }: Action
       const isLive = answer.kind === 'board' && (!canvasId || openBoardCanvasId(answer.board) === canvasId);
       if (isLive) return { removed: false, reason: 'board_live_on_server' };
       openBoards.drop(boardId);
-      const copies = (await kept.list(scope.userId ?? '')).filter((copy) => copy.boardId === boardId);
+      const copies = (await localBodies.list(scope.userId ?? '')).filter((copy) => copy.boardId === boardId);
       const isMeant = (copy: LocalBodyInfo) => !canvasId || copy.canvasId === canvasId;
-      await Promise.all(copies.filter(isMeant).map(kept.remove));
+      await Promise.all(copies.filter(isMeant).map(localBodies.remove));
       const isUnsynced = copies.some((copy) => copy.unsaved && !isMeant(copy));
       if (answer.kind === 'gone' && !isUnsynced) projects.removeBoard(boardId);
       return place || copies.some(isMeant) ? { removed: true } : { removed: false, reason: 'board_already_absent' };

@@ -151,7 +151,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     publish({ status: 'connected', reason: null, scope: answer.scope, participants: answer.participants });
     isInstalled = true;
     for (const event of early.splice(0)) follow(event);
-    edits.beginAnew(shared.unknownTo(answer.state));
+    edits.beginAnew(shared.missingIn(answer.state));
     void edits.push();
     settle();
     return null;

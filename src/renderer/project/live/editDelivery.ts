@@ -19,7 +19,7 @@ const STORED_WITHIN_MS = 15_000;
 
 interface FollowedEdit extends UnsentEdit {
   /** Saved on this computer. */
-  isKept: boolean;
+  isSavedLocally: boolean;
   /** The number that the main process gave it; null until it has accepted the edit. */
   sequence: number | null;
 }
@@ -56,39 +56,39 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
   let fresh: UnsentEdit[] = [];
   let followed: FollowedEdit[] = [];
   /** Everything that the server lacked when the connection was opened. Sent with the first edits. */
-  let unknownThere: Uint8Array | null = null;
-  let turn: Promise<void> = Promise.resolve();
+  let missingOnServer: Uint8Array | null = null;
+  let queue: Promise<void> = Promise.resolve();
   const localSaves = createSaveWaiters<void>();
   const remoteSaves = createSaveWaiters<StoredMark>();
   const pushing = createDebouncedRun(() => void push(), PUSH_TIMES);
 
   const isPending = () => fresh.length + followed.length > 0;
-  const tell = () => onChange({ isUnsaved: isPending() });
+  const reportUnsaved = () => onChange({ isUnsaved: isPending() });
 
   function add(documentId: string, update: Uint8Array): void {
     fresh.push({ operationId: crypto.randomUUID(), documentId, update });
-    tell();
+    reportUnsaved();
     pushing.schedule();
   }
 
   /** Resolves when all edits so far are saved on this computer and were sent to the main process. */
   function push(): Promise<void> {
     pushing.cancel();
-    turn = turn
+    queue = queue
       .then(stage)
       .then(sendWaiting)
       .catch((error) => console.error('[board-collaboration] edits could not be sent:', messageOf(error)));
-    return turn;
+    return queue;
   }
 
   async function stage(): Promise<void> {
     followed.push(...merged(fresh));
     fresh = [];
-    const unkept = followed.filter(({ isKept }) => !isKept);
-    if (!unkept.length) return;
+    const unsaved = followed.filter(({ isSavedLocally }) => !isSavedLocally);
+    if (!unsaved.length) return;
     const waiting = localSaves.take();
     try {
-      await Promise.all(unkept.map(keep));
+      await Promise.all(unsaved.map(keep));
       onChange({ isUnsafe: false });
       waiting.resolve();
     } catch (error) {
@@ -101,17 +101,17 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
   async function keep(edit: FollowedEdit): Promise<void> {
     const { operationId, documentId, update } = edit;
     await unsent.stage({ operationId, documentId, update });
-    edit.isKept = true;
+    edit.isSavedLocally = true;
   }
 
   async function sendWaiting(): Promise<void> {
     const to = link();
     const waiting = followed.filter(({ sequence, documentId }) => sequence === null && documentId === to?.documentId);
-    const unknown = unknownThere;
-    if (!to || !(unknown || waiting.length)) return;
-    const refusal = await offer(to, waiting, unknown);
+    const missing = missingOnServer;
+    if (!to || !(missing || waiting.length)) return;
+    const refusal = await offer(to, waiting, missing);
     if (refusal && refusal.status !== 'invalid') return onRefused(refusal);
-    if (unknownThere === unknown) unknownThere = null;
+    if (missingOnServer === missing) missingOnServer = null;
     if (!refusal) return;
     // Retry one by one: removing a node and adding it elsewhere is rejected as a move if both are in one update.
     for (const edit of waiting) {
@@ -124,9 +124,9 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
   async function offer(
     { identity, documentId }: EditLink,
     offered: readonly FollowedEdit[],
-    unknown: Uint8Array | null = null,
+    missing: Uint8Array | null = null,
   ): Promise<Refusal | null> {
-    const update = Y.mergeUpdates([...(unknown ? [unknown] : []), ...offered.map((edit) => edit.update)]);
+    const update = Y.mergeUpdates([...(missing ? [missing] : []), ...offered.map((edit) => edit.update)]);
     const answer = await invoke('board-collaboration:apply-update', { ...identity, update });
     const now = link();
     if (identity !== now?.identity || documentId !== now.documentId) return null;
@@ -150,7 +150,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
       setTimeout(() => void unsent.confirm(arrived).catch(() => {}), STORED_WITHIN_MS);
     }
     if (isPending()) return;
-    tell();
+    reportUnsaved();
     remoteSaves.take().resolve({ revision, acceptedSequence: durableSequence });
   }
 
@@ -161,13 +161,13 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     isPending,
     /** Adds the unsynced edits of an earlier window. */
     restore(edits: readonly UnsentEdit[]): void {
-      followed = edits.map((edit) => ({ ...edit, isKept: true, sequence: null }));
-      if (followed.length) tell();
+      followed = edits.map((edit) => ({ ...edit, isSavedLocally: true, sequence: null }));
+      if (followed.length) reportUnsaved();
     },
     of: (documentId: string): readonly UnsentEdit[] => followed.filter((edit) => edit.documentId === documentId),
-    /** Call it for every new connection: sequence numbers start again, and `unknown` is sent first. */
-    beginAnew(unknown: Uint8Array | null): void {
-      unknownThere = unknown;
+    /** Call it for every new connection: sequence numbers start again, and `missing` is sent first. */
+    beginAnew(missing: Uint8Array | null): void {
+      missingOnServer = missing;
       for (const edit of followed) edit.sequence = null;
     },
     /** Stops sending the edits of a document and returns them. They stay on this computer until `drop`. */
@@ -175,14 +175,14 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
       const taken = followed.filter((edit) => edit.documentId === documentId);
       followed = followed.filter((edit) => edit.documentId !== documentId);
       fresh = fresh.filter((edit) => edit.documentId !== documentId);
-      tell();
+      reportUnsaved();
       return taken;
     },
     drop: (edits: readonly UnsentEdit[]) => unsent.confirm(edits.map(({ operationId }) => operationId)),
     /** Call it after the edits were saved elsewhere. Otherwise, the next document would apply them again. */
     async forget(): Promise<void> {
       [fresh, followed] = [[], []];
-      tell();
+      reportUnsaved();
       const kept = await unsent.pending();
       await unsent.confirm(kept.map(({ operationId }) => operationId));
     },
@@ -196,7 +196,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
 function merged(edits: readonly UnsentEdit[]): FollowedEdit[] {
   return [...Map.groupBy(edits, ({ documentId }) => documentId)].map(([documentId, list]) => {
     const update = Y.mergeUpdates(list.map((edit) => edit.update));
-    return { operationId: crypto.randomUUID(), documentId, update, isKept: false, sequence: null };
+    return { operationId: crypto.randomUUID(), documentId, update, isSavedLocally: false, sequence: null };
   });
 }
 

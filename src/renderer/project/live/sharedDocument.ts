@@ -158,7 +158,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       showing.schedule();
     },
     /** Returns what the server lacks. That may include edits that it had acknowledged, if it crashed before storing them. */
-    unknownTo: (serverState: Uint8Array): Uint8Array | null =>
+    missingIn: (serverState: Uint8Array): Uint8Array | null =>
       binding && Y.encodeStateAsUpdate(binding.doc, Y.encodeStateVectorFromUpdate(serverState)),
     markBroken(): void {
       isBroken = true;

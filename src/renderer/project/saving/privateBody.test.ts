@@ -13,9 +13,9 @@ afterEach(() => {
 const soon = () => vi.advanceTimersByTimeAsync(60_000);
 
 /** Returns the function that makes room again. */
-function fillUp(kept: LocalBodies): () => void {
+function fillUp(localBodies: LocalBodies): () => void {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const save = vi.spyOn(kept, 'save').mockRejectedValue(new DOMException('full', 'QuotaExceededError'));
+  const save = vi.spyOn(localBodies, 'save').mockRejectedValue(new DOMException('full', 'QuotaExceededError'));
   return () => save.mockRestore();
 }
 
@@ -58,10 +58,10 @@ describe('saving', () => {
   });
 
   it('saves a local copy of a board that was only viewed, for offline work', async () => {
-    const kept = createTestLocalBodies();
-    await openTestBody(createTestRow(textBoard('seen')), kept);
+    const localBodies = createTestLocalBodies();
+    await openTestBody(createTestRow(textBoard('seen')), localBodies);
     await soon();
-    expect([...kept.held.values()].map(({ copy, content }) => [copy.unsaved, labelsOf(content)])).toEqual([
+    expect([...localBodies.held.values()].map(({ copy, content }) => [copy.unsaved, labelsOf(content)])).toEqual([
       [false, ['seen']],
     ]);
   });
@@ -81,9 +81,9 @@ describe('saving', () => {
 
   it('warns while an edit is saved neither locally nor on the server', async () => {
     const row = createTestRow();
-    const kept = createTestLocalBodies();
-    const makeRoom = fillUp(kept);
-    const { body } = await openTestBody(row, kept);
+    const localBodies = createTestLocalBodies();
+    const makeRoom = fillUp(localBodies);
+    const { body } = await openTestBody(row, localBodies);
     row.line = 'down';
     body.change(textBoard('a'));
     await soon();
@@ -106,17 +106,17 @@ describe('saving', () => {
 
   it('deletes the outdated local copy if only the server could save the newest content', async () => {
     const row = createTestRow();
-    const kept = createTestLocalBodies();
-    const { body } = await openTestBody(row, kept);
+    const localBodies = createTestLocalBodies();
+    const { body } = await openTestBody(row, localBodies);
     row.line = 'down';
     body.change(textBoard('older'));
     await soon();
-    fillUp(kept);
+    fillUp(localBodies);
     body.change(textBoard('newest'));
     row.line = 'up';
     await soon();
     body.close();
-    expect(labelsOf((await openTestBody(row, kept)).body.content)).toEqual(['newest']);
+    expect(labelsOf((await openTestBody(row, localBodies)).body.content)).toEqual(['newest']);
   });
 
   it('saves again after its row was restored from the trash', async () => {
@@ -152,15 +152,15 @@ describe('saving', () => {
 
   it('detects a deleted row, also if it is no longer in the list', async () => {
     const row = createTestRow();
-    const kept = createTestLocalBodies();
-    const { body } = await openTestBody(row, kept, {
+    const localBodies = createTestLocalBodies();
+    const { body } = await openTestBody(row, localBodies, {
       mayWrite: () => false,
       isListed: () => false,
       read: async () => ({ kind: 'gone' }),
     });
     body.change(textBoard('a'));
     await soon();
-    expect([body.state.getState().status, [...kept.held.values()].map(({ copy }) => copy.unsaved)]).toEqual([
+    expect([body.state.getState().status, [...localBodies.held.values()].map(({ copy }) => copy.unsaved)]).toEqual([
       'deleted-elsewhere',
       [true],
     ]);
@@ -184,25 +184,25 @@ describe('saving', () => {
 describe('a conflict', () => {
   async function conflict() {
     const row = createTestRow();
-    const kept = createTestLocalBodies();
-    const opened = await openTestBody(row, kept);
+    const localBodies = createTestLocalBodies();
+    const opened = await openTestBody(row, localBodies);
     row.writeElsewhere(textBoard('theirs'));
     opened.body.change(textBoard('mine'));
     await soon();
-    return { row, kept, ...opened };
+    return { row, localBodies, ...opened };
   }
 
   it('keeps the local version until the user has chosen', async () => {
-    const { row, kept, body, rows } = await conflict();
+    const { row, localBodies, body, rows } = await conflict();
     expect(body.state.getState()).toEqual({ status: 'newer-elsewhere' });
     expect(rows.latchOf(BOARD_ID)).toEqual({ code: 'board_save_stale', serverRevision: 2 });
     body.change(textBoard('mine', 'too'));
     await soon();
     expect(labelsOf(row.held.content)).toEqual(['theirs']);
-    expect([...kept.held.values()].map(({ copy, content }) => [copy.unsaved, labelsOf(content)])).toEqual([
+    expect([...localBodies.held.values()].map(({ copy, content }) => [copy.unsaved, labelsOf(content)])).toEqual([
       [true, ['mine', 'too']],
     ]);
-    const again = await openTestBody(row, kept);
+    const again = await openTestBody(row, localBodies);
     await again.body.save();
     expect(again.body.state.getState()).toEqual({ status: 'newer-elsewhere' });
   });
@@ -219,8 +219,8 @@ describe('a conflict', () => {
   });
 
   it('does not report the local version as safe if it could not be saved', async () => {
-    const { kept, body } = await conflict();
-    const makeRoom = fillUp(kept);
+    const { localBodies, body } = await conflict();
+    const makeRoom = fillUp(localBodies);
     body.change(textBoard('mine', 'too'));
     await soon();
     expect(body.state.getState()).toEqual({ status: 'newer-elsewhere', hasNoRoom: true });
@@ -291,8 +291,8 @@ it('never loses the newest edit', async () => {
   await fc.assert(
     fc.asyncProperty(events, async (story) => {
       const row = createTestRow();
-      const kept = createTestLocalBodies();
-      let { body } = await openTestBody(row, kept);
+      const localBodies = createTestLocalBodies();
+      let { body } = await openTestBody(row, localBodies);
       const past = [body.content];
       for (const [step, event] of story.entries()) {
         if (event === 'edit') past.push(textBoard(`edit ${step}`));
@@ -305,7 +305,7 @@ it('never loses the newest edit', async () => {
           await body.saveLocally();
           body.close();
           if (row.line !== 'up') row.line = 'up';
-          ({ body } = await openTestBody(row, kept));
+          ({ body } = await openTestBody(row, localBodies));
           void body.save();
         } else row.line = event;
       }

@@ -51,7 +51,7 @@ export interface PrivateBodyOptions {
   place: Omit<BodyPlace, 'projectId'>;
   opened: OpenedBody;
   rows: BoardRows;
-  kept: LocalBodies;
+  localBodies: LocalBodies;
   /** The current name and folder of the row. */
   row: () => Pick<LocalBodyInfo, 'name' | 'projectId' | 'canvasName'>;
   /** False if the row is not in the project list; it may be deleted. */
@@ -72,8 +72,8 @@ export interface PrivateBodyOptions {
   onNewerFormat?: () => void;
 }
 
-const KEEP_TIMES = { delayMs: 300, longestMs: 2_000 };
-const SAVE_TIMES = { delayMs: 1_500, longestMs: 10_000 };
+const LOCAL_SAVE_TIMES = { delayMs: 300, longestMs: 2_000 };
+const REMOTE_SAVE_TIMES = { delayMs: 1_500, longestMs: 10_000 };
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 60_000;
 /** More attempts in a row mean that the responses of the server contradict each other. */
@@ -81,7 +81,7 @@ const MOST_STEPS = 5;
 const ROW_GONE = { code: 'board_not_found', serverRevision: null };
 
 export function createPrivateBody(options: PrivateBodyOptions) {
-  const { place, rows, kept } = options;
+  const { place, rows, localBodies } = options;
   const { boardId } = place;
   const state: StoreApi<SavingState> = createStore(() => ({ status: options.opened.unsaved ? 'saving' : 'saved' }));
   const base = rows.trackRevision(boardId, options.opened.revision);
@@ -99,8 +99,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
 
   const localSaves = createSaveWaiters<void>();
   const remoteSaves = createSaveWaiters<{ revision: number; acceptedSequence: null }>();
-  const keeping = createDebouncedRun(() => void saveLocally(), KEEP_TIMES);
-  const saving = createDebouncedRun(() => void save(), SAVE_TIMES);
+  const savingLocally = createDebouncedRun(() => void saveLocally(), LOCAL_SAVE_TIMES);
+  const savingRemotely = createDebouncedRun(() => void save(), REMOTE_SAVE_TIMES);
 
   const show = (next: SavingState) => state.setState(next, true);
   const isStopped = () => closed || isConflict(state.getState());
@@ -118,12 +118,12 @@ export function createPrivateBody(options: PrivateBodyOptions) {
 
   /** Returns the saved content. Never rejects, because the edits may still reach the server. */
   async function saveLocally(): Promise<BoardContent> {
-    keeping.cancel();
+    savingLocally.cancel();
     const waiting = localSaves.take();
     const wanted = content;
     if (wanted !== localContent) {
       try {
-        await kept.save(describeCopy(wanted !== savedContent), wanted);
+        await localBodies.save(describeCopy(wanted !== savedContent), wanted);
       } catch (error) {
         console.error('[board:autosave] the body could not be kept on this computer:', messageOf(error));
         setNoRoom(true);
@@ -145,7 +145,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   }
 
   async function save(): Promise<void> {
-    saving.cancel();
+    savingRemotely.cancel();
     clearTimeout(retryTimer);
     await saveLocally();
     await rows.enqueue(boardId, async () => {
@@ -169,7 +169,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     // All edits were undone. Skip the save, unless an earlier one may still arrive: a new revision is needed to reject it.
     if (ancestors.length === 1 && isSameFingerprint(fingerprint, ancestors[0])) {
       waiting.resolve({ revision: base.revision, acceptedSequence: null });
-      return settle(sent);
+      return confirmSaved(sent);
     }
 
     show({ status: 'saving' });
@@ -187,31 +187,31 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     ancestors = [fingerprint];
     isServerKnown = true;
     options.onSaved({ content: sent, revision, updatedAt });
-    return settle(sent);
+    return confirmSaved(sent);
   }
 
   /** The server has this content. Returns false, because newer edits are sent with the next save. */
-  async function settle(held: BoardContent): Promise<false> {
+  async function confirmSaved(held: BoardContent): Promise<false> {
     retries = 0;
     savedContent = held;
     if (content !== held) {
-      saving.schedule();
+      savingRemotely.schedule();
       return false;
     }
     show({ status: 'saved' });
-    await keepAsSaved(held).catch((error) => {
+    await markLocalCopySaved(held).catch((error) => {
       console.warn('[board:autosave] a saved body stays marked:', messageOf(error));
     });
     return false;
   }
 
-  async function keepAsSaved(held: BoardContent): Promise<void> {
-    if (held === localContent) return kept.update(describeCopy(false));
+  async function markLocalCopySaved(held: BoardContent): Promise<void> {
+    if (held === localContent) return localBodies.update(describeCopy(false));
     await saveLocally();
     if (closed || content !== held || held === localContent) return;
     // No space left. Delete the older copy, which would be sent as unsynced edits at the next start.
     localContent = null;
-    await kept.remove(place);
+    await localBodies.remove(place);
   }
 
   async function recover(outcome: Exclude<SaveOutcome, { kind: 'saved' }>): Promise<boolean> {
@@ -299,7 +299,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     rows.unlatch(boardId);
     isServerKnown = false;
     show({ status: 'saving' });
-    saving.schedule();
+    savingRemotely.schedule();
   }
 
   /** Call it with the user's choice. "mine" overwrites the version that was found, but not a newer one. */
@@ -312,7 +312,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     show({ status: 'saving' });
     if (choice === 'theirs') {
       showForeign(theirs.content);
-      await settle(theirs.content);
+      await confirmSaved(theirs.content);
       // There may be an even newer version by now.
       void rows.enqueue(boardId, loadNewest);
     } else await save();
@@ -327,7 +327,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     const isOther = !isSameFingerprint(fingerprintOf(boardId, read.body.content), ancestors[0]);
     rebaseOn(read.body);
     if (isOther) showForeign(read.body.content);
-    await settle(content);
+    await confirmSaved(content);
   }
 
   if (options.opened.unsaved) {
@@ -336,7 +336,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     ancestors = withAncestor(ancestors, fingerprintOf(boardId, content));
   } else {
     savedContent = content;
-    keeping.schedule();
+    savingLocally.schedule();
   }
 
   return {
@@ -351,8 +351,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     change(next: BoardContent): CommitReceipt {
       content = next;
       if (state.getState().status === 'saved') show({ status: 'saving' });
-      keeping.schedule();
-      if (!isStopped()) saving.schedule();
+      savingLocally.schedule();
+      if (!isStopped()) savingRemotely.schedule();
       return { savedLocally: localSaves.next(), savedRemotely: remoteSaves.next() };
     },
     saveLocally,
@@ -368,8 +368,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     loadLatest: (): Promise<void> => rows.enqueue(boardId, loadNewest),
     close(): void {
       closed = true;
-      keeping.cancel();
-      saving.cancel();
+      savingLocally.cancel();
+      savingRemotely.cancel();
       clearTimeout(retryTimer);
       base.release();
     },

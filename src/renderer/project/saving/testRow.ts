@@ -53,8 +53,8 @@ export function createTestLocalBodies(): LocalBodies & {
     held,
     save: async (copy, content) => void held.set(copy.canvasId, { copy, content }),
     async update(copy) {
-      const kept = held.get(copy.canvasId);
-      if (kept) held.set(copy.canvasId, { ...kept, copy });
+      const known = held.get(copy.canvasId);
+      if (known) held.set(copy.canvasId, { ...known, copy });
     },
     read: async ({ canvasId }) => held.get(canvasId) ?? null,
     list: async () => [...held.values()].map(({ copy }) => copy),
@@ -68,8 +68,8 @@ export function createTestLocalBodies(): LocalBodies & {
 const PLACE = { userId: 'user_1', boardId: BOARD_ID, canvasId: `cv1_${BOARD_ID}` };
 
 /** Opens the row as a window does: the local copy if it has unsynced edits, otherwise the server's content. */
-export async function openTestBody(row: TestRow, kept: LocalBodies, options: Partial<PrivateBodyOptions> = {}) {
-  const unsynced = await kept.read(PLACE);
+export async function openTestBody(row: TestRow, localBodies: LocalBodies, options: Partial<PrivateBodyOptions> = {}) {
+  const unsynced = await localBodies.read(PLACE);
   const opened = unsynced?.copy.unsaved
     ? { ...unsynced.copy, content: unsynced.content }
     : { ...row.held, ancestors: [fingerprintOf(BOARD_ID, row.held.content)], unsaved: false };
@@ -79,7 +79,7 @@ export async function openTestBody(row: TestRow, kept: LocalBodies, options: Par
     place: PLACE,
     opened,
     rows,
-    kept,
+    localBodies,
     row: () => ({ name: 'Kitchen', projectId: 'proj_1' }),
     isListed: () => true,
     mayWrite: () => true,

@@ -17,13 +17,13 @@ const nothing = () => null;
 
 interface BoardReadingOptions {
   rows: BoardRows;
-  kept: LocalBodies;
+  localBodies: LocalBodies;
   invoke: InvokeMain;
   /** The server answered after the timeout, so the open board may be outdated. */
   onLateAnswer: (boardId: string) => void;
 }
 
-export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardReadingOptions) {
+export function createBoardReading({ rows, localBodies, invoke, onLateAnswer }: BoardReadingOptions) {
   async function readWithTimeout(boardId: string, request: BoardRequest): Promise<ServerAnswer> {
     const asked = readServerBoard(invoke, boardId, request);
     const { canvasId } = request;
@@ -46,15 +46,15 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
   }
 
   /** Opening a board overwrites its local copy. So an unreadable copy may be ignored only if it has no unsynced edits. */
-  async function readKept(key: BodyKey, { dropsUnreadable = false } = {}) {
+  async function readLocalCopy(key: BodyKey, { dropsUnreadable = false } = {}) {
     try {
-      return await kept.read(key);
+      return await localBodies.read(key);
     } catch (error) {
       console.warn('[boards] the body on this computer could not be read:', messageOf(error));
     }
     // If deleting it fails, too, the user is asked again the next time.
-    if (dropsUnreadable) return kept.remove(key).then(nothing, nothing);
-    const copies = await kept.list(key.userId).catch(nothing);
+    if (dropsUnreadable) return localBodies.remove(key).then(nothing, nothing);
+    const copies = await localBodies.list(key.userId).catch(nothing);
     const isUnsynced = copies?.some(
       (copy) => copy.unsaved && copy.boardId === key.boardId && copy.canvasId === key.canvasId,
     );
@@ -64,7 +64,7 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
   /** The boards of a project that can be opened offline, the most recently edited one first. */
   async function localCanvases(boardId: string): Promise<LocalBodyInfo[]> {
     const { userId } = captureAccountScope();
-    const copies = userId ? await kept.list(userId).catch(() => []) : [];
+    const copies = userId ? await localBodies.list(userId).catch(() => []) : [];
     return copies.filter((copy) => copy.boardId === boardId).sort((a, b) => b.keptAt - a.keptAt);
   }
 
@@ -87,5 +87,5 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
     return entries.length > 0;
   }
 
-  return { readWithTimeout, readKept, localCanvases, readCanvases };
+  return { readWithTimeout, readLocalCopy, localCanvases, readCanvases };
 }

@@ -9,7 +9,7 @@ it('stays connected while its page or a result that is being placed needs it', (
   const row = () => ({ name: 'House', projectId: 'p' });
   const opened = { content: textBoard('sofa'), revision: 1, ancestors: [] };
   const { rows } = createTestWindow([{ id: 'p', name: 'P', boards: [{ id: 'b', name: 'House', revision: 1 }] }]);
-  const storage = createRowStorage({ place, row, rows, opened, kept: createTestLocalBodies() } as never);
+  const storage = createRowStorage({ place, row, rows, opened, localBodies: createTestLocalBodies() } as never);
   const setShown = vi.fn();
   const session = createWorkSession({ place, row }, { ...storage, setShown });
   onTestFinished(session.end);

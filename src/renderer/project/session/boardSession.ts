@@ -103,9 +103,9 @@ export function createBoardSession(
 }
 
 export function createRowStorage(options: Omit<PrivateBodyOptions, 'onForeignContent'>): BoardStorage {
-  const { place, opened, kept } = options;
+  const { place, opened, localBodies } = options;
   const body = createPrivateBody({ ...options, onForeignContent: (content) => backEnd.adopt(content) });
-  const backEnd = createMemoryBackEnd({ boardId: place.boardId, body: opened.content, keep: body.change });
+  const backEnd = createMemoryBackEnd({ boardId: place.boardId, body: opened.content, persist: body.change });
   if (opened.unsaved) void body.save();
   return {
     body: {
@@ -115,7 +115,7 @@ export function createRowStorage(options: Omit<PrivateBodyOptions, 'onForeignCon
         body.change(backEnd.content);
       },
       async forgetEdits() {
-        if (body.unsavedEdits()) await kept.remove(place);
+        if (body.unsavedEdits()) await localBodies.remove(place);
       },
     },
     backEnd,

@@ -38,12 +38,12 @@ async function setUp() {
   const copy = { userId: 'u', boardId: 'b', name: 'House', projectId: 'p', revision: 4, lifecycleVersion: 0 };
   for (const [keptAt, canvasName] of ['Kitchen', 'Bath'].entries()) {
     const board = { ...copy, canvasId: canvasName, canvasName, ancestors: [], unsaved: true, keptAt };
-    await window.kept.save(board, textBoard(canvasName));
+    await window.localBodies.save(board, textBoard(canvasName));
   }
   const parts = {
     projects: window.projects,
     rows: window.rows,
-    kept: window.kept,
+    localBodies: window.localBodies,
     invoke: window.invoke as unknown as InvokeMain,
   };
   const unsent = createTestDisk();
@@ -77,14 +77,14 @@ it('lists the local copies offline and opens the most recent one', async () => {
 });
 
 it('shows the server content if the response arrives while the board is opening', async () => {
-  const { openBoards, answers, kept } = await setUp();
+  const { openBoards, answers, localBodies } = await setUp();
   const canvasId = primaryBoardCanvasId('b');
-  const [copy] = await kept.list('u');
-  if (copy) await kept.save({ ...copy, canvasId, unsaved: false }, textBoard('Older'));
+  const [copy] = await localBodies.list('u');
+  if (copy) await localBodies.save({ ...copy, canvasId, unsaved: false }, textBoard('Older'));
   const newer = { id: 'b', name: 'House', revision: 5, canvasId, ...textBoard('Newer') };
   answers['project:get-board-detail'] = () => pause(2_500).then(() => newer);
-  const { read } = kept;
-  kept.read = (key) => pause(1_000).then(() => read(key));
+  const { read } = localBodies;
+  localBodies.read = (key) => pause(1_000).then(() => read(key));
   vi.useFakeTimers();
   const opening = openBoards.open('b', canvasId);
   await vi.advanceTimersByTimeAsync(10_000);
@@ -108,11 +108,11 @@ it('sends unsynced edits after another board of the project was opened', async (
 });
 
 it('reports a conflict of a closed board and keeps its edits', async () => {
-  const { openBoards, answers, server, sync, kept, onConflict } = await setUp();
+  const { openBoards, answers, server, sync, localBodies, onConflict } = await setUp();
   const canvasId = primaryBoardCanvasId('b');
-  for (const copy of (await kept.list('u')).slice(0, 1)) {
-    await kept.remove(copy);
-    await kept.save({ ...copy, canvasId }, textBoard('Mine'));
+  for (const copy of (await localBodies.list('u')).slice(0, 1)) {
+    await localBodies.remove(copy);
+    await localBodies.save({ ...copy, canvasId }, textBoard('Mine'));
   }
   const stamps = { collaborationSharingMetadataStatus: 'confirmed', collaborationSharingMode: 'private' } as const;
   server.folders = [{ id: 'p', name: 'P', boards: [{ id: 'b', name: 'House', revision: 5, ...stamps }] }];
@@ -142,9 +142,9 @@ it.each([
 });
 
 it('keeps the edits in other boards of a deleted project when one is removed', async () => {
-  const { parts, openBoards, kept, projects } = await setUp();
+  const { parts, openBoards, localBodies, projects } = await setUp();
   const { removeLocalCopy } = createLocalCopies({ ...parts, openBoards } as never);
-  const left = async () => (await kept.list('u')).map(({ canvasId }) => canvasId);
+  const left = async () => (await localBodies.list('u')).map(({ canvasId }) => canvasId);
   const isListed = () => findBoard(projects.store.getState().projects, 'b') !== null;
   expect([await removeLocalCopy('b', 'Bath'), await left(), isListed()]).toEqual([
     { removed: true },
@@ -155,8 +155,8 @@ it('keeps the edits in other boards of a deleted project when one is removed', a
 });
 
 it('opens a project that only this computer has, and reports the conflict', async () => {
-  const { openBoards, server, sync, kept } = await setUp();
-  for (const copy of await kept.list('u')) await kept.update({ ...copy, unsaved: false });
+  const { openBoards, server, sync, localBodies } = await setUp();
+  for (const copy of await localBodies.list('u')) await localBodies.update({ ...copy, unsaved: false });
   server.folders = [{ id: 'p', name: 'P', boards: [] }];
   await sync.syncSupabaseProjects();
   const opened = await openBoards.open('b');
@@ -188,7 +188,7 @@ it.each([
 });
 
 it('keeps all edits when sharing starts and ends, also during an outage', async () => {
-  const { openBoards, canvasId, setMode, rows, kept } = await setUpSharing();
+  const { openBoards, canvasId, setMode, rows, localBodies } = await setUpSharing();
   vi.useFakeTimers();
   await openBoards.open('b', canvasId);
   const session = openBoards.get('b');
@@ -207,7 +207,7 @@ it('keeps all edits when sharing starts and ends, also during an outage', async 
   // A document whose server stores nothing.
   const document = createRowStorage({
     rows,
-    kept: createTestLocalBodies(),
+    localBodies: createTestLocalBodies(),
     place: { boardId: 'b', canvasId },
     row: () => ({}),
     mayWrite: () => false,
@@ -219,16 +219,16 @@ it('keeps all edits when sharing starts and ends, also during an outage', async 
   await vi.waitFor(() => expect(openBoards.moved.getState()).toEqual({ b: 1 }));
   add('desk');
   const all = ['sofa', 'rug', 'lamp', 'desk'];
-  expect([shown(), labelsOf(document.backEnd.content), kept.held.has(canvasId)]).toEqual([all, all, false]);
+  expect([shown(), labelsOf(document.backEnd.content), localBodies.held.has(canvasId)]).toEqual([all, all, false]);
 
   setMode('private');
   await openBoards.followSharing();
   expect([shown(), session?.people]).toEqual([all, null]);
-  expect(kept.held.get(canvasId)).toMatchObject({ copy: { unsaved: true }, content: { nodes: { length: 4 } } });
+  expect(localBodies.held.get(canvasId)).toMatchObject({ copy: { unsaved: true }, content: { nodes: { length: 4 } } });
 });
 
 it('moves unsynced edits of a shared document to the row after sharing has ended', async () => {
-  const { openBoards, canvasId, setMode, unsent, kept } = await setUpSharing();
+  const { openBoards, canvasId, setMode, unsent, localBodies } = await setUpSharing();
   const documentId = `board_collab_${crypto.randomUUID()}`;
   const document = createBoardCollaborationDocument({ boardId: 'b', documentId, content: textBoard('old', 'rug') });
   const state = Y.encodeStateAsUpdate(document);
@@ -237,18 +237,18 @@ it('moves unsynced edits of a shared document to the row after sharing has ended
   setMode('private');
   await openBoards.open('b', canvasId);
   await vi.waitFor(async () => expect(await unsent.pending()).toEqual([]));
-  const unsynced = kept.held.get(canvasId);
+  const unsynced = localBodies.held.get(canvasId);
   expect(unsynced && [unsynced.copy.unsaved, labelsOf(unsynced.content)]).toEqual([true, ['sofa', 'rug']]);
 });
 
 /** The first board was closed here with a rug that the server has not got. */
 async function setUpUnsyncedRug() {
   const window = await setUpSharing();
-  const { kept, canvasId } = window;
+  const { localBodies, canvasId } = window;
   const ancestors = [fingerprintOf('b', textBoard('sofa'))];
-  for (const copy of await kept.list('u')) {
-    await kept.remove(copy);
-    await kept.save({ ...copy, canvasId, ancestors }, textBoard('sofa', 'rug'));
+  for (const copy of await localBodies.list('u')) {
+    await localBodies.remove(copy);
+    await localBodies.save({ ...copy, canvasId, ancestors }, textBoard('sofa', 'rug'));
   }
   return window;
 }
@@ -258,9 +258,9 @@ it.each([
   ['permanently can be deleted by the user', { lasts: true, unsaved: true }, 'unreadable', ['sofa']],
   ['is ignored if it has no unsynced edits', { lasts: true, unsaved: false }, true, ['sofa']],
 ])('a local copy that cannot be read %s', async (_, { lasts, unsaved }, first, labels) => {
-  const { openBoards, canvasId, kept } = await setUpUnsyncedRug();
-  for (const copy of await kept.list('u')) await kept.update({ ...copy, unsaved });
-  const read = vi.spyOn(kept, 'read').mockRejectedValue(new Error('disk'));
+  const { openBoards, canvasId, localBodies } = await setUpUnsyncedRug();
+  for (const copy of await localBodies.list('u')) await localBodies.update({ ...copy, unsaved });
+  const read = vi.spyOn(localBodies, 'read').mockRejectedValue(new Error('disk'));
   const opened = await openBoards.open('b', canvasId);
   expect(opened.ok || opened.reason).toBe(first);
   const sent = await Promise.all((await openBoards.unsynced('u')).map(openBoards.saveUnsynced));
@@ -275,20 +275,20 @@ it.each([
   ['says so when the server does not take them', 'private', { kind: 'refused', code: 'too_large' }, false],
   ['says so when a closed shared board holds some', 'shared', null, false],
 ] as const)('the copy of a project %s', async (_, mode, outcome, isWhole) => {
-  const { parts, openBoards, answers, canvasId, setMode, kept, unsent } = await setUpUnsyncedRug();
+  const { parts, openBoards, answers, canvasId, setMode, localBodies, unsent } = await setUpUnsyncedRug();
   setMode(mode);
   if (outcome) vi.mocked(saveBody).mockResolvedValueOnce(outcome);
   else {
-    kept.held.clear();
+    localBodies.held.clear();
     await unsent.stage({ operationId: 'rug', documentId: 'd', update: new Uint8Array() });
   }
-  let isOwedAtCopy: boolean | undefined;
+  let isUnsavedAtCopy: boolean | undefined;
   answers['project:duplicate'] = async () => {
-    isOwedAtCopy = kept.held.get(canvasId)?.copy.unsaved ?? true;
+    isUnsavedAtCopy = localBodies.held.get(canvasId)?.copy.unsaved ?? true;
     return { success: true };
   };
   const direct = { sync: async () => {}, changing: (change: () => unknown) => change() };
   const { copyProject } = createProjectLifecycle({ ...parts, ...direct, openBoards } as never, {} as never);
   vi.useFakeTimers();
-  expect([await copyProject('b', 'Copy', 'id'), isOwedAtCopy]).toEqual([{ isWhole }, !isWhole]);
+  expect([await copyProject('b', 'Copy', 'id'), isUnsavedAtCopy]).toEqual([{ isWhole }, !isWhole]);
 });

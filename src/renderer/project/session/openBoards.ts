@@ -61,7 +61,7 @@ export interface BoardConflict extends Pick<LocalBodyInfo, 'boardId' | 'canvasId
 export interface OpenBoardsOptions {
   projects: ProjectStore;
   rows: BoardRows;
-  kept: LocalBodies;
+  localBodies: LocalBodies;
   client: BoardDataClient;
   registry: Pick<typeof boardSessions, 'open'>;
   freeze: Pick<typeof boardSessionFreeze, 'freezeExactBoardSession' | 'registerForcePreserve'>;
@@ -91,7 +91,7 @@ const SENDING_TIMEOUT_MS = 10_000;
 export type OpenBoards = ReturnType<typeof createOpenBoards>;
 
 export function createOpenBoards(options: OpenBoardsOptions) {
-  const { projects, rows, kept, client, registry, freeze, invoke = invokeMain, unsentOf = createUnsentEdits } = options;
+  const { projects, rows, localBodies, client, registry, freeze, invoke = invokeMain, unsentOf = createUnsentEdits } = options;
   const held = new Map<string, Held>();
   /** Opening and closing the same board must not overlap. */
   const queue = createKeyedQueue();
@@ -103,7 +103,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   let epoch = 0;
   const reading = createBoardReading({
     rows,
-    kept,
+    localBodies,
     invoke,
     // In the queue, because the board may still be opening.
     onLateAnswer: (boardId) => void queue.run(boardId, () => void held.get(boardId)?.session.followRow()),
@@ -114,7 +114,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   const readCanvases = (boardId: string): Promise<boolean> =>
     reading.readCanvases(boardId, resolveBoardAuthority(placeOf(boardId) ?? {}).ownership);
   const unsyncedBodies = async (userId: string) =>
-    (await kept.list(userId)).filter((copy) => copy.unsaved && !isOpen(copy));
+    (await localBodies.list(userId)).filter((copy) => copy.unsaved && !isOpen(copy));
   /** In the queue, because opening the same board at the same time would overwrite its local copy. */
   const saveUnsyncedQueued = (copy: LocalBodyInfo) => queue.run(copy.boardId, () => saveUnsynced(copy));
 
@@ -150,11 +150,11 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const canvasId =
       answer.kind === 'board' ? openBoardCanvasId(answer.board) : (wanted ?? primaryBoardCanvasId(boardId));
     const own = userId && ownership === 'owned' ? { userId, boardId, canvasId } : null;
-    const keptBody = own && (await reading.readKept(own, { dropsUnreadable }));
-    if (keptBody === 'unreadable') return { ok: false, reason: keptBody };
-    const saving = savingOf(scope, canvasId, boardId, keptBody?.copy);
+    const localCopy = own && (await reading.readLocalCopy(own, { dropsUnreadable }));
+    if (localCopy === 'unreadable') return { ok: false, reason: localCopy };
+    const saving = savingOf(scope, canvasId, boardId, localCopy?.copy);
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
-    const unsynced = keptBody?.copy.unsaved ? { mine: toBoardContent(keptBody.content), base: null } : null;
+    const unsynced = localCopy?.copy.unsaved ? { mine: toBoardContent(localCopy.content), base: null } : null;
     const joining = {
       place: saving.place,
       isOwn: own !== null,
@@ -170,7 +170,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     if (joined === 'unreachable') return { ok: false, reason: joined };
 
     const isOwn = own !== null && !isShared;
-    const plan = planOpening({ answer, kept: keptBody, isOwn, isOnlyHere: isOnlyHere(boardId) });
+    const plan = planOpening({ answer, localCopy, isOwn, isOnlyHere: isOnlyHere(boardId) });
     if (answer.kind === 'board' && plan.kind !== 'closed') {
       rows.adoptBoardRevision(answer.board);
       projects.patchBoard({ ...answer.board, ...contentOf(plan) });
@@ -232,7 +232,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       if (unsynced) {
         storage.body.takeEdits(unsynced);
         await storage.body.saveLocally();
-        if (storage.body.isSavedLocally()) await kept.remove(options.place);
+        if (storage.body.isSavedLocally()) await localBodies.remove(options.place);
       }
       return storage;
     } catch (error) {
@@ -309,7 +309,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     return {
       place,
       rows,
-      kept,
+      localBodies,
       row: rowNow,
       isListed: () => placeOf(boardId) !== null && !isOnlyHere(boardId),
       mayWrite: () => {
@@ -356,7 +356,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       if (!isOpen(place)) return;
       await saveAndEnd(boardId);
       try {
-        await kept.removeSynced((copy) => copy.boardId === boardId);
+        await localBodies.removeSynced((copy) => copy.boardId === boardId);
         await openFresh(boardId, canvasId);
       } finally {
         moved.setState((counts) => ({ [boardId]: (counts[boardId] ?? 0) + 1 }));
@@ -392,7 +392,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   /** Sends the unsynced edits of a board that is not open. */
   async function saveUnsynced(copy: LocalBodyInfo): Promise<Omit<BoardMirrorResult, 'boardId'>> {
     const { boardId, canvasId } = copy;
-    const unsynced = await reading.readKept(copy);
+    const unsynced = await reading.readLocalCopy(copy);
     if (unsynced === 'unreadable') return { status: 'pending', retryable: true, reason: unsynced };
     const isLeft = copy.userId !== captureAccountScope().userId;
     if (!unsynced?.copy.unsaved || isOpen(copy) || isLeft)

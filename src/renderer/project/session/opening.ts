@@ -19,24 +19,24 @@ export type Opening =
 
 export function planOpening({
   answer,
-  kept,
+  localCopy,
   isOwn,
   isOnlyHere,
 }: {
   answer: ServerAnswer;
-  kept: { copy: LocalBodyInfo; content: BoardContent } | null;
+  localCopy: { copy: LocalBodyInfo; content: BoardContent } | null;
   isOwn: boolean;
   /** The server doesn't have the row; it is listed because this computer has a copy. */
   isOnlyHere: boolean;
 }): Opening {
-  const isUnsynced = kept?.copy.unsaved || (isOnlyHere && answer.kind === 'gone');
-  if (isOwn && kept && isUnsynced) {
-    return { kind: 'edit', body: { ...kept.copy, unsaved: true, content: toBoardContent(kept.content) } };
+  const isUnsynced = localCopy?.copy.unsaved || (isOnlyHere && answer.kind === 'gone');
+  if (isOwn && localCopy && isUnsynced) {
+    return { kind: 'edit', body: { ...localCopy.copy, unsaved: true, content: toBoardContent(localCopy.content) } };
   }
   if (answer.kind === 'board') return openServerBoard(answer.board, isOwn);
   // Offline, the local copy can be edited. If the server has a newer version, the next save detects it.
-  if (isOwn && kept && answer.kind === 'unreachable') {
-    return { kind: 'edit', body: { ...kept.copy, content: toBoardContent(kept.content) } };
+  if (isOwn && localCopy && answer.kind === 'unreachable') {
+    return { kind: 'edit', body: { ...localCopy.copy, content: toBoardContent(localCopy.content) } };
   }
   return { kind: 'closed', reason: answer.kind };
 }

@@ -23,23 +23,23 @@ export interface Tombstones {
   hiddenBoardIds: readonly string[];
 }
 
-export function unlistedBoardIds(listed: Projects, kept: readonly LocalBodyInfo[]): string[] {
-  return [...new Set(kept.map(({ boardId }) => boardId))].filter((boardId) => !findBoard(listed, boardId));
+export function unlistedBoardIds(listed: Projects, copies: readonly LocalBodyInfo[]): string[] {
+  return [...new Set(copies.map(({ boardId }) => boardId))].filter((boardId) => !findBoard(listed, boardId));
 }
 
 export function buildBootRecoveryPlan({
   listed,
-  kept,
+  copies,
   tombstones,
 }: {
   listed: Projects;
-  kept: readonly LocalBodyInfo[];
+  copies: readonly LocalBodyInfo[];
   tombstones: Tombstones | null;
 }): BootRecoveryPlan {
-  const unlisted = unlistedBoardIds(listed, kept);
+  const unlisted = unlistedBoardIds(listed, copies);
   const isProvedGone = (boardId: string) =>
     tombstones !== null && (tombstones.boardIds.includes(boardId) || tombstones.hiddenBoardIds.includes(boardId));
-  const decisions = [...new Set(kept.map(({ boardId }) => boardId))].map((boardId) => {
+  const decisions = [...new Set(copies.map(({ boardId }) => boardId))].map((boardId) => {
     if (!unlisted.includes(boardId)) return { boardId, action: 'follow-server' as const };
     return { boardId, action: isProvedGone(boardId) ? ('remove' as const) : ('keep' as const) };
   });
@@ -51,11 +51,11 @@ export function buildBootRecoveryPlan({
 export function applyBootRecoveryAdoptions(
   listed: Projects,
   plan: BootRecoveryPlan,
-  kept: readonly LocalBodyInfo[],
+  copies: readonly LocalBodyInfo[],
 ): Projects {
   let projects = listed;
   for (const { boardId } of plan.conflicts) {
-    const copy = kept.find((one) => one.boardId === boardId);
+    const copy = copies.find((one) => one.boardId === boardId);
     if (!copy) continue;
     const folder = projects.find(({ id }) => id === copy.projectId) ?? projects[0];
     if (folder) {

@@ -44,7 +44,7 @@ export interface OwnedProjectSyncOptions {
   projects: ProjectStore;
   tabSessions: TabSessions;
   rows: BoardRows;
-  kept: LocalBodies;
+  localBodies: LocalBodies;
   /** Runs the task in the write queue of the mirror. */
   runWithSupabaseMirrorWriteQueue: <Result>(task: () => Promise<Result>) => Promise<Result>;
   /** Counts the changes of this window. A list that was requested before the latest change is outdated. */
@@ -59,7 +59,7 @@ const MOST_READS = 3;
 const SKIPPED: SyncResult = Object.freeze({ success: true, skipped: true });
 
 export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
-  const { projects, tabSessions, rows, kept, changeCount, invoke = invokeMain } = options;
+  const { projects, tabSessions, rows, localBodies, changeCount, invoke = invokeMain } = options;
   const { store } = projects;
   const flight = createSingleFlight<SyncResult>();
   /** Increases with every request for the list. */
@@ -136,14 +136,14 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   }
 
   async function planRecovery(scope: AccountScope, listed: readonly ProjectRecord[]) {
-    const copies = await kept.list(scope.userId ?? '').catch(() => []);
+    const copies = await localBodies.list(scope.userId ?? '').catch(() => []);
     const boardIds = unlistedBoardIds(listed, copies);
     const tombstones = boardIds.length > 0 ? await readTombstones(scope, boardIds) : null;
-    return { copies, plan: buildBootRecoveryPlan({ listed, kept: copies, tombstones }) };
+    return { copies, plan: buildBootRecoveryPlan({ listed, copies, tombstones }) };
   }
 
   function forgetSaved(boardIds: readonly string[]): Promise<void> {
-    return kept
+    return localBodies
       .removeSynced(({ boardId }) => boardIds.includes(boardId))
       .catch((error) => console.warn('[project-sync] copies of deleted projects stay:', messageOf(error)));
   }

@@ -22,8 +22,8 @@ const folder = (id: string, ...boards: string[]): ProjectRecord => ({
 type Window = ReturnType<typeof createTestWindow>;
 
 /** Saves local content that the server doesn't have yet. */
-const keep = ({ kept }: Window, boardId: string) =>
-  kept.save(
+const keep = ({ localBodies }: Window, boardId: string) =>
+  localBodies.save(
     {
       userId: 'u',
       boardId,
@@ -47,7 +47,7 @@ describe('the list of projects', () => {
     ['the tabs of an empty account are written', 'tabs'],
   ])('does not remove a project that is created while %s', async (_, moment) => {
     const window = createTestWindow();
-    const { server, answers, kept, projects, changes, sync } = window;
+    const { server, answers, localBodies, projects, changes, sync } = window;
     function makeProject() {
       if (changes.count > 0) return;
       changes.count += 2;
@@ -55,7 +55,7 @@ describe('the list of projects', () => {
       projects.commitProjectState({ projects: server.folders, openTabs: [{ boardId: 'new', projId: 'p' }] });
     }
     if (moment === 'marks')
-      kept.list = () =>
+      localBodies.list = () =>
         Promise.resolve()
           .then(makeProject)
           .then(() => []);
@@ -93,8 +93,8 @@ describe('the list of projects', () => {
     const window = createTestWindow([folder('p', 'a')]);
     await keep(window, 'old');
     await keep(window, 'edited');
-    for (const copy of await window.kept.list('u')) {
-      if (copy.boardId === 'old') await window.kept.update({ ...copy, unsaved: false });
+    for (const copy of await window.localBodies.list('u')) {
+      if (copy.boardId === 'old') await window.localBodies.update({ ...copy, unsaved: false });
     }
     const tellDeleted = (boardIds: string[]) => {
       window.answers['project:list-deleted-board-ids'] = () => ({ success: true, boardIds, hiddenBoardIds: [] });
