@@ -73,7 +73,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   let fittedPage = '';
 
   session.connect({
-    shown: () => surface.page()?.key ?? null,
+    canvasVersion: () => surface.page()?.key ?? null,
     settle: surface.endTextEditing,
     content() {
       const { document, isMasterOpen } = session.store.getState();
@@ -89,7 +89,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   });
 
   async function showPage(): Promise<void> {
-    const { document, isMasterOpen, access, shown } = session.store.getState();
+    const { document, isMasterOpen, access, canvasVersion } = session.store.getState();
     if (!document) return;
     await loadSlideFonts();
     const { page, masterPage, pageSetup } = document;
@@ -111,7 +111,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       background: isMasterOpen ? { preset: 'none', color: '#FFFFFF', patternScale: 1 } : backgroundOf(document),
       measure: page.measure,
       isReadOnly: access !== 'editing',
-      key: shown,
+      key: canvasVersion,
     });
   }
 

@@ -12,7 +12,7 @@ import styles from './Workspace.module.css';
 export function Notices({ boardId }: { boardId: string }) {
   const { t } = useTranslation('markup');
   const { session, media } = useWorkspace();
-  const { access, server, saveState, error, isMasterOpen, shown } = useSlides((state) => state);
+  const { access, server, saveState, error, isMasterOpen } = useSlides((state) => state);
   const [closed, setClosed] = useState<string | null>(null);
   const [missing, setMissing] = useState(0);
   const [isDownloading, setDownloading] = useState(true);
@@ -35,7 +35,7 @@ export function Notices({ boardId }: { boardId: string }) {
     });
   const copyId = server?.conflictCopyId;
   return (
-    <div className={styles.notices} data-shown={shown}>
+    <div className={styles.notices}>
       {isMasterOpen && (
         <Notice text={t('pages.masterOpen')}>
           <Button size="sm" onClick={() => void session.openMaster(false)}>

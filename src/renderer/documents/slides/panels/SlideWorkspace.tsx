@@ -48,7 +48,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const [decks, setDecks] = useState<File[]>([]);
   const [isBusy, setBusy] = useState(true);
   const [menu, setMenu] = useState<MenuAnchor | null>(null);
-  const shown = useStore(session.store, (state) => state.shown);
+  const canvasVersion = useStore(session.store, (state) => state.canvasVersion);
   const isChanging = useStore(session.store, (state) => state.isChanging);
   const author = useRef('');
   author.current = useAccountName(accountOf(useSession()) ?? NOBODY);
@@ -94,13 +94,13 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   }, [session]);
 
   useEffect(() => {
-    if (!workspace || shown === 0) return;
+    if (!workspace || canvasVersion === 0) return;
     setBusy(true);
     workspace
       .showPage()
       .catch(fail)
       .finally(() => setBusy(false));
-  }, [workspace, shown, fail]);
+  }, [workspace, canvasVersion, fail]);
   useShortcuts(workspace);
   useMainEvent('drawing-document:server-status-changed', session.followServer);
 

@@ -43,10 +43,10 @@ async function openSession() {
   const place = { documentSpace: { kind: 'personal' }, id: 'drawing_1' } as const;
   const session = createSlideSession(place, { isReadOnly: false, ...(store.ask && { ask: store.ask }) });
   const drawn = { objects: ['first'] };
-  /** The page that the canvas shows. Null if it always shows the current one. */
-  const canvas: { shown: number | null } = { shown: null };
+  /** The version that the canvas shows. Null if it always shows the current one. */
+  const canvas: { version: number | null } = { version: null };
   session.connect({
-    shown: () => canvas.shown ?? session.store.getState().shown,
+    canvasVersion: () => canvas.version ?? session.store.getState().canvasVersion,
     settle() {},
     preview: () => 'data:',
     content: () => ({
@@ -78,7 +78,7 @@ test('saves a change after a short delay, and before another page is opened', as
 
 test('does not save the content of the previous page to a page that is still loading', async () => {
   const { session, stored, canvas } = await openSession();
-  canvas.shown = session.store.getState().shown;
+  canvas.version = session.store.getState().canvasVersion;
   await session.openPage('page_1');
   stored.overlayJson = { objects: ['of the new page'] };
   session.changed();
@@ -112,13 +112,13 @@ test('overwrites a page that was changed elsewhere only after the user has decid
 
 test('saves the last stroke before the page is shown as locked by another user', async () => {
   const { session, stored, drawn } = await openSession();
-  const { shown } = session.store.getState();
+  const { canvasVersion } = session.store.getState();
   drawn.objects.push('last');
   session.changed();
   session.followServer({ documentId: 'drawing_1', state: 'locked', holder: null } as never);
   await vi.advanceTimersByTimeAsync(10);
   expect(stored.overlayJson).toEqual({ objects: ['first', 'last'] });
-  expect(session.store.getState()).toMatchObject({ access: 'locked', shown: shown + 1 });
+  expect(session.store.getState()).toMatchObject({ access: 'locked', canvasVersion: canvasVersion + 1 });
 });
 
 test('does not refill the canvas while it contains changes that could not be saved', async () => {
@@ -126,9 +126,9 @@ test('does not refill the canvas while it contains changes that could not be sav
   stored.pageRevision = 9;
   drawn.objects.push('mine');
   session.changed();
-  const { shown } = session.store.getState();
+  const { canvasVersion } = session.store.getState();
   await expect(session.updatePage({ pageTitle: '거실' })).rejects.toThrow('revision_conflict');
-  expect(session.store.getState()).toMatchObject({ shown, isChanging: false });
+  expect(session.store.getState()).toMatchObject({ canvasVersion, isChanging: false });
 });
 
 test('allows edits again as soon as the server does', async () => {

@@ -67,7 +67,7 @@ export function createSlideSession(
     const { document } = await ask('drawing-document:load', { ...place, pageId: pageId ?? null });
     isPageDirty = false;
     const saveState = document.recovered ? 'recovered' : 'saved';
-    set({ document, status: 'ready', error: null, saveState, shown: get().shown + 1 });
+    set({ document, status: 'ready', error: null, saveState, canvasVersion: get().canvasVersion + 1 });
     if (!document.pages.find(({ id }) => id === document.activePageId)?.thumbnailUrl) isPreviewOld = true;
   }
 
@@ -118,7 +118,7 @@ export function createSlideSession(
   /** Saves first, because the canvas will be filled again from the document, which would discard unsaved changes. */
   async function refillCanvas(): Promise<void> {
     await flush();
-    if (!isPageDirty) set({ shown: get().shown + 1 });
+    if (!isPageDirty) set({ canvasVersion: get().canvasVersion + 1 });
   }
 
   /**
@@ -142,7 +142,7 @@ export function createSlideSession(
    * After a page change, the canvas shows the previous page for a moment. That content must not be saved to the new
    * page.
    */
-  const isOnCanvas = () => source?.shown() === get().shown;
+  const isOnCanvas = () => source?.canvasVersion() === get().canvasVersion;
 
   function changed(): void {
     if (get().access !== 'editing' || !isOnCanvas()) return;
@@ -282,7 +282,7 @@ export function createSlideSession(
       );
       applySaved(answer);
       isPageDirty = false;
-      set({ shown: get().shown + 1, saveState: 'saved' });
+      set({ canvasVersion: get().canvasVersion + 1, saveState: 'saved' });
       return answer;
     });
   }
@@ -318,7 +318,7 @@ export function createSlideSession(
     },
     async openMaster(isOpen: boolean): Promise<void> {
       if (get().isMasterOpen === isOpen || !(await flush({ withPreview: true }))) return;
-      set({ isMasterOpen: isOpen, shown: get().shown + 1 });
+      set({ isMasterOpen: isOpen, canvasVersion: get().canvasVersion + 1 });
     },
     /** Changes the title of a page, and which texts of the master page it shows. */
     updatePage(fields: PageFields): Promise<void> {
@@ -333,7 +333,7 @@ export function createSlideSession(
             expectedPageRevision: pageRevision,
           }),
         );
-        set({ shown: get().shown + 1 });
+        set({ canvasVersion: get().canvasVersion + 1 });
       });
     },
     updateMaster(change: (document: PublicDrawingDocument) => LooseRecord): Promise<void> {
@@ -350,7 +350,7 @@ export function createSlideSession(
             overlayJson: change(document),
           }),
         );
-        set({ shown: get().shown + 1 });
+        set({ canvasVersion: get().canvasVersion + 1 });
       });
     },
     /** Ends the conflict after somebody else has changed the same page. */

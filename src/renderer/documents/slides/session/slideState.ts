@@ -12,8 +12,8 @@ export interface PageContent {
 }
 
 export interface PageSource {
-  /** The value of `SlideState.shown` for which the canvas was last filled. */
-  shown: () => number | null;
+  /** The value of `SlideState.canvasVersion` for which the canvas was last filled. */
+  canvasVersion: () => number | null;
   /** Accepts text that is still being edited. */
   settle: () => void;
   content: () => PageContent;
@@ -36,7 +36,7 @@ export interface SlideState {
   /** True while pages are being changed. The canvas must not accept changes then, because they would be lost. */
   isChanging: boolean;
   /** Incremented whenever the canvas has to show the page again. */
-  shown: number;
+  canvasVersion: number;
 }
 
 export const CLOSED_SLIDES: SlideState = {
@@ -49,5 +49,5 @@ export const CLOSED_SLIDES: SlideState = {
   access: 'readonly',
   server: null,
   isChanging: false,
-  shown: 0,
+  canvasVersion: 0,
 };
