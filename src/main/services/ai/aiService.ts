@@ -30,8 +30,13 @@ export const createAiService = (host: DialogHost) => ({
     );
     channels.handle('threed:submit', async (request) => (await submits()).handleThreeDSubmit(request));
     channels.handle('video:submit', async (request) => (await submits()).handleVideoSubmit(request));
+    // Nothing to do: `job:list` returns unfinished videos of the last start like all other jobs.
     channels.handle('video:recover-pending', async () => ({
-      ...{ ok: true, scheduled: 0, skipped: true, reason: 'server_job_list_recovery', serverBacked: true },
+      ok: true,
+      scheduled: 0,
+      skipped: true,
+      reason: 'server_job_list_recovery',
+      serverBacked: true,
     }));
     channels.handle('tile-manager:submit', async (request) => (await localResults()).handleTileManagerSubmit(request));
     channels.handle('bg-remove:store-result', async (request) => (await localResults()).handleCutOutResult(request));

@@ -29,7 +29,7 @@ import {
 } from '../../../shared/drawing/pageSetup.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf } from '../../../shared/records/looseValues.ts';
-import { normalizeDrawingImageBuffer, type StoredPicture } from './drawingImages.ts';
+import { type NormalizedImage, normalizeDrawingImageBuffer } from './drawingImages.ts';
 import { drawingDocumentDir } from './drawingPaths.ts';
 import { createDrawingMultiPageStorage } from './drawingStorage.ts';
 import type { DrawingStorage } from './drawingStorageContract.ts';
@@ -156,12 +156,17 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
   }
 }
 
-async function sourcePicture({ sourceDataUrl }: LooseRecord): Promise<StoredPicture> {
+async function sourcePicture({ sourceDataUrl }: LooseRecord): Promise<NormalizedImage> {
   return normalizeDrawingImageBuffer((await decodeSourceDataUrl(sourceDataUrl)).bytes);
 }
 
 /** Places the image below all marks, in the frame in which the marks were drawn. */
-function overlayAround({ media }: StoredPicture, drawn: LooseRecord, pageSetup: DrawingPageSetup, input: LooseRecord) {
+function overlayAround(
+  { media }: NormalizedImage,
+  drawn: LooseRecord,
+  pageSetup: DrawingPageSetup,
+  input: LooseRecord,
+) {
   const background = drawn.background ?? createPageCoordinateFrame(pageSetup);
   const image = createFramedSourceImageDescriptor(media.id, pageSetup, media, background);
   const objects = [{ ...image, ...(input.sourceAssetId ? { sornSourceImage: true } : {}) }, ...listOf(drawn.objects)];

@@ -24,7 +24,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { finiteNumberOf, type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import type { DrawingFiles } from './drawingFiles.ts';
-import { type StoredPicture, sourceMedia, validateStoredMediaFiles } from './drawingImages.ts';
+import { type NormalizedImage, sourceMedia, validateStoredMediaFiles } from './drawingImages.ts';
 import * as paths from './drawingPaths.ts';
 import type { DrawingStorage } from './drawingStorageContract.ts';
 import { ensureMediaFile } from './mediaOperations.ts';
@@ -150,7 +150,7 @@ export function createDrawingMultiPageMigration({
   }
 
   /** Returns the image on which the old document was drawn. */
-  async function sourcePictureOf({ id, sourceFile }: LegacyDrawingDocument): Promise<StoredPicture> {
+  async function sourcePictureOf({ id, sourceFile }: LegacyDrawingDocument): Promise<NormalizedImage> {
     const file = localFiles.join(paths.drawingDocumentDir(id, rootDir), sourceFile ?? '');
     if (!sourceFile || !(await localFiles.exists(file))) throw codedError('drawing_document_legacy_source_missing');
     const picture = decodeSourceBuffer(await localFiles.readFile(file));

@@ -15,13 +15,13 @@ export const DRAWING_IMAGE_LONG_EDGE = 4096;
 const WEBP = { quality: 90, alphaQuality: 100, smartSubsample: true, effort: 4 };
 const FORMATS: readonly unknown[] = ['png', 'jpeg', 'webp'];
 
-export interface StoredPicture {
+export interface NormalizedImage {
   media: DrawingOverlayMediaEntry;
   buffer: Uint8Array;
 }
 
 /** Returns the image upright, with at most 4096 pixels on its longer side, as WebP without metadata. */
-export async function normalizeDrawingImageBuffer(bytes: Uint8Array | null | undefined): Promise<StoredPicture> {
+export async function normalizeDrawingImageBuffer(bytes: Uint8Array | null | undefined): Promise<NormalizedImage> {
   if (!bytes?.length) throw codedError('drawing_document_source_empty');
   if (bytes.length > MAX_DRAWING_IMAGE_INPUT_BYTES) throw codedError('drawing_document_source_safety_limit_exceeded');
   const { data, width, height } = await encodePicture(bytes).catch((cause) => {

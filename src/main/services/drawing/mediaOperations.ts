@@ -6,7 +6,7 @@ import { type DrawingOverlayMediaEntry, MAX_MULTI_PAGE_MEDIA_ITEMS } from '../..
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import type { DrawingFiles } from './drawingFiles.ts';
-import { normalizeDrawingImageBuffer, type StoredPicture } from './drawingImages.ts';
+import { type NormalizedImage, normalizeDrawingImageBuffer } from './drawingImages.ts';
 import * as paths from './drawingPaths.ts';
 import { mediaIdsOfGenerations } from './mediaReferences.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
@@ -80,7 +80,7 @@ export function assertMediaLimit(overlayMedia: readonly DrawingOverlayMediaEntry
 export async function ensureMediaFile(
   { files, localFiles, rootDir }: { files: DrawingFiles; localFiles: LocalFileStorage; rootDir: string },
   documentId: string,
-  { media, buffer }: StoredPicture,
+  { media, buffer }: NormalizedImage,
 ): Promise<void> {
   const file = paths.drawingDocumentAssetPath(documentId, media.fileName, rootDir);
   const stored = await localFiles.readFile(file).catch(() => null);

@@ -40,7 +40,7 @@ export interface LayerAssetOwner {
   sharedBoardId: string | null;
 }
 
-export interface StoredPicture {
+export interface LayerImageFile {
   buffer: Uint8Array;
   mime: string;
 }
@@ -56,11 +56,11 @@ export interface SavedPicture {
 export function createLayerAssets(ports: LayerAssetPorts, owner: LayerAssetOwner) {
   const { team, scope, expectedUserId } = owner;
 
-  async function read(assetId: string): Promise<StoredPicture> {
+  async function read(assetId: string): Promise<LayerImageFile> {
     return team ? readOfTeam(assetId, team.boardId) : readOfAccount(assetId);
   }
 
-  async function readOfTeam(assetId: string, boardId: string): Promise<StoredPicture> {
+  async function readOfTeam(assetId: string, boardId: string): Promise<LayerImageFile> {
     try {
       const { buffer, mimeType } = await ports.readTeamAsset({ boardId, assetId, expectedAccountScope: scope });
       const mime = Object.values(IMAGE_TYPES).includes(mimeType) ? mimeType : 'image/jpeg';
@@ -72,7 +72,7 @@ export function createLayerAssets(ports: LayerAssetPorts, owner: LayerAssetOwner
   }
 
   /** Tries the account's own assets first. On a shared board, a layer may also belong to another user. */
-  async function readOfAccount(assetId: string): Promise<StoredPicture> {
+  async function readOfAccount(assetId: string): Promise<LayerImageFile> {
     const boards = owner.sharedBoardId ? [null, owner.sharedBoardId] : [null];
     for (const sharedBoardId of boards) {
       const source = { assetId, sharedBoardId, repairSource: 'layer_engine', r2Context: 'asset_repair' };

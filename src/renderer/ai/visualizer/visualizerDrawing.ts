@@ -12,9 +12,9 @@ import type { PictureDrawing } from '../kit/viewer/LivePicture.tsx';
 import type { VisualizerSurface } from './surfaces.ts';
 import type {
   DrawnSurface,
+  ImageFile,
   PreparedRegion,
   RoughSelection,
-  StoredPicture,
   VisualizerDrawing,
   VisualizerTasks,
 } from './visualizerWorker.ts';
@@ -100,7 +100,7 @@ export async function withoutObjects(
   assetId: string,
   selection: Pick<RoughSelection, 'shapes' | 'type'>,
 ): Promise<AlphaMask> {
-  return finished.run('exclude', { ...selection, picture: await storedPicture(assets, assetId) });
+  return finished.run('exclude', { ...selection, picture: await readImageFile(assets, assetId) });
 }
 
 export function readSelection(shapes: readonly MaskShape[], size: Size): Promise<AlphaMask> {
@@ -115,15 +115,15 @@ async function drawingOf(
   const drawn = surfaces.map(async ({ id, type, material, laying, shading, pattern }): Promise<DrawnSurface[]> => {
     if (!material) return [];
     const { widthM, heightM, boardId, assetId: materialId } = material;
-    const stored = await storedPicture(assetsOfBoard(boardId), materialId).catch(() => null);
+    const stored = await readImageFile(assetsOfBoard(boardId), materialId).catch(() => null);
     // The material may belong to another user and be deleted. The other surfaces can still be drawn.
     if (!stored) return [];
     const shapes = masks[id]?.shapes ?? [];
     return [{ type, shapes, material: { ...stored, widthM, heightM }, laying, shading, pattern }];
   });
   return {
-    picture: await storedPicture(assets, assetId),
-    photo: await storedPicture(assets, photoId),
+    picture: await readImageFile(assets, assetId),
+    photo: await readImageFile(assets, photoId),
     cage,
     surfaces: (await Promise.all(drawn)).flat(),
   };
@@ -133,7 +133,7 @@ async function drawingOf(
 const files = new Map<string, Promise<Blob>>();
 const MOST_FILES = 12;
 
-async function storedPicture(assets: ReadableAssets, assetId: string): Promise<StoredPicture> {
+async function readImageFile(assets: ReadableAssets, assetId: string): Promise<ImageFile> {
   const file = files.get(assetId) ?? readPictureFile(assets, assetId);
   files.delete(assetId);
   files.set(assetId, file);

@@ -17,7 +17,7 @@ import { buildMaskRegionPlan, type MaskRegionPlan } from './request/maskRegion.t
 import { excludeObjects } from './selection/excludeObjects.ts';
 import type { MaterialLaying } from './surfaces.ts';
 
-export interface StoredPicture {
+export interface ImageFile {
   assetId: string;
   file: Blob;
 }
@@ -25,16 +25,16 @@ export interface StoredPicture {
 export interface DrawnSurface {
   type: SurfaceType;
   shapes: readonly MaskShape[];
-  material: StoredPicture & { widthM: number; heightM: number };
+  material: ImageFile & { widthM: number; heightM: number };
   laying: MaterialLaying;
   shading: ShadingSettings;
   pattern: TileManagerSettings | null;
 }
 
 export interface VisualizerDrawing {
-  picture: StoredPicture;
+  picture: ImageFile;
   /** The picture without its layers. The light on the surfaces is taken from it. */
-  photo: StoredPicture;
+  photo: ImageFile;
   cage: RoomCage;
   surfaces: readonly DrawnSurface[];
   /** The maximum longer side of the result. Without it, the picture keeps its size. */
@@ -51,7 +51,7 @@ export type VisualizerTasks = {
 };
 
 export interface RoughSelection {
-  picture: StoredPicture;
+  picture: ImageFile;
   shapes: readonly MaskShape[];
   type: SurfaceType;
 }
@@ -153,7 +153,7 @@ function alphaOfPixels({ data, width, height }: ImageData): AlphaMask {
   return { width, height, alpha };
 }
 
-function readSource({ assetId, file }: StoredPicture, side?: number, size?: Size): Promise<Pixels> {
+function readSource({ assetId, file }: ImageFile, side?: number, size?: Size): Promise<Pixels> {
   const key = `${assetId} ${size ? `${size.width}x${size.height}` : side}`;
   return keptIn(sources, MOST_SOURCES, key, () => decode(file, side, size));
 }

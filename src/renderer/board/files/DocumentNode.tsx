@@ -6,7 +6,7 @@ import { type Brush, drawText } from '../canvas/far/brush.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { cardView } from '../nodes/card/CardNode.tsx';
 import type { NodeView, NodeViewProps } from '../nodes/nodeView.ts';
-import { StoredPicture } from '../nodes/picture/PictureNode.tsx';
+import { AssetImage } from '../nodes/picture/PictureNode.tsx';
 import styles from './DocumentCard.module.css';
 import { DocumentIcon } from './DocumentIcon.tsx';
 import { type DocumentFacts, documentOf, FACTS_HEIGHT, PAGE_MARGIN, sizeText } from './documentNode.ts';
@@ -38,7 +38,7 @@ function Page({ assetId, name, size }: { assetId: string; name: string } & NodeV
   const fill = { width: '100%', height: '100%' };
   return (
     <div data-page>
-      <StoredPicture key={assetId} assetId={assetId} detail={detail} style={fill} name={name} />
+      <AssetImage key={assetId} assetId={assetId} detail={detail} style={fill} name={name} />
     </div>
   );
 }

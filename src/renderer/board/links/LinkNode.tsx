@@ -6,7 +6,7 @@ import type { SceneItem } from '../canvas/scene.ts';
 import { cardView } from '../nodes/card/CardNode.tsx';
 import { nodeDisplayTitle } from '../nodes/nodeDisplayTitle.ts';
 import type { NodeView, NodeViewProps } from '../nodes/nodeView.ts';
-import { StoredPicture } from '../nodes/picture/PictureNode.tsx';
+import { AssetImage } from '../nodes/picture/PictureNode.tsx';
 import styles from './LinkNode.module.css';
 import { hostOf, openLink } from './linkCards.ts';
 import { linkOf } from './linkOf.ts';
@@ -24,7 +24,7 @@ function LinkNode({ node, size }: NodeViewProps) {
     <div className={styles.card}>
       {previewAssetId && (
         <div className={styles.picture}>
-          <StoredPicture key={previewAssetId} assetId={previewAssetId} detail={detail} style={FILL} name={title} />
+          <AssetImage key={previewAssetId} assetId={previewAssetId} detail={detail} style={FILL} name={title} />
         </div>
       )}
       <div className={styles.words}>

@@ -23,7 +23,7 @@ function Picture({ node, size }: NodeViewProps) {
   return (
     <div className={styles.picture} data-turned={turns > 0 || undefined}>
       {assetId ? (
-        <StoredPicture
+        <AssetImage
           key={assetId}
           assetId={assetId}
           detail={detail}
@@ -46,7 +46,7 @@ function Picture({ node, size }: NodeViewProps) {
 const FIRST_RETRY_MS = 5_000;
 const MAX_RETRY_MS = 300_000;
 
-interface StoredPictureProps {
+interface AssetImageProps {
   assetId: string;
   detail: PictureSize;
   style: CSSProperties;
@@ -54,7 +54,7 @@ interface StoredPictureProps {
 }
 
 /** Shows the small preview of the far view until the image is loaded, so that the node is never empty. */
-export function StoredPicture({ assetId, detail, style, name }: StoredPictureProps) {
+export function AssetImage({ assetId, detail, style, name }: AssetImageProps) {
   const { assets, pictures } = useCanvas();
   const place = useRef<HTMLDivElement>(null);
   const [missing, setMissing] = useState<'arriving' | 'missing' | null>(null);

@@ -9,7 +9,7 @@ import { drawPicture } from './drawPicture.ts';
 import type { NodePicture } from './pictureOf.ts';
 import { type ReadableAssets, readPicture, readPictureFile } from './readPicture.ts';
 
-interface StoredPicture {
+interface NodeImage {
   assets: ReadableAssets;
   assetId: string;
   name: string;
@@ -17,7 +17,7 @@ interface StoredPicture {
 }
 
 /** Saves the image where the user chooses. The original file is used unless the node is rotated. */
-export async function savePictureAs({ assets, assetId, name, turns = 0 }: StoredPicture): Promise<void> {
+export async function savePictureAs({ assets, assetId, name, turns = 0 }: NodeImage): Promise<void> {
   try {
     const file = turns ? await turnedPicture(assets, assetId, turns) : await readPictureFile(assets, assetId);
     const saved = await saveDownload({
@@ -33,7 +33,7 @@ export async function savePictureAs({ assets, assetId, name, turns = 0 }: Stored
 }
 
 /** Copies the image for other programs. Copying within the board keeps the node instead; see `writeCopiedPicture`. */
-export async function copyPicture({ assets, assetId }: Pick<StoredPicture, 'assets' | 'assetId'>): Promise<void> {
+export async function copyPicture({ assets, assetId }: Pick<NodeImage, 'assets' | 'assetId'>): Promise<void> {
   try {
     const address = await assets.loadAsset(assetId, 4096);
     await invokeMain('clipboard:write-image', { dataUrl: await imageUrlToPngDataUrl(address ?? '') });

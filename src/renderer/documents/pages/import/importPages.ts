@@ -7,7 +7,7 @@ import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
 import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
-import { toStoredPicture } from '../../slides/deck/storedPicture.ts';
+import { toStorableImage } from '../../slides/deck/storableImage.ts';
 import { storePageImage } from '../editor/pictures/pagePictures.ts';
 import { pages } from '../state/index.ts';
 import { accepted } from '../state/pageLists.ts';
@@ -94,7 +94,7 @@ async function createImportedPage(boardId: string, title: string, { blocks, imag
 /** Returns null for images that pages can't show, for example old drawing formats. */
 async function storeImage({ bytes, name }: ImportedImage, page: PageRecord): Promise<string | null> {
   try {
-    const picture = sniffImageKind(bytes) === 'image/gif' ? bytes : await toStoredPicture(bytes);
+    const picture = sniffImageKind(bytes) === 'image/gif' ? bytes : await toStorableImage(bytes);
     const type = sniffImageKind(picture) ?? '';
     return await storePageImage(new Blob([picture as Uint8Array<ArrayBuffer>], { type }), page);
   } catch (error) {

@@ -13,7 +13,7 @@ import { discardPdfImport, newImportBatchId } from '../import/runImport.ts';
 import { drawingSpaceOf } from '../session/drawingCalls.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import type { DeckRun } from './readDeck.ts';
-import { toStoredPicture } from './storedPicture.ts';
+import { toStorableImage } from './storableImage.ts';
 
 const PREVIEW_WIDTH = 960;
 
@@ -153,7 +153,7 @@ function createPictureStore(
     const bytes = pictures.get(mediaRef);
     if (!bytes) return null;
     try {
-      return await addPicture(await toStoredPicture(bytes));
+      return await addPicture(await toStorableImage(bytes));
     } catch (error) {
       // A missing document or a changed account ends the import. An image that cannot be converted is only left out.
       if (/account|not_found|revision_conflict/.test(codeOf(error) ?? '')) throw error;

@@ -6,7 +6,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 const VECTOR_SIDE = 2_000;
 
 /** Slides can only store PNG, JPEG and WebP, so other images are converted to PNG. */
-export async function toStoredPicture(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
+export async function toStorableImage(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
   const kind = sniffImageKind(bytes);
   if (ALLOWED_SOURCE_MIMES.some((stored) => stored === kind)) return bytes;
   const address = URL.createObjectURL(new Blob([bytes], { type: kind ?? '' }));
