@@ -1,7 +1,7 @@
 /** The page of a published tour. It uses the same viewer as exported tours, but loads files only when it shows them. */
 import { createHash } from 'node:crypto';
 import { buildInlineVrConfigScript } from '../../src/shared/vr/exports/vrExportZipPlanner.ts';
-import { recordOf, textOf } from '../../src/shared/vr/values.ts';
+import { objectOf, stringOf } from '../../src/shared/vr/values.ts';
 import { readPageHtml, TOUR_VIEWER } from './builtFiles.ts';
 import { escapeHtml } from './html.ts';
 
@@ -15,8 +15,8 @@ export async function tourPage(
   const assignments = Object.entries(globals).map(([name, value]) => `window.${name}=${JSON.stringify(value)};`);
   const inline = `${buildInlineVrConfigScript(config)}<script>${assignments.join('')}</script>`;
   // Messengers show this title next to a shared link.
-  const { viewerTitle } = recordOf(recordOf(config.settings).viewer);
-  const title = escapeHtml(textOf(viewerTitle).trim() || textOf(config.title));
+  const { viewerTitle } = objectOf(objectOf(config.settings).viewer);
+  const title = escapeHtml(stringOf(viewerTitle).trim() || stringOf(config.title));
   const page = viewer
     .replace(/(["'])\.?\/assets\//g, '$1/static/assets/')
     // Pass functions to `replace`: a title may contain "$'", which would be expanded in a string.

@@ -1,7 +1,7 @@
 /** Reads, locks and saves the project of a tour's cloud copy. */
 import { z } from 'zod';
 import { resolveVrProjectStartSceneId } from '../../../src/shared/vr/project.ts';
-import { cleanNullableString, memberOf, recordOf } from '../../../src/shared/vr/values.ts';
+import { cleanNullableString, memberOf, objectOf } from '../../../src/shared/vr/values.ts';
 import type { Database } from '../../contract.ts';
 import { objectPrefix } from './assets.ts';
 import { findSource, isLeased, requireLease, type SourceCall, type SourceRow, target } from './requests.ts';
@@ -140,8 +140,8 @@ async function list({ cloud, owner }: SourceCall): Promise<object> {
 
 /** Returns the thumbnail of the tour's first scene. */
 function thumbnailOf(project: unknown): string | null {
-  const start = memberOf(recordOf(recordOf(project).scenes), resolveVrProjectStartSceneId(project) ?? '');
-  return cleanNullableString(recordOf(recordOf(recordOf(start).image).thumbnail).assetId);
+  const start = memberOf(objectOf(objectOf(project).scenes), resolveVrProjectStartSceneId(project) ?? '');
+  return cleanNullableString(objectOf(objectOf(objectOf(start).image).thumbnail).assetId);
 }
 
 interface ListedRow {

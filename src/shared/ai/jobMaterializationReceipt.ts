@@ -2,7 +2,7 @@
  * With this receipt, a window reports that the result of an AI job has been placed on a board. The main process checks
  * in its own records whether the board has really been saved.
  */
-import { isRecord, type LooseRecord } from '../records/looseValues.ts';
+import { hasExactKeys, type LooseRecord } from '../records/looseValues.ts';
 
 export const RECEIPT_KIND = 'job-materialization-receipt-v1';
 
@@ -129,11 +129,6 @@ function isCollaborationProof(receipt: LooseRecord): boolean {
     isWholeNumberFrom(1, receipt.connectionGeneration) &&
     isWholeNumberFrom(1, receipt.documentGeneration)
   );
-}
-
-function hasExactKeys(value: unknown, keys: readonly string[]): value is LooseRecord {
-  if (!isRecord(value) || Object.keys(value).length !== keys.length) return false;
-  return keys.every((key) => Object.hasOwn(value, key));
 }
 
 function isIdText(value: unknown): value is string {

@@ -9,6 +9,10 @@ export function isRecord(value: unknown): value is LooseRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+export function hasExactKeys(value: unknown, keys: readonly string[]): value is LooseRecord {
+  return isRecord(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key));
+}
+
 export function recordOf(value: unknown): LooseRecord {
   return isRecord(value) ? value : {};
 }

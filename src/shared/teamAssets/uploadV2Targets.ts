@@ -1,12 +1,12 @@
 /** Validates signed URLs of the object store. Each URL must belong to exactly the expected object. */
 import { parseAssetReadPhysicalKey } from '../assets/assetReadPhysicalKey.ts';
+import { isPlainRecord } from '../board/content/plainValues.ts';
 import { isUuid } from '../records/shapes.ts';
 import type { TeamAssetUploadV2SignedTarget, TeamAssetUploadV2TransferAction } from './uploadV2Messages.ts';
 import {
   EXT_BY_MIME,
   hasControlCharacters,
-  hasExactKeys,
-  isPlainRecord,
+  isExactPlainRecord,
   isTeamImageMimeType,
   refuse,
   requireMessage,
@@ -50,7 +50,7 @@ export function validateTargetShape(value: unknown, use: 'upload' | 'read'): Tea
     value,
     {
       url: isBoundedUrl,
-      headers: (headers) => hasExactKeys(headers, headerKeys) || refuse('team_asset_upload_v2_headers_invalid'),
+      headers: (headers) => isExactPlainRecord(headers, headerKeys) || refuse('team_asset_upload_v2_headers_invalid'),
       expiresInSeconds: rules.only(seconds),
     },
     'team_asset_upload_v2_target_invalid',

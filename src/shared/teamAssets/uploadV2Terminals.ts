@@ -1,7 +1,15 @@
 /** Validates the final result of an upload and its reference. */
 import { isUuid } from '../records/shapes.ts';
 import type { TeamAssetUploadV2Reference, TeamAssetUploadV2Terminal } from './uploadV2Messages.ts';
-import { hasExactKeys, isAssetId, isRevision, isSafeText, refuse, requireMessage, rules } from './uploadV2Values.ts';
+import {
+  isAssetId,
+  isExactPlainRecord,
+  isRevision,
+  isSafeText,
+  refuse,
+  requireMessage,
+  rules,
+} from './uploadV2Values.ts';
 
 export interface TerminalContext {
   assetId: string;
@@ -36,11 +44,11 @@ export function validateReference(
 ): TeamAssetUploadV2Reference {
   const code = 'team_asset_upload_v2_reference_invalid';
   const extra = inTerminal ? ['assetId'] : [];
-  if (hasExactKeys(value, ['refType', 'refId', 'nodeId', ...extra])) {
+  if (isExactPlainRecord(value, ['refType', 'refId', 'nodeId', ...extra])) {
     const { refType, refId, nodeId } = value;
     const isNode = refType === 'board_node' && isSafeText(nodeId) && isSafeText(refId);
     if (!isNode || (boardId !== undefined && refId !== boardNodeRefId(boardId, nodeId))) refuse(code);
-  } else if (hasExactKeys(value, ['refType', 'refId', 'pageId', ...extra])) {
+  } else if (isExactPlainRecord(value, ['refType', 'refId', 'pageId', ...extra])) {
     const { refType, refId, pageId } = value;
     const isPage = refType === 'page_image' && isSafeText(pageId) && isSafeText(refId);
     if (!isPage || !isAssetId(assetId) || refId !== pageImageRefId(pageId, assetId)) refuse(code);

@@ -1,5 +1,6 @@
 /** Rules for the values of the second team upload protocol. The error code is that of the first rule that failed. */
-import { isRecord, type LooseRecord } from '../records/looseValues.ts';
+import { isPlainRecord } from '../board/content/plainValues.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 import { isUuid } from '../records/shapes.ts';
 import type { TeamImageExtension, TeamImageMimeType } from './uploadV2Messages.ts';
 
@@ -46,7 +47,7 @@ export function requireMessage<Message>(
   code: string,
 ): Message {
   const entries = Object.entries<Rule>(rules);
-  const isExact = hasExactKeys(
+  const isExact = isExactPlainRecord(
     value,
     entries.map(([key]) => key),
   );
@@ -55,16 +56,11 @@ export function requireMessage<Message>(
   return value as Message;
 }
 
-export function hasExactKeys(value: unknown, keys: readonly string[]): value is LooseRecord {
+/** Stricter than `hasExactKeys`: also rejects class instances and symbol keys. */
+export function isExactPlainRecord(value: unknown, keys: readonly string[]): value is LooseRecord {
   if (!isPlainRecord(value)) return false;
   const own = Reflect.ownKeys(value);
   return own.length === keys.length && keys.every((key) => Object.hasOwn(value, key));
-}
-
-export function isPlainRecord(value: unknown): value is LooseRecord {
-  if (!isRecord(value)) return false;
-  const prototype: unknown = Object.getPrototypeOf(value);
-  return prototype === null || prototype === Object.prototype;
 }
 
 export function isSafeText(value: unknown): value is string {

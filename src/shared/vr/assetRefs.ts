@@ -4,15 +4,15 @@
 import type { LooseRecord } from '../records/looseValues.ts';
 import { finiteNumber, numberOf } from '../records/numbers.ts';
 import type { VrFloorplanImageRef, VrImageLeafRef, VrImageRef, VrMediaAssetRef } from './model.ts';
-import { cleanNullableString, recordOf, textOf } from './values.ts';
+import { cleanNullableString, objectOf, stringOf } from './values.ts';
 
 /** Normalizes the image of a scene with all its versions. Without an asset id, all other fields are removed. */
 export function normalizeVrSceneImageRef(value: unknown): VrImageRef {
   const shown = normalizeVrSceneImageLeafRef(value);
   if (shown.assetId === null) return { assetId: null, fileName: null, width: null, height: null };
   const { thumbnail, source, variants, variantPolicyVersion, originalWidth, originalHeight, downscaled } =
-    recordOf(value);
-  const sizes = { high: leafOrNone(recordOf(variants).high), standard: leafOrNone(recordOf(variants).standard) };
+    objectOf(value);
+  const sizes = { high: leafOrNone(objectOf(variants).high), standard: leafOrNone(objectOf(variants).standard) };
   return {
     ...shown,
     ...known({
@@ -34,12 +34,12 @@ export function normalizeOptionalSceneImageRef(value: unknown): VrImageRef | nul
 
 /** Normalizes the reference to a single file, without its other versions. */
 export function normalizeVrSceneImageLeafRef(value: unknown): VrImageLeafRef {
-  const source = recordOf(value);
+  const source = objectOf(value);
   return {
     ...fileOf(source),
     ...extensionsOf(source),
     ...known({
-      mimeType: textOf(source.mimeType) || textOf(source.contentType) || null,
+      mimeType: stringOf(source.mimeType) || stringOf(source.contentType) || null,
       bytes: countOf(source.bytes ?? source.size, 0),
       sha256: cleanNullableString(source.sha256),
       sourceSha256: cleanNullableString(source.sourceSha256),
@@ -50,9 +50,9 @@ export function normalizeVrSceneImageLeafRef(value: unknown): VrImageLeafRef {
 }
 
 export function normalizeMediaAssetRef(value: unknown): VrMediaAssetRef | null {
-  const source = recordOf(value);
+  const source = objectOf(value);
   const { assetId, fileName, width, height } = fileOf(source);
-  const mimeType = textOf(source.mimeType) || null;
+  const mimeType = stringOf(source.mimeType) || null;
   return assetId === null ? null : { assetId, fileName, mimeType, width, height, ...extensionsOf(source) };
 }
 
@@ -65,8 +65,8 @@ export function normalizeFloorplanImageRef(value: unknown): VrFloorplanImageRef 
 
 function fileOf({ assetId, fileName, width, height }: LooseRecord) {
   return {
-    assetId: textOf(assetId) || null,
-    fileName: textOf(fileName) || null,
+    assetId: stringOf(assetId) || null,
+    fileName: stringOf(fileName) || null,
     width: finiteNumber(width, 0) || null,
     height: finiteNumber(height, 0) || null,
   };
@@ -74,8 +74,8 @@ function fileOf({ assetId, fileName, width, height }: LooseRecord) {
 
 /** Sets both names of the field, because older versions read `ext` and newer ones `extension`. */
 function extensionsOf(source: LooseRecord): { ext: string; extension: string } | undefined {
-  const ext = textOf(source.ext);
-  const extension = textOf(source.extension);
+  const ext = stringOf(source.ext);
+  const extension = stringOf(source.extension);
   return ext || extension ? { ext: ext || extension, extension: extension || ext } : undefined;
 }
 

@@ -4,7 +4,7 @@ import { listOf } from '../records/looseValues.ts';
 import { normalizeFloorplanImageRef } from './assetRefs.ts';
 import type { VrFloorplan, VrType } from './model.ts';
 import { getTypeIds, normalizeVrTypeId } from './types.ts';
-import { claimId, cleanNullableString, cleanString, recordOf } from './values.ts';
+import { claimId, cleanNullableString, cleanString, objectOf } from './values.ts';
 
 /** Removes plans without an image. Default names are based on the original position in the list. */
 export function normalizeVrFloorplans(
@@ -15,7 +15,7 @@ export function normalizeVrFloorplans(
   const typeIds = getTypeIds(types);
   const usedIds = new Set<string>();
   return listOf(floorplans).flatMap((floorplan, index) => {
-    const stored = recordOf(floorplan);
+    const stored = objectOf(floorplan);
     // Older plans contain the fields of the image directly.
     const image = normalizeFloorplanImageRef(stored.image || stored);
     if (!image) return [];

@@ -8,7 +8,7 @@ import {
   VR_HOTSPOT_INSTANCE_DESIGN_FIELDS,
 } from './constants/vrViewerConstants.ts';
 import type { VrHotspotDesignDrop, VrHotspotDesignKind } from './model.ts';
-import { cleanNullableString, isRecord } from './values.ts';
+import { cleanNullableString, isObject } from './values.ts';
 import { normalizeVrHotspotInstanceDesignFields } from './viewer/hotspotDesign.ts';
 import { getProjectSceneEntries } from './vrProjectMigrations.ts';
 
@@ -27,7 +27,7 @@ function collectHotspotDesignDrops(
   hotspots: unknown,
 ): VrHotspotDesignDrop[] {
   return listOf(hotspots).flatMap((hotspot, hotspotIndex) => {
-    if (!isRecord(hotspot)) return [];
+    if (!isObject(hotspot)) return [];
     const kept = normalizeVrHotspotInstanceDesignFields(hotspot);
     const dropped = VR_HOTSPOT_INSTANCE_DESIGN_FIELDS.filter(
       (field) => Object.hasOwn(hotspot, field) && !Object.hasOwn(kept, field),

@@ -12,15 +12,15 @@ import {
   VR_PROJECT_FORM_TITLE_MAX_LENGTH,
 } from './constants/vrProjectConstants.ts';
 import type { VrFormFieldConfig, VrFormFieldKey, VrProjectFormConfig } from './model.ts';
-import { limitText, normalizeStrictBoolean, recordByKeys, recordOf } from './values.ts';
+import { limitText, normalizeStrictBoolean, objectOf, recordByKeys } from './values.ts';
 import { normalizeViewerHexColor } from './viewer/fieldRules.ts';
 
 const DEFAULTS = VR_PROJECT_DEFAULT_FORM_CONFIG;
 
 export function normalizeVrProjectFormConfig(formConfig?: unknown): VrProjectFormConfig {
-  const form = recordOf(formConfig);
-  const reservation = recordOf(form.reservation);
-  const consent = recordOf(form.consent);
+  const form = objectOf(formConfig);
+  const reservation = objectOf(form.reservation);
+  const consent = objectOf(form.consent);
   return {
     enabled: normalizeStrictBoolean(form.enabled, DEFAULTS.enabled),
     title: normalizeClampedString(form.title, DEFAULTS.title, VR_PROJECT_FORM_TITLE_MAX_LENGTH),
@@ -50,7 +50,7 @@ export function normalizeVrProjectFormConfig(formConfig?: unknown): VrProjectFor
 }
 
 function normalizeVrProjectFormFieldConfig(fieldKey: VrFormFieldKey, fields: unknown): VrFormFieldConfig {
-  const { enabled, required } = recordOf(recordOf(fields)[fieldKey]);
+  const { enabled, required } = objectOf(objectOf(fields)[fieldKey]);
   const defaults = DEFAULTS.fields[fieldKey];
   return {
     enabled: normalizeStrictBoolean(enabled, defaults.enabled),

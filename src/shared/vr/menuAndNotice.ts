@@ -9,17 +9,17 @@ import {
   VR_PROJECT_DEFAULT_NOTICE_TEXT,
 } from './constants/vrProjectConstants.ts';
 import type { VrProjectMenu, VrProjectNotice } from './model.ts';
-import { isRecord, normalizeStrictBoolean, recordOf, storableCopy } from './values.ts';
+import { isObject, normalizeStrictBoolean, objectOf, storableCopy } from './values.ts';
 
 export function normalizeVrProjectMenu(menu?: unknown): VrProjectMenu {
-  const { enabled, showTypeSelector, showSceneMenu, links } = recordOf(menu);
+  const { enabled, showTypeSelector, showSceneMenu, links } = objectOf(menu);
   return {
     enabled: normalizeStrictBoolean(enabled, VR_PROJECT_DEFAULT_MENU_ENABLED),
     showTypeSelector: normalizeStrictBoolean(showTypeSelector, VR_PROJECT_DEFAULT_MENU_SHOW_TYPE_SELECTOR),
     showSceneMenu: normalizeStrictBoolean(showSceneMenu, VR_PROJECT_DEFAULT_MENU_SHOW_SCENE_MENU),
     links: listOf(links)
-      .filter(isRecord)
-      .map((link) => ({ ...recordOf(storableCopy(link)) })),
+      .filter(isObject)
+      .map((link) => ({ ...objectOf(storableCopy(link)) })),
   };
 }
 
@@ -28,7 +28,7 @@ export function normalizeVrProjectMenu(menu?: unknown): VrProjectMenu {
  * editor converts notices that only have text.
  */
 export function normalizeVrProjectNotice(notice?: unknown): VrProjectNotice {
-  const { enabled, text, html, blocks } = recordOf(notice);
+  const { enabled, text, html, blocks } = objectOf(notice);
   return {
     enabled: normalizeStrictBoolean(enabled, VR_PROJECT_DEFAULT_NOTICE_ENABLED),
     text: typeof text === 'string' ? text : (vrNoticeTextFromBlocks(blocks) ?? VR_PROJECT_DEFAULT_NOTICE_TEXT),
@@ -39,7 +39,7 @@ export function normalizeVrProjectNotice(notice?: unknown): VrProjectNotice {
 /** Returns the text of an older notice, which consists of styled blocks. */
 export function vrNoticeTextFromBlocks(blocks: unknown): string | null {
   const lines = listOf(blocks)
-    .map((block) => recordOf(block).text)
+    .map((block) => objectOf(block).text)
     .filter((text) => typeof text === 'string' && text.trim() !== '');
   return lines.length > 0 ? lines.join('\n') : null;
 }

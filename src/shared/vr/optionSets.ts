@@ -24,11 +24,11 @@ import {
   cleanNullableString,
   cleanString,
   createId,
-  isRecord,
+  isObject,
   mapMembers,
   memberOf,
-  recordOf,
-  textOf,
+  objectOf,
+  stringOf,
 } from './values.ts';
 import {
   createMigratedGlobalOptionSets,
@@ -52,14 +52,14 @@ export function normalizeVrGlobalOptionSetsWithReport(project: unknown): {
   globalOptionSets: VrGlobalOptionSet[];
   droppedSets: VrDroppedGlobalOptionSet[];
 } {
-  const stored = listOf(recordOf(project).globalOptionSets);
+  const stored = listOf(objectOf(project).globalOptionSets);
   if (stored.length === 0) return { globalOptionSets: createMigratedGlobalOptionSets(project), droppedSets: [] };
 
   const globalOptionSets: VrGlobalOptionSet[] = [];
   const droppedSets: VrDroppedGlobalOptionSet[] = [];
   const usedIds = new Set<string>();
   for (const [index, value] of stored.entries()) {
-    const set = recordOf(value);
+    const set = objectOf(value);
     const id = cleanNullableString(set.id);
     const role = index === 0 ? VR_GLOBAL_OPTION_SET_ROLE_GROUP : roleOf(set.role);
     const name = cleanString(set.name || set.label, defaultSetName(index));
@@ -78,8 +78,8 @@ export function normalizeVrSceneImages(
   scene: unknown,
   globalOptionSets: readonly VrGlobalOptionSet[],
 ): Record<string, VrImageRef> {
-  const stored = recordOf(scene).images;
-  if (!isRecord(stored)) return migrateLegacySceneImages(scene, globalOptionSets);
+  const stored = objectOf(scene).images;
+  if (!isObject(stored)) return migrateLegacySceneImages(scene, globalOptionSets);
   const setIds = new Set(globalOptionSets.map(({ id }) => id));
   const images = mapMembers(stored, (value, setId) =>
     setIds.has(setId) ? normalizeOptionalSceneImageRef(value) : null,
@@ -95,15 +95,15 @@ export function normalizeVrIndividualOptions(
   scene: unknown,
   globalOptionSets: readonly VrGlobalOptionSet[],
 ): VrIndividualOption[] {
-  const stored = recordOf(scene).individualOptions;
+  const stored = objectOf(scene).individualOptions;
   if (!Array.isArray(stored)) return migrateLegacyIndividualOptions(scene, globalOptionSets);
   return stored.slice(0, VR_MAX_INDIVIDUAL_OPTIONS).map(normalizeVrIndividualOption);
 }
 
 export function normalizeVrIndividualOption(option: unknown, index: number): VrIndividualOption {
-  const { id, name, label, image } = recordOf(option);
+  const { id, name, label, image } = objectOf(option);
   return {
-    id: textOf(id) || createId('vr_individual_option'),
+    id: stringOf(id) || createId('vr_individual_option'),
     name: cleanString(name || label, defaultIndividualOptionName(index)),
     image: normalizeOptionalSceneImageRef(image),
   };

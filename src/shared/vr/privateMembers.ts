@@ -1,5 +1,5 @@
 /** Removes private fields from tours before they are published or exported. */
-import { isRecord } from './values.ts';
+import { isObject } from './values.ts';
 
 export const FORBIDDEN_KEYS: readonly string[] = Object.freeze([
   'absolutePath',
@@ -54,7 +54,7 @@ export function isPrivateMember(key: string, owner: Readonly<Record<string, unkn
 export function withoutPrivateMembers<Value>(value: Value): Value;
 export function withoutPrivateMembers(value: unknown): unknown {
   if (Array.isArray(value)) return value.map((item) => withoutPrivateMembers(item));
-  if (!isRecord(value)) return value;
+  if (!isObject(value)) return value;
   const members = Object.entries(value).filter(([key]) => !isPrivateMember(key, value));
   return Object.fromEntries(members.map(([key, member]) => [key, withoutPrivateMembers(member)]));
 }

@@ -21,10 +21,10 @@ import {
   cleanNullableString,
   cleanString,
   createId,
-  isRecord,
+  isObject,
   mapMembers,
   nowIso,
-  recordOf,
+  objectOf,
   storableCopy,
 } from './values.ts';
 import { normalizeVrViewerSettings } from './viewer/vrViewerSettingsNormalizer.ts';
@@ -97,8 +97,8 @@ export function normalizeVrProject(project: unknown): VrProject | NoVrProject {
   const legacyTypes = buildLegacySceneTypeMap(stored, validTypeIds);
   const context = { globalOptionSets, floorplans, validTypeIds, fallbackTypeId: activeTypeId };
   const scenes = normalizeVrSceneLinkTargetsByType(
-    mapMembers(recordOf(stored.scenes), (scene, id) =>
-      isRecord(scene) ? normalizeVrScene(scene, { ...context, legacyTypeId: legacyTypes.get(id) }) : null,
+    mapMembers(objectOf(stored.scenes), (scene, id) =>
+      isObject(scene) ? normalizeVrScene(scene, { ...context, legacyTypeId: legacyTypes.get(id) }) : null,
     ),
   );
 
@@ -124,20 +124,20 @@ export function normalizeVrProjectWithReport(project: unknown): VrProjectNormali
 }
 
 export function normalizeVrProjectSettings(settings?: unknown): VrProjectSettings {
-  const stored = recordOf(settings);
+  const stored = objectOf(settings);
   return {
     ...stored,
     themeId: cleanString(stored.themeId, 'default'),
-    themeOverrides: { ...recordOf(stored.themeOverrides) },
-    icons: { ...recordOf(stored.icons) },
+    themeOverrides: { ...objectOf(stored.themeOverrides) },
+    icons: { ...objectOf(stored.icons) },
     viewer: normalizeVrViewerSettings(stored.viewer),
   };
 }
 
 /** Returns the type that is open in the builder. Also works for tours that aren't normalized. */
 export function getActiveTypeId(project: unknown): string | null {
-  const { types, activeTypeId } = recordOf(project);
-  const ids = listOf(types).map((type) => recordOf(type).id);
+  const { types, activeTypeId } = objectOf(project);
+  const ids = listOf(types).map((type) => objectOf(type).id);
   const active = cleanNullableString(activeTypeId);
   return active !== null && ids.includes(active) ? active : cleanNullableString(ids[0]);
 }
@@ -152,10 +152,10 @@ export function getDefaultTypeId(project: unknown): string | null {
  * builder.
  */
 export function resolveVrProjectStartSceneId(project: unknown): string | null {
-  const { types, scenes } = recordOf(project);
+  const { types, scenes } = objectOf(project);
   const entries = getProjectSceneEntries(project);
   const firstType = listOf(types)
-    .map(recordOf)
+    .map(objectOf)
     .find(({ id }) => id);
   if (!firstType) return entries[0]?.[0] ?? null;
   const own = normalizeVrTypeStartSceneId(firstType.id, firstType.startSceneId, scenes);
@@ -163,5 +163,5 @@ export function resolveVrProjectStartSceneId(project: unknown): string | null {
 }
 
 function isStoredProject(value: unknown): value is StoredVrProject {
-  return isRecord(value) && Boolean(value.id);
+  return isObject(value) && Boolean(value.id);
 }

@@ -25,10 +25,10 @@ import {
   cleanNullableString,
   cleanString,
   createId,
-  isRecord,
+  isObject,
   mapMembers,
   memberOf,
-  recordOf,
+  objectOf,
   toSixDecimals,
 } from './values.ts';
 import { normalizeVrIndividualHotspot, normalizeVrInfoHotspot, normalizeVrLinkHotspot } from './vrHotspotFactory.ts';
@@ -83,11 +83,11 @@ interface NewScene {
 }
 
 export function normalizeVrScene(scene: unknown, context: VrSceneContext): VrScene {
-  const { options, defaultOptionId, optionExtraHotspots, ...stored } = recordOf(scene);
+  const { options, defaultOptionId, optionExtraHotspots, ...stored } = objectOf(scene);
   const { globalOptionSets, floorplans, validTypeIds, fallbackTypeId, legacyTypeId } = context;
   const images = normalizeVrSceneImages(scene, globalOptionSets);
   const individualOptions = normalizeVrIndividualOptions(scene, globalOptionSets);
-  const yawLimits = normalizeSceneYawLimits(recordOf(stored.viewLimits).yaw);
+  const yawLimits = normalizeSceneYawLimits(objectOf(stored.viewLimits).yaw);
   return {
     ...stored,
     name: cleanString(stored.name, DEFAULT_SCENE_NAME),
@@ -118,7 +118,7 @@ export function normalizeVrSceneLinkTargetsByType(scenes: Readonly<Record<string
 }
 
 export function normalizeVrInitialView(initialView?: unknown, yawLimits?: VrSceneYawLimits): VrInitialView {
-  const { yaw, pitch, fov } = recordOf(initialView);
+  const { yaw, pitch, fov } = objectOf(initialView);
   return {
     yaw: clampYawToLimits(yaw, yawLimits),
     pitch: finiteNumber(pitch, 0),
@@ -131,7 +131,7 @@ export function normalizeVrSceneFloorplanPos(
   floorplanPos: unknown,
   floorplans: readonly Pick<VrFloorplan, 'id'>[],
 ): VrSceneFloorplanPos | null {
-  if (!isRecord(floorplanPos)) return null;
+  if (!isObject(floorplanPos)) return null;
   const floorplanId = cleanNullableString(floorplanPos.floorplanId);
   if (floorplanId === null || !floorplans.some(({ id }) => id === floorplanId)) return null;
   return {

@@ -4,12 +4,12 @@
 
 import { listOf } from '../records/looseValues.ts';
 import type { VrScene, VrType } from './model.ts';
-import { claimId, cleanNullableString, cleanString, createId, isRecord, memberOf, recordOf } from './values.ts';
+import { claimId, cleanNullableString, cleanString, createId, isObject, memberOf, objectOf } from './values.ts';
 
 export const DEFAULT_TYPE_NAME = '기본';
 
 export function normalizeVrTypes(project: unknown): [VrType, ...VrType[]] {
-  const { types, title } = recordOf(project);
+  const { types, title } = objectOf(project);
   const firstName = cleanString(title, DEFAULT_TYPE_NAME);
   const usedIds = new Set<string>();
   const [first, ...others] = listOf(types).map((type, index) => normalizeVrType(type, index, usedIds, firstName));
@@ -21,7 +21,7 @@ export function createDefaultType(name?: unknown): VrType {
 }
 
 function normalizeVrType(type: unknown, index: number, usedIds: Set<string>, firstName: string): VrType {
-  const { id, name, label, startSceneId } = recordOf(type);
+  const { id, name, label, startSceneId } = objectOf(type);
   return {
     id: claimId(cleanNullableString(id), 'vr_type', usedIds),
     name: cleanString(name || label, index === 0 ? firstName : `${DEFAULT_TYPE_NAME} ${index + 1}`),
@@ -66,12 +66,12 @@ export function normalizeVrTypeStartSceneId(
   const id = cleanNullableString(startSceneId);
   if (id === null || !typeId) return null;
   const scene = Array.isArray(scenesForType)
-    ? scenesForType.findLast((listed) => recordOf(listed).id === id)
-    : memberOf(recordOf(scenesForType), id);
-  return isRecord(scene) && scene.typeId === typeId ? id : null;
+    ? scenesForType.findLast((listed) => objectOf(listed).id === id)
+    : memberOf(objectOf(scenesForType), id);
+  return isObject(scene) && scene.typeId === typeId ? id : null;
 }
 
 export function normalizeVrProjectStartSceneId(startSceneId: unknown, scenes: unknown): string | null {
   const id = cleanNullableString(startSceneId);
-  return id !== null && memberOf(recordOf(scenes), id) ? id : null;
+  return id !== null && memberOf(objectOf(scenes), id) ? id : null;
 }

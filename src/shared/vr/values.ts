@@ -7,12 +7,12 @@ const MAX_DEPTH = 100;
 const MAX_TEXT_DEPTH = 8;
 
 /** Also returns true for arrays, because some tools store records with the keys 0, 1, 2 as arrays. */
-export function isRecord(value: unknown): value is LooseRecord {
+export function isObject(value: unknown): value is LooseRecord {
   return typeof value === 'object' && value !== null;
 }
 
-export function recordOf(value: unknown): LooseRecord {
-  return isRecord(value) ? value : {};
+export function objectOf(value: unknown): LooseRecord {
+  return isObject(value) ? value : {};
 }
 
 /** Checks own properties only, so that "constructor" isn't found in a record that doesn't contain it. */
@@ -40,12 +40,12 @@ export function recordByKeys<Key extends string, Value>(
 }
 
 /** Converts the value to a string without trimming it. Null, false and 0 become an empty string. */
-export function textOf(value: unknown): string {
+export function stringOf(value: unknown): string {
   return textOfLevels(value, MAX_TEXT_DEPTH);
 }
 
 export function cleanString<Fallback>(value: unknown, fallback: Fallback): string | Fallback {
-  return textOf(value).trim() || fallback;
+  return stringOf(value).trim() || fallback;
 }
 
 export function cleanNullableString(value: unknown): string | null {

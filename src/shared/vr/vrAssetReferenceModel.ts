@@ -1,5 +1,5 @@
 /** Determines the file extension and path of a tour's assets in an export. */
-import { cleanString, memberOf, recordOf, textOf } from './values.ts';
+import { cleanString, memberOf, objectOf, stringOf } from './values.ts';
 
 export const VR_STATIC_ASSET_DIR = 'assets';
 export const VR_STATIC_ASSET_URL_PREFIX = './assets';
@@ -56,7 +56,7 @@ export function buildStaticVrAssetUrl(assetRef: unknown, fallbackKind?: string):
 
 /** Uses the extension in the reference, or that of the file name, the MIME type or the kind of asset. */
 export function resolveVrAssetExtension(assetRef: unknown, fallbackKind: string = VR_ASSET_KIND_PANORAMA): string {
-  const { ext, extension, fileName, name, mimeType, contentType, type, kind } = recordOf(assetRef);
+  const { ext, extension, fileName, name, mimeType, contentType, type, kind } = objectOf(assetRef);
   return (
     normalizeVrAssetExtension(cleanString(ext, extension)) ??
     extensionFromVrAssetFileName(cleanString(fileName, name)) ??
@@ -66,30 +66,30 @@ export function resolveVrAssetExtension(assetRef: unknown, fallbackKind: string 
 }
 
 export function normalizeVrAssetId(value: unknown): string | undefined {
-  return textOf(value).trim() || undefined;
+  return stringOf(value).trim() || undefined;
 }
 
 export function normalizeVrAssetExtension(value: unknown): string | undefined {
   return (
-    textOf(value)
+    stringOf(value)
       .toLowerCase()
       .replace(/[^a-z0-9]/g, '') || undefined
   );
 }
 
 export function extensionFromVrAssetFileName(fileName: unknown): string | undefined {
-  return normalizeVrAssetExtension(/\.([a-z0-9]+)$/i.exec(textOf(fileName).trim())?.[1]);
+  return normalizeVrAssetExtension(/\.([a-z0-9]+)$/i.exec(stringOf(fileName).trim())?.[1]);
 }
 
 export function extensionFromVrAssetMimeType(mimeType: unknown): string | undefined {
-  return memberOf(EXTENSION_BY_MIME_TYPE, textOf(mimeType).trim().toLowerCase());
+  return memberOf(EXTENSION_BY_MIME_TYPE, stringOf(mimeType).trim().toLowerCase());
 }
 
 export function defaultExtensionForVrAssetKind(kind: unknown): string {
-  return memberOf(EXTENSION_BY_KIND, textOf(kind).trim()) ?? VR_ASSET_EXTENSION_FALLBACK;
+  return memberOf(EXTENSION_BY_KIND, stringOf(kind).trim()) ?? VR_ASSET_EXTENSION_FALLBACK;
 }
 
 function assetIdOf(assetRef: unknown): string | undefined {
   const isId = typeof assetRef !== 'object' || assetRef === null;
-  return normalizeVrAssetId(isId ? assetRef : recordOf(assetRef).assetId);
+  return normalizeVrAssetId(isId ? assetRef : objectOf(assetRef).assetId);
 }

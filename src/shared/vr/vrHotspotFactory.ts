@@ -21,8 +21,8 @@ import {
   createId,
   memberOf,
   normalizeStrictBoolean,
-  recordOf,
-  textOf,
+  objectOf,
+  stringOf,
 } from './values.ts';
 import { normalizeVrHotspotInstanceDesignFields, normalizeVrHotspotShowLabel } from './viewer/hotspotDesign.ts';
 
@@ -46,7 +46,7 @@ export function createVrIndividualHotspot(options: NewHotspot<VrIndividualHotspo
 }
 
 export function normalizeVrLinkHotspot(hotspot: unknown): VrLinkHotspot {
-  const stored = recordOf(hotspot);
+  const stored = objectOf(hotspot);
   return {
     ...placeOf(stored, 'vr_link'),
     target: cleanNullableString(stored.target),
@@ -59,14 +59,14 @@ export function normalizeVrLinkHotspot(hotspot: unknown): VrLinkHotspot {
 }
 
 export function normalizeVrInfoHotspot(hotspot: unknown): VrInfoHotspot {
-  const stored = recordOf(hotspot);
+  const stored = objectOf(hotspot);
   return {
     ...placeOf(stored, 'vr_info'),
     iconStyle: normalizeInfoHotspotIconStyle(stored.iconStyle),
     showLabel: normalizeVrHotspotShowLabel(stored.showLabel),
     mediaType: normalizeInfoHotspotMediaType(stored.mediaType),
     title: cleanString(stored.title, ''),
-    description: textOf(stored.description),
+    description: stringOf(stored.description),
     image: normalizeMediaAssetRef(stored.image),
     video: normalizeMediaAssetRef(stored.video),
     ...normalizeVrHotspotInstanceDesignFields(stored),
@@ -78,7 +78,7 @@ export function normalizeVrIndividualHotspot(
   hotspot: unknown,
   individualOptions?: readonly VrIndividualOption[],
 ): VrIndividualHotspot {
-  const stored = recordOf(hotspot);
+  const stored = objectOf(hotspot);
   const { id, ...place } = placeOf(stored, 'vr_individual_hotspot');
   return {
     id,
@@ -130,7 +130,7 @@ export function normalizeVrLinkHotspotPhotoPreview(photoPreview?: unknown): bool
 
 function placeOf({ id, yaw, pitch, rotationDeg }: LooseRecord, idPrefix: string) {
   return {
-    id: textOf(id) || createId(idPrefix),
+    id: stringOf(id) || createId(idPrefix),
     yaw: finiteNumber(yaw, 0),
     pitch: finiteNumber(pitch, 0),
     rotationDeg: normalizeRotationDeg(rotationDeg),
@@ -145,6 +145,6 @@ function normalizeIndividualOptionId(stored: LooseRecord, options?: readonly VrI
 
 /** Returns the current name of a renamed icon. */
 function normalizeLegacyKey(value: unknown, aliases: Readonly<Record<string, string>>): string {
-  const name = textOf(value);
+  const name = stringOf(value);
   return memberOf(aliases, name) ?? name;
 }

@@ -19,7 +19,7 @@ import {
   createVrIndividualOption,
   getBaseGlobalSetId,
 } from './options.ts';
-import { cleanNullableString, cleanString, isRecord, memberOf, recordOf, textOf } from './values.ts';
+import { cleanNullableString, cleanString, isObject, memberOf, objectOf, stringOf } from './values.ts';
 
 /** One version of a scene. The first one is the scene itself, the others are its variants. */
 interface LegacySceneOption {
@@ -31,22 +31,22 @@ interface LegacySceneOption {
 export function getProjectSceneEntries(project: Pick<VrProject, 'scenes' | 'sceneOrder'>): [string, VrScene][];
 export function getProjectSceneEntries(project: unknown): [string, LooseRecord][];
 export function getProjectSceneEntries(project: unknown): [string, unknown][] {
-  const { scenes, sceneOrder } = recordOf(project);
-  const stored = recordOf(scenes);
-  const ordered = listOf(sceneOrder).map(textOf);
+  const { scenes, sceneOrder } = objectOf(project);
+  const stored = objectOf(scenes);
+  const ordered = listOf(sceneOrder).map(stringOf);
   const orderedIds = new Set(ordered);
   const others = Object.keys(stored).filter((id) => !orderedIds.has(id));
   return [...ordered, ...others].flatMap((id) => {
     const scene = memberOf(stored, id);
-    return isRecord(scene) ? [[id, scene]] : [];
+    return isObject(scene) ? [[id, scene]] : [];
   });
 }
 
 /** Maps scene ids to type ids, based on the older lists. If several types list a scene, the first one is used. */
 export function buildLegacySceneTypeMap(project: unknown, validTypeIds: ReadonlySet<string>): Map<string, string> {
   const typeOfScene = new Map<string, string>();
-  for (const type of listOf(recordOf(project).types)) {
-    const { id, sceneIds } = recordOf(type);
+  for (const type of listOf(objectOf(project).types)) {
+    const { id, sceneIds } = objectOf(type);
     const typeId = cleanNullableString(id);
     if (typeId === null || !validTypeIds.has(typeId)) continue;
     for (const sceneId of listOf(sceneIds).map(cleanNullableString)) {
@@ -71,7 +71,7 @@ export function migrateLegacySceneImages(
   globalOptionSets: readonly VrGlobalOptionSet[],
 ): Record<string, VrImageRef> {
   const [first, ...variants] = getLegacySceneOptions(scene);
-  const base = normalizeOptionalSceneImageRef(recordOf(scene).image) ?? first?.image;
+  const base = normalizeOptionalSceneImageRef(objectOf(scene).image) ?? first?.image;
   const setOf = variantSets(globalOptionSets);
   const entries = variants.flatMap(({ label, image }) => {
     const setId = setOf.get(label);
@@ -94,10 +94,10 @@ export function migrateLegacyIndividualOptions(
 }
 
 function getLegacySceneOptions(scene: unknown): LegacySceneOption[] {
-  const { image: ownImage, options } = recordOf(scene);
+  const { image: ownImage, options } = objectOf(scene);
   const fallbackImage = normalizeOptionalSceneImageRef(ownImage);
   const found = listOf(options).flatMap((option, index) => {
-    const { image: stored, label, name } = recordOf(option);
+    const { image: stored, label, name } = objectOf(option);
     const image = stored ? normalizeOptionalSceneImageRef(stored) : index === 0 && fallbackImage;
     return image ? [{ label: cleanString(label || name, defaultLabel(index)), image }] : [];
   });

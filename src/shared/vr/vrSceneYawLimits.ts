@@ -6,7 +6,7 @@
 
 import { clampNumber, finiteNumber } from '../records/numbers.ts';
 import type { VrSceneYawLimits } from './model.ts';
-import { recordOf } from './values.ts';
+import { objectOf } from './values.ts';
 
 export const TWO_PI = 2 * Math.PI;
 /** Differences to zero, to a limit or to a full rotation that are smaller than this are ignored. */
@@ -29,7 +29,7 @@ export interface VrYawLimitPosition {
 }
 
 export function normalizeSceneYawLimits(value?: unknown): VrSceneYawLimits {
-  const { enabled, leftYaw, rightYaw } = recordOf(value);
+  const { enabled, leftYaw, rightYaw } = objectOf(value);
   const left = limitOf(leftYaw);
   const right = limitOf(rightYaw);
   const span = left === null || right === null ? 0 : positiveYawSpan(left, right);
@@ -79,7 +79,7 @@ export function clampYawToLimits(value: unknown, limitsValue: unknown): number {
   const yaw = normalizeYawRadians(value);
   const interval = yawLimitInterval(limitsValue);
   if (!interval) return yaw;
-  const { leftYaw, rightYaw } = recordOf(limitsValue);
+  const { leftYaw, rightYaw } = objectOf(limitsValue);
   const clamped = clampYawToUnwrappedLimits(yaw, limitsValue);
   if (clamped <= interval.start) return normalizeYawRadians(leftYaw);
   return clamped >= interval.end ? normalizeYawRadians(rightYaw) : yaw;

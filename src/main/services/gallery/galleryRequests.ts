@@ -9,7 +9,7 @@ import {
   GALLERY_PAGE_LIMIT_MAX,
   GALLERY_TITLE_MAX_CODE_POINTS,
 } from '../../../shared/gallery/gallery.ts';
-import { isRecord } from '../../../shared/records/looseValues.ts';
+import { hasExactKeys } from '../../../shared/records/looseValues.ts';
 import { wholeNumber } from '../../../shared/records/shapes.ts';
 
 export const GALLERY_CONSENT_VERSION = 'gallery-v2';
@@ -55,10 +55,6 @@ const MEDIA_PATHS = [
   /^\/api\/gallery\/submissions\/[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\/media\/(?:source|result)$/,
   /^\/api\/gallery\/items\/[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\/media\/(?:source|result)\?size=(?:thumb|view)$/,
 ];
-
-export function hasExactKeys(value: unknown, keys: readonly string[]): boolean {
-  return isRecord(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key));
-}
 
 /** Check the consent first: without it, nothing may be sent. */
 export function buildSubmitBody(input: unknown) {

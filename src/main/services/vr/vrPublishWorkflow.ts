@@ -2,7 +2,7 @@
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { VrTeamSource } from '../../../shared/vr/publishing/publishShapes.ts';
 import { isActivePublishRow } from '../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
-import { recordOf, textOf } from '../../../shared/vr/values.ts';
+import { objectOf, stringOf } from '../../../shared/vr/values.ts';
 import { createVrPublishV2DesktopBridge, type TeamReadContext } from './publishing/vrPublishV2DesktopBridge.ts';
 import type { OpenedSource, VrSourceCoordinator } from './sources/vrSourceCoordinator.ts';
 import { type SourceTarget, TEAM_PROJECT_PREFIX } from './sources/vrSourceFamilies.ts';
@@ -24,7 +24,7 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
 
   /** Returns null for a personal tour. If the request names no tour, the one in the builder is used. */
   async function publishReadContext(sent: unknown): Promise<TeamReadContext | null> {
-    const id = textOf(recordOf(sent).projectId) || active.current() || '';
+    const id = stringOf(objectOf(sent).projectId) || active.current() || '';
     return id.startsWith(TEAM_PROJECT_PREFIX) ? resolveTeam(id) : null;
   }
 
@@ -66,7 +66,7 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
     publishing: {
       'vr-builder:publish-v2-capability': (_sent: unknown, event: ChannelEvent) => bridge.capability(event),
       async 'vr-builder:publish-v2-start'(sent: unknown, event: ChannelEvent) {
-        const projectId = textOf(recordOf(sent).projectId);
+        const projectId = stringOf(objectOf(sent).projectId);
         const result = await bridge.start(event, sent, await teamSourceOf(projectId));
         return result.success ? { ...result, ...(await openPersonalSession(projectId)) } : result;
       },

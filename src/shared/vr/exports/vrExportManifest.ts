@@ -1,6 +1,6 @@
 /** Lists the files that visitors of a tour need. Exports and published pages contain exactly these. */
 import { type LooseRecord, listOf, recordOf } from '../../records/looseValues.ts';
-import { textOf } from '../values.ts';
+import { stringOf } from '../values.ts';
 import {
   buildStaticVrAssetPath,
   normalizeVrAssetId,
@@ -82,8 +82,8 @@ export function buildVrExportManifest(project: unknown): VrExportManifest {
     const known = assets.get(assetId) ?? newAsset(assetId, ref, role);
     assets.set(assetId, {
       ...known,
-      fileName: known.fileName ?? (textOf(ref.fileName) || null),
-      mimeType: known.mimeType ?? (textOf(ref.mimeType) || textOf(ref.contentType) || null),
+      fileName: known.fileName ?? (stringOf(ref.fileName) || null),
+      mimeType: known.mimeType ?? (stringOf(ref.mimeType) || stringOf(ref.contentType) || null),
       refs: [...known.refs, { role, path }],
     });
   }

@@ -2,7 +2,7 @@
 
 import { clampNumber, finiteNumber, numberOf } from '../../records/numbers.ts';
 import * as viewerConstants from '../constants/vrViewerConstants.ts';
-import { isRecord, memberOf, textOf, toSixDecimals } from '../values.ts';
+import { isObject, memberOf, stringOf, toSixDecimals } from '../values.ts';
 
 /** A plain object, so that constants can be looked up by name. */
 const constants = { ...viewerConstants };
@@ -96,7 +96,7 @@ export function getVrPointContrastTextColor(hexColor: unknown): string {
 }
 
 function namedSize(value: unknown, { sizes }: Scale): number | undefined {
-  return sizes && !isRecord(value) ? memberOf(sizes, textOf(value).trim()) : undefined;
+  return sizes && !isObject(value) ? memberOf(sizes, stringOf(value).trim()) : undefined;
 }
 
 function channelsOf(hexColor: string): number[] {

@@ -1,7 +1,7 @@
 /** The design of hotspots: a default for each kind, and fields that single hotspots override. */
 import * as constants from '../constants/vrViewerConstants.ts';
 import type { VrHotspotDesign, VrHotspotDesignField, VrHotspotDesignKind, VrHotspotDesignOverrides } from '../model.ts';
-import { isRecord, memberOf, normalizeStrictBoolean, recordByKeys, recordOf } from '../values.ts';
+import { isObject, memberOf, normalizeStrictBoolean, objectOf, recordByKeys } from '../values.ts';
 import {
   colorRule,
   normalizeOptionalScaleMultiplier,
@@ -43,7 +43,7 @@ export function normalizeVrHotspotShowLabel(showLabel?: unknown): boolean {
 export function normalizeVrHotspotsDesignSettings(
   hotspotsDesignSettings?: unknown,
 ): Record<VrHotspotDesignKind, VrHotspotDesign> {
-  const stored = recordOf(hotspotsDesignSettings);
+  const stored = objectOf(hotspotsDesignSettings);
   return recordByKeys(constants.VR_HOTSPOT_DESIGN_KINDS, (kind) =>
     normalizeVrHotspotDesignSettings(stored[kind], kind),
   );
@@ -53,7 +53,7 @@ export function normalizeVrHotspotDesignSettings(
   hotspotDesignSettings?: unknown,
   kind?: VrHotspotDesignKind,
 ): VrHotspotDesign {
-  const stored = recordOf(hotspotDesignSettings);
+  const stored = objectOf(hotspotDesignSettings);
   return {
     iconColor: normalizeVrHotspotIconColor(stored.iconColor),
     iconScale: normalizeVrHotspotIconScale(stored.iconScale),
@@ -79,7 +79,7 @@ export function resolveVrHotspotDesignSettings(
 }
 
 export function normalizeVrHotspotInstanceDesignFields(hotspot: unknown): VrHotspotDesignOverrides {
-  const stored = recordOf(hotspot);
+  const stored = objectOf(hotspot);
   const overrides = constants.VR_HOTSPOT_INSTANCE_DESIGN_FIELDS.map(
     (field) => [field, normalizeVrHotspotInstanceDesignField(field, memberOf(stored, field))] as const,
   );
@@ -92,7 +92,7 @@ export function normalizeVrHotspotInstanceDesignField(field: VrHotspotDesignFiel
 }
 
 export function hasVrHotspotInstanceDesignOverride(hotspot: unknown, field: VrHotspotDesignField): boolean {
-  return isRecord(hotspot) && normalizeVrHotspotInstanceDesignField(field, memberOf(hotspot, field)) !== undefined;
+  return isObject(hotspot) && normalizeVrHotspotInstanceDesignField(field, memberOf(hotspot, field)) !== undefined;
 }
 
 export function hasVrHotspotInstanceDesignOverrides(hotspot: unknown): boolean {

@@ -12,7 +12,7 @@ import type {
   VrNoticeDesign,
   VrViewerDesign,
 } from '../model.ts';
-import { normalizeStrictBoolean, recordOf } from '../values.ts';
+import { normalizeStrictBoolean, objectOf } from '../values.ts';
 import { choiceRule, colorRule, scaleRule } from './fieldRules.ts';
 import { normalizeVrHotspotsDesignSettings } from './hotspotDesign.ts';
 
@@ -84,8 +84,8 @@ export function normalizeVrViewerDesignSettings(
   designSettings?: unknown,
   legacyViewerSettings?: unknown,
 ): VrViewerDesign {
-  const design = recordOf(designSettings);
-  const olderButtons = { ...design, globalButtonsStyle: recordOf(legacyViewerSettings).globalButtonsStyle };
+  const design = objectOf(designSettings);
+  const olderButtons = { ...design, globalButtonsStyle: objectOf(legacyViewerSettings).globalButtonsStyle };
   return {
     fontFamily: normalizeViewerFontFamily(design.fontFamily),
     controls: normalizeViewerControlsDesignSettings(design.controls, design),
@@ -102,8 +102,8 @@ export function normalizeViewerControlsDesignSettings(
   controlsSettings?: unknown,
   legacyDesignSettings?: unknown,
 ): VrControlsDesign {
-  const own = recordOf(controlsSettings);
-  const older = recordOf(legacyDesignSettings);
+  const own = objectOf(controlsSettings);
+  const older = objectOf(legacyDesignSettings);
   return {
     iconScale: normalizeViewerControlsIconScale(own.iconScale ?? older.controlsIconScale),
     iconColor: normalizeViewerControlsIconColor(own.iconColor ?? older.controlsIconColor),
@@ -112,7 +112,7 @@ export function normalizeViewerControlsDesignSettings(
 }
 
 export function normalizeViewerMinimapDesignSettings(minimapSettings?: unknown): VrMinimapDesign {
-  const own = recordOf(minimapSettings);
+  const own = objectOf(minimapSettings);
   return {
     titleScale: normalizeViewerMinimapTitleScale(own.titleScale ?? own.contentScale),
     mapScale: normalizeViewerMinimapMapScale(own.mapScale),
@@ -124,7 +124,7 @@ export function normalizeViewerMinimapDesignSettings(minimapSettings?: unknown):
 }
 
 export function normalizeViewerNoticeDesignSettings(noticeSettings?: unknown): VrNoticeDesign {
-  const own = recordOf(noticeSettings);
+  const own = objectOf(noticeSettings);
   return {
     bgColor: normalizeViewerNoticeBgColor(own.bgColor),
     textColor: normalizeViewerNoticeTextColor(own.textColor),
@@ -137,8 +137,8 @@ export function normalizeViewerButtonDesignSettings(
   legacyDesignSettings?: unknown,
   defaults: Pick<VrButtonDesign, 'bgColor' | 'textColor'> = GROUP_BUTTON_COLORS,
 ): VrButtonDesign {
-  const own = recordOf(buttonSettings);
-  const older = recordOf(legacyDesignSettings);
+  const own = objectOf(buttonSettings);
+  const older = objectOf(legacyDesignSettings);
   return {
     style: normalizeViewerGlobalButtonsStyle(own.style || older.buttonStyle || older.globalButtonsStyle),
     buttonScale: normalizeViewerButtonScale(own.buttonScale ?? older.buttonScale),
@@ -149,7 +149,7 @@ export function normalizeViewerButtonDesignSettings(
 }
 
 export function normalizeViewerMenuDesignSettings(menuSettings?: unknown): VrMenuDesign {
-  const own = recordOf(menuSettings);
+  const own = objectOf(menuSettings);
   return {
     layout: normalizeViewerMenuLayout(own.layout),
     align: normalizeViewerMenuAlign(own.align),

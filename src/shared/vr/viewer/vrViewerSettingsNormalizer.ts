@@ -2,7 +2,7 @@
 import { VR_GLOBAL_OPTION_BUTTONS_DEFAULT_POSITION } from '../constants/vrOptionConstants.ts';
 import * as constants from '../constants/vrViewerConstants.ts';
 import type { VrControlPosition, VrOverlayKey, VrOverlayPosition, VrViewerSettings } from '../model.ts';
-import { limitText, memberOf, normalizeStrictBoolean, recordByKeys, recordOf } from '../values.ts';
+import { limitText, memberOf, normalizeStrictBoolean, objectOf, recordByKeys } from '../values.ts';
 import { normalizeSteppedNumber, type Scale, scaleRule } from './fieldRules.ts';
 import { normalizeVrViewerDesignSettings } from './viewerDesign.ts';
 
@@ -19,7 +19,7 @@ export const normalizeViewerAutorotateSpeed = scaleRule(
 );
 
 export function normalizeVrViewerSettings(viewerSettings?: unknown): VrViewerSettings {
-  const viewer = recordOf(viewerSettings);
+  const viewer = objectOf(viewerSettings);
   return {
     viewerTitle: titleOf(viewer.viewerTitle),
     startPageEnabled: normalizeStrictBoolean(viewer.startPageEnabled, constants.VR_VIEWER_DEFAULT_START_PAGE),
@@ -49,8 +49,8 @@ export function normalizeViewerControlPosition<Fallback>(
 
 /** Older tours have a corner instead of a position, and one position for all option buttons. */
 export function normalizeViewerOverlayPositions(viewerSettings?: unknown): Record<VrOverlayKey, VrOverlayPosition> {
-  const viewer = recordOf(viewerSettings);
-  const stored = recordOf(viewer.overlayPositions);
+  const viewer = objectOf(viewerSettings);
+  const stored = objectOf(viewer.overlayPositions);
   const optionButtons = normalizeViewerOverlayPosition(
     memberOf(stored, constants.VR_VIEWER_OVERLAY_KEY_GLOBAL_BUTTONS),
     presetPosition(viewer.globalButtonsPosition, VR_GLOBAL_OPTION_BUTTONS_DEFAULT_POSITION) ??
@@ -74,7 +74,7 @@ export function normalizeViewerOverlayPositions(viewerSettings?: unknown): Recor
 }
 
 export function normalizeViewerOverlayPosition(position: unknown, fallback: VrOverlayPosition): VrOverlayPosition {
-  const { x, y } = recordOf(position);
+  const { x, y } = objectOf(position);
   return { x: normalizeViewerOverlayCoordinate(x, fallback.x), y: normalizeViewerOverlayCoordinate(y, fallback.y) };
 }
 

@@ -19,11 +19,11 @@ import {
   type OnlineLibraryListItem,
   type OnlineLibraryManifest,
 } from '../../../../shared/library/online/onlineRecords.ts';
-import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { hasExactKeys, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid, readableTime, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { type CatalogClientOptions, createCatalogRequest } from '../../presets/catalogRequest.ts';
 import { normalizeItemsInput } from './listInput.ts';
-import { folderRowToEntry, hasExactFields, itemRowToEntry, itemRowToListEntry, safeInteger } from './onlineRows.ts';
+import { folderRowToEntry, itemRowToEntry, itemRowToListEntry, safeInteger } from './onlineRows.ts';
 
 const ROUTE = '/api/catalog/online-library';
 const MAX_FOLDER_COUNT_ROWS = 2_000;
@@ -134,7 +134,7 @@ export function createOnlineLibraryServerClient(options: CatalogClientOptions = 
       if (!isUuid(id)) throw codedError('online_library_detail_input_invalid');
       const wanted = { includeMaterialMetadata: true, includePhysicalSize: true, includeDesignReference: true };
       const answer = recordOf(await ask(`${ROUTE}/detail`, { id, ...wanted }));
-      const isSound = hasExactFields(answer, ['success', 'item']) && answer.success === true;
+      const isSound = hasExactKeys(answer, ['success', 'item']) && answer.success === true;
       if (!isSound || recordOf(answer.item).id !== id) throw codedError('online_library_detail_response_invalid');
       return itemRowToEntry(answer.item);
     },
@@ -194,7 +194,7 @@ function read<Answer>(shape: z.ZodType<Answer>, answer: unknown, code: string): 
 
 function listIn(answer: LooseRecord, name: string, fields: readonly string[], code: string): readonly unknown[] {
   const rows = answer[name];
-  if (!hasExactFields(answer, fields) || answer.success !== true || !Array.isArray(rows)) throw codedError(code);
+  if (!hasExactKeys(answer, fields) || answer.success !== true || !Array.isArray(rows)) throw codedError(code);
   return rows;
 }
 

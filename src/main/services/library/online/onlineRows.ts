@@ -9,7 +9,7 @@ import {
   type OnlineLibraryListItem,
   RECIPE_FACES,
 } from '../../../../shared/library/online/onlineRecords.ts';
-import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { hasExactKeys, isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { uuid } from '../../../../shared/records/shapes.ts';
 
 const FOLDER_FIELDS = ['id', 'parent_id', 'name', 'sort_order', 'created_at', 'updated_at'];
@@ -60,7 +60,7 @@ export function folderRowToEntry(row: unknown): OnlineLibraryFolder {
   const code = 'online_library_folders_response_invalid';
   const isSound =
     isRecord(row) &&
-    hasExactFields(row, FOLDER_FIELDS) &&
+    hasExactKeys(row, FOLDER_FIELDS) &&
     uuid.safeParse(row.id).success &&
     uuid.nullable().safeParse(row.parent_id).success &&
     typeof row.name === 'string' &&
@@ -111,7 +111,7 @@ function normalizeItemRow(row: unknown, form: 'items' | 'detail'): LooseRecord {
     ...(form === 'detail' && 'design_reference' in item ? ['design_reference'] : []),
   ];
   const withMetadata = [...base, ...METADATA_FIELDS[form]];
-  const isKnown = [base, withMetadata, [...withMetadata, 'source_tags']].some((fields) => hasExactFields(item, fields));
+  const isKnown = [base, withMetadata, [...withMetadata, 'source_tags']].some((fields) => hasExactKeys(item, fields));
   if (!isKnown || !itemFields.safeParse(item).success) throw codedError(`online_library_${form}_response_invalid`);
   if ('size_width_mm' in item && !physicalSize.safeParse(item).success) {
     throw codedError('online_library_physical_size_response_invalid');
@@ -191,10 +191,6 @@ function textsOf<Face extends string>(
     return typeof text === 'string' && text.trim() !== '' && text.length <= longest;
   });
   return kept.length ? (Object.fromEntries(kept.map((face) => [face, given[face]])) as never) : null;
-}
-
-export function hasExactFields(record: LooseRecord, fields: readonly string[]): boolean {
-  return Object.keys(record).length === fields.length && fields.every((field) => Object.hasOwn(record, field));
 }
 
 /** Servers send some numbers as text. */

@@ -1,6 +1,6 @@
 /** The paths of an account's tours and their files. An id is validated before it becomes a folder name. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { textOf } from '../../../../shared/vr/values.ts';
+import { stringOf } from '../../../../shared/vr/values.ts';
 import { requireVrAccountContext } from './vrAccountScope.ts';
 import { accountRootOf } from './vrPathBoundary.ts';
 import { vrScopedLocalFileStorageService as files } from './vrScopedLocalFileStorageService.ts';
@@ -38,7 +38,7 @@ export function isAssetId(value: unknown): value is string {
 }
 
 function requireId(value: unknown, label: string, pattern: RegExp): string {
-  const id = textOf(value).trim();
+  const id = stringOf(value).trim();
   if (!id) throw codedError(`${label}_id_required`);
   if (!pattern.test(id)) throw codedError(`${label}_id_invalid`);
   return id;

@@ -6,7 +6,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
-import { isRecord as isAnyRecord } from '../../../../shared/vr/values.ts';
+import { isObject } from '../../../../shared/vr/values.ts';
 import { collectImportedProjectAssetIds } from '../projects/vrProjectReferences.ts';
 
 const GiB = 1024 ** 3;
@@ -130,7 +130,7 @@ export function collectExpectedAssetIntegrity(
   value: unknown,
   found = new Map<string, ExpectedIntegrity>(),
 ): ReadonlyMap<string, ExpectedIntegrity> {
-  if (!isAnyRecord(value)) return found;
+  if (!isObject(value)) return found;
   const assetId = typeof value.assetId === 'string' ? value.assetId.trim() : '';
   if (assetId) {
     const known = found.get(assetId) ?? {};

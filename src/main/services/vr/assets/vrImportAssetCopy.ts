@@ -1,7 +1,7 @@
 /** The stored files of assets. Tours of one account share them by id, so copying a tour copies no files. */
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
-import { createId, isRecord } from '../../../../shared/vr/values.ts';
+import { createId, isObject } from '../../../../shared/vr/values.ts';
 import { vrAssetDir } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 import { collectImportedProjectAssetIds } from '../projects/vrProjectReferences.ts';
@@ -48,7 +48,7 @@ export async function referenceImportedVrAssets(project: VrProject): Promise<str
 
 /** Collects the file sizes that the project contains anywhere. */
 function collectExpectedAssetBytes(value: unknown, sizes = new Map<string, number>()): Map<string, number> {
-  if (!isRecord(value)) return sizes;
+  if (!isObject(value)) return sizes;
   const { assetId, bytes } = value;
   if (typeof assetId === 'string' && typeof bytes === 'number' && bytes > 0) {
     if ((sizes.get(assetId) ?? bytes) !== bytes) {

@@ -5,7 +5,7 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { VrExportManifest, VrExportManifestAsset } from '../../../../shared/vr/exports/vrExportManifest.ts';
 import { buildVrAssetDataEntryPath } from '../../../../shared/vr/exports/vrExportZipPlanner.ts';
-import { isRecord, memberOf, textOf } from '../../../../shared/vr/values.ts';
+import { isObject, memberOf, stringOf } from '../../../../shared/vr/values.ts';
 import { normalizeVrAssetExtension } from '../../../../shared/vr/vrAssetReferenceModel.ts';
 import { findAssetOriginalPath } from '../assets/vrImportAssetCopy.ts';
 
@@ -88,8 +88,8 @@ export function alignVrProjectAssetReferencesToSources(
 
   const align = (value: unknown): unknown => {
     if (Array.isArray(value)) return value.map(align);
-    if (!isRecord(value)) return value;
-    const assetId = textOf(value.assetId).trim();
+    if (!isObject(value)) return value;
+    const assetId = stringOf(value.assetId).trim();
     const file = stored.get(assetId);
     if (!file) return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, align(member)]));
     const { extension, mimeType } = file;
@@ -97,9 +97,9 @@ export function alignVrProjectAssetReferencesToSources(
       ...value,
       ext: extension,
       extension,
-      fileName: replaceFileNameExtension(textOf(value.fileName), extension, assetId),
+      fileName: replaceFileNameExtension(stringOf(value.fileName), extension, assetId),
       mimeType,
-      ...(isRecord(value.thumbnail) && { thumbnail: align(value.thumbnail) }),
+      ...(isObject(value.thumbnail) && { thumbnail: align(value.thumbnail) }),
     };
   };
   return align(project);

@@ -3,6 +3,7 @@
  * looks like a secret, a path or the history of a file.
  */
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { isForbiddenKey, PRIVATE_ASSET_KEYS } from '../../../../shared/vr/privateMembers.ts';
 
 export interface CanonicalPublicConfig {
@@ -14,8 +15,6 @@ export interface AssetMetadata {
   width: number | null;
   height: number | null;
 }
-
-type Plain = Readonly<Record<string, unknown>>;
 
 const ROOT_PUBLIC_KEYS = [
   'activeTypeId',
@@ -54,7 +53,7 @@ const ASSET_ID = /^vr_asset_[A-Za-z0-9_-]+$/;
  */
 export function assertPublicSafeSnapshot(project: unknown): void {
   for (const image of scenePanoramaImages(project)) {
-    for (const file of [image, image.thumbnail].filter(isObject)) {
+    for (const file of [image, image.thumbnail].filter(isRecord)) {
       const isVariant = GENERATED_PUBLIC_VARIANT.test(String(file.assetId));
       const privateKeys = isVariant ? [...PRIVATE_PANORAMA_KEYS, ...PRIVATE_VARIANT_KEYS] : PRIVATE_PANORAMA_KEYS;
       if (privateKeys.some((key) => Object.hasOwn(file, key))) {
@@ -65,7 +64,7 @@ export function assertPublicSafeSnapshot(project: unknown): void {
 }
 
 export function createCanonicalPublicConfig(project: unknown): CanonicalPublicConfig {
-  if (!isObject(project) || !PROJECT_ID.test(String(project.id))) throw contentError('project_invalid');
+  if (!isRecord(project) || !PROJECT_ID.test(String(project.id))) throw contentError('project_invalid');
   for (const key of Object.keys(project)) {
     if (!ROOT_PUBLIC_KEYS.includes(key) && !ROOT_NON_VIEWER_KEYS.includes(key)) {
       throw contentError(`config_root_field_unknown:${key}`);
@@ -78,7 +77,7 @@ export function createCanonicalPublicConfig(project: unknown): CanonicalPublicCo
   }
   walk(project, requireNothingPrivate);
   const shown = Object.entries(project).filter(([key]) => ROOT_PUBLIC_KEYS.includes(key));
-  const canonical = canonicalizeJsonValue(Object.fromEntries(shown)) as Plain;
+  const canonical = canonicalizeJsonValue(Object.fromEntries(shown)) as LooseRecord;
   return Object.freeze({ project: canonical, buffer: Uint8Array.from(Buffer.from(JSON.stringify(canonical))) });
 }
 
@@ -101,24 +100,24 @@ export function collectAssetMetadata(project: unknown): Map<string, AssetMetadat
   return assets;
 }
 
-function scenePanoramaImages(project: unknown): Plain[] {
-  const scenes = isObject(project) && isObject(project.scenes) ? Object.values(project.scenes).filter(isObject) : [];
+function scenePanoramaImages(project: unknown): LooseRecord[] {
+  const scenes = isRecord(project) && isRecord(project.scenes) ? Object.values(project.scenes).filter(isRecord) : [];
   return scenes
     .flatMap(({ image, images, individualOptions }) => [
       image,
-      ...(isObject(images) ? Object.values(images) : []),
-      ...(Array.isArray(individualOptions) ? individualOptions : []).map((option) => isObject(option) && option.image),
+      ...(isRecord(images) ? Object.values(images) : []),
+      ...(Array.isArray(individualOptions) ? individualOptions : []).map((option) => isRecord(option) && option.image),
     ])
-    .filter(isObject);
+    .filter(isRecord);
 }
 
-function requireNothingPrivate(record: Plain, key: string): void {
+function requireNothingPrivate(record: LooseRecord, key: string): void {
   if (isForbiddenKey(key)) throw contentError(`config_private_field:${key}`);
   if (record.assetId && PRIVATE_ASSET_KEYS.includes(key)) throw contentError(`config_private_asset_field:${key}`);
 }
 
 /** Visits every field of every object, parents first. */
-function walk(value: unknown, visit: (record: Plain, key: string) => void, path = new Set<object>()): void {
+function walk(value: unknown, visit: (record: LooseRecord, key: string) => void, path = new Set<object>()): void {
   if (typeof value !== 'object' || value === null) return;
   if (path.has(value)) throw contentError('config_cycle');
   path.add(value);
@@ -143,7 +142,7 @@ function canonicalizeJsonValue(value: unknown): unknown {
   if (Array.isArray(value)) {
     return Object.freeze(Array.from(value, (item) => canonicalizeJsonValue(item === undefined ? Symbol() : item)));
   }
-  if (!isObject(value) || !isPlain(value)) throw contentError('config_invalid');
+  if (!isRecord(value) || !isPlain(value)) throw contentError('config_invalid');
   const members = Object.entries(value).sort(([one], [other]) => compareUtf8(one, other));
   // Build the object from entries, because assigning to "__proto__" would not create a key.
   return Object.freeze(
@@ -167,11 +166,7 @@ function pixelsOf(value: unknown): number | null {
   return Number.isSafeInteger(pixels) && Number(pixels) > 0 ? Number(pixels) : null;
 }
 
-function isObject(value: unknown): value is Plain {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-function isPlain(value: object): value is Plain {
+function isPlain(value: object): value is LooseRecord {
   const prototype = Object.getPrototypeOf(value);
   return prototype === null || prototype === Object.prototype;
 }

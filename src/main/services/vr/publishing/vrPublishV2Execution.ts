@@ -6,7 +6,7 @@
 import { randomUUID } from 'node:crypto';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { retryWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
-import { textOf } from '../../../../shared/vr/values.ts';
+import { stringOf } from '../../../../shared/vr/values.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
 import { requireVrAccountContext } from '../account/vrAccountScope.ts';
@@ -214,7 +214,7 @@ export function createVrPublishV2Execution({
       ...{ idempotencyKey, slug, months, manifest, manifestFingerprint, releaseCapability },
       projectId: teamSource?.projectId ?? record.projectId,
       ...(teamSource && { teamSource }),
-      title: textOf(project.title).trim() || null,
+      title: stringOf(project.title).trim() || null,
       expectedAccountScope: scope,
     };
     return retryWhenUncertain(() => client.prepare(request), { checkScope: () => assertCurrent(scope) });

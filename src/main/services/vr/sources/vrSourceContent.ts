@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { SOURCE_ASSET_ID } from '../../../../shared/vr/cloudSources.ts';
 import type { VrProject, VrSourceBinding } from '../../../../shared/vr/model.ts';
-import { isRecord } from '../../../../shared/vr/values.ts';
+import { isObject } from '../../../../shared/vr/values.ts';
 
 /** All fields that contain the id of a file. */
 const ASSET_KEY = /assetid$/i;
@@ -11,7 +11,7 @@ const ASSET_KEY = /assetid$/i;
 /** Returns a copy in which the ids of all files are replaced. */
 export function mapAssets(value: unknown, change: (assetId: string) => string): unknown {
   if (Array.isArray(value)) return value.map((item) => mapAssets(item, change));
-  if (!isRecord(value)) return value;
+  if (!isObject(value)) return value;
   const members = Object.entries(value).map(([key, member]) => {
     const isAsset = ASSET_KEY.test(key) && typeof member === 'string' && member !== '';
     return [key, isAsset ? change(requireAssetId(member)) : mapAssets(member, change)] as const;
@@ -40,7 +40,7 @@ export function contentHash({ teamSource, personalSource, updatedAt, ...content 
 
 function sorted(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(sorted);
-  if (!isRecord(value)) return value;
+  if (!isObject(value)) return value;
   const copy: Record<string, unknown> = {};
   for (const key of Object.keys(value).sort()) {
     // A normal assignment to "__proto__" would not create a key.
