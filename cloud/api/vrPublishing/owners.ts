@@ -1,9 +1,6 @@
 /** Owners of published tours: an account, or a team that the account belongs to. */
-import {
-  organizationId,
-  publishProjectId,
-  type VrTeamSource,
-} from '../../../src/shared/vr/publishing/publishShapes.ts';
+import { organizationId } from '../../../src/shared/teams/teamValues.ts';
+import { publishProjectId, type VrTeamSource } from '../../../src/shared/vr/publishing/publishShapes.ts';
 import type { CloudUser, Database } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
 

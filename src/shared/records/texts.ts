@@ -19,3 +19,8 @@ export function textOrNumber(value: unknown): string {
 export function toSingleLine(text: string): string {
   return removeUnpairedSurrogates(text).replace(/\s+/g, ' ').trim();
 }
+
+/** Returns "Plan" for "Plan.pdf". */
+export function nameWithoutExtension(fileName: string): string {
+  return fileName.replace(/\.[^.]*$/, '').trim();
+}

@@ -2,6 +2,7 @@
 import { isPlainRecord } from '../board/content/plainValues.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
 import { isUuid } from '../records/shapes.ts';
+import { isOrganizationId } from '../teams/teamValues.ts';
 import type { TeamImageExtension, TeamImageMimeType } from './uploadV2Messages.ts';
 
 export const TEAM_ASSET_PROTOCOL_VERSION = 2;
@@ -74,10 +75,6 @@ export function hasControlCharacters(text: string): boolean {
 
 export function isAssetId(value: unknown): value is string {
   return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
-}
-
-export function isOrganizationId(value: unknown): value is string {
-  return typeof value === 'string' && /^org_[\w-]{1,120}$/.test(value);
 }
 
 export function isTeamImageMedia(mimeType: unknown, fileExt: unknown): boolean {

@@ -1,5 +1,6 @@
 /** The box that represents a room, calculated from its vanishing point or from its measured floor. */
 import type { Point } from '../../../shared/board/model.ts';
+import { clampNumber } from '../../../shared/records/numbers.ts';
 import type { PlaneId, RoomCage } from '../../../shared/vision/roomCage.ts';
 
 /** The position of the back wall between the vanishing point (0) and the edges of the picture (1). */
@@ -12,7 +13,7 @@ const MARGIN = 0.08;
  * adjust it.
  */
 export function cageFromVanishingPoint({ x, y }: Point): RoomCage {
-  const center = { x: clamp(x, MARGIN, 1 - MARGIN), y: clamp(y, MARGIN, 1 - MARGIN) };
+  const center = { x: clampNumber(x, MARGIN, 1 - MARGIN), y: clampNumber(y, MARGIN, 1 - MARGIN) };
   const near = (cornerX: number, cornerY: number): Point => ({ x: cornerX, y: cornerY });
   const back = (cornerX: number, cornerY: number): Point => ({
     x: center.x + (cornerX - center.x) * BACK_WALL_SHARE,
@@ -41,8 +42,4 @@ export function cageFaces(cage: RoomCage): Readonly<Record<PlaneId, readonly [Po
     left: [leftTop, backTopLeft, backBottomLeft, leftBottom],
     right: [backTopRight, rightTop, rightBottom, backBottomRight],
   };
-}
-
-function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value));
 }

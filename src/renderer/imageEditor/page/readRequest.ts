@@ -2,6 +2,7 @@
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { IMAGE_DOC_MAX_SIDE } from '../../../shared/imageEditor/imageDocument.ts';
+import { nameWithoutExtension } from '../../../shared/records/texts.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { i18n } from '../../locales/index.ts';
@@ -40,7 +41,7 @@ export async function readRequest(
     return { ...plain, ...(await documentOf(file, name)), name, besideNodeId: nodeId };
   }
   const { file } = request;
-  const name = file.name.replace(/\.[^.]*$/, '');
+  const name = nameWithoutExtension(file.name);
   if (!isPsdFile(file)) return { ...plain, ...(await documentOf(file, name)), name };
   const untitled = i18n.t('imageEditor:layers.untitled');
   const { doc, canvases, left, scale } = await importPsd(file, { untitled, onProgress });

@@ -1,5 +1,6 @@
 /** Copies and pastes pixels, also between this editor and other programs. */
 import { useEffect, useMemo } from 'react';
+import { nameWithoutExtension } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { notifyEditor } from '../editor/notices.ts';
@@ -27,7 +28,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       penOf(canvas).drawImage(bitmap, 0, 0);
       bitmap.close();
       // The clipboard names every picture "image", which is not a useful name for a layer.
-      const name = file.name.replace(/\.[^.]*$/, '');
+      const name = nameWithoutExtension(file.name);
       layers.addPicture(canvas, name === 'image' || !name ? i18n.t('imageEditor:layers.pastedName') : name);
     };
     const addFiles = (files: readonly File[]) => {

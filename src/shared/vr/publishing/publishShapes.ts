@@ -1,6 +1,7 @@
 /** Schemas that the program and the publishing server share. */
 import { z } from 'zod';
 import { wholeNumber } from '../../records/shapes.ts';
+import { organizationId } from '../../teams/teamValues.ts';
 
 export const VIEWER_VERSION_COUNT = 16;
 export const SUPPORTED_VIEWER_VERSIONS: readonly string[] = Object.freeze(
@@ -15,7 +16,6 @@ export const publishMonths = wholeNumber(1, 120);
 export const pageSlug = z.string().regex(/^(?!.*--)[a-z0-9][a-z0-9-]{1,38}[a-z0-9]$/);
 /** The incremental protocol also accepts slugs with one or two characters. */
 export const incrementalSlug = z.string().regex(/^(?!.*--)[a-z0-9](?:[a-z0-9-]{0,38}[a-z0-9])?$/);
-export const organizationId = z.string().regex(/^org_[A-Za-z0-9_-]{1,120}$/);
 export const viewerVersion = z.enum(SUPPORTED_VIEWER_VERSIONS);
 
 /** The team project that was published. */

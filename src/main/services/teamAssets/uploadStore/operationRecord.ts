@@ -14,13 +14,13 @@ import type {
 import type { TeamAssetUploadV2Terminal } from '../../../../shared/teamAssets/uploadV2Messages.ts';
 import { boardNodeRefId, validateTerminal } from '../../../../shared/teamAssets/uploadV2Terminals.ts';
 import {
-  isOrganizationId,
   isSafeText,
   isTeamImageMedia,
   MAX_TEAM_IMAGE_BYTES,
   type TeamImageGeometry,
   validateGeometry,
 } from '../../../../shared/teamAssets/uploadV2Values.ts';
+import { organizationId } from '../../../../shared/teams/teamValues.ts';
 
 export type TeamAssetUploadV2OperationRecord = Readonly<z.output<typeof recordShape>>;
 export type OperationHead = Readonly<z.output<typeof headShape>>;
@@ -73,7 +73,7 @@ const recordShape = z
     fileExt: z.enum(['png', 'jpg', 'webp']),
     sizeBytes: wholeNumber(1, MAX_TEAM_IMAGE_BYTES),
     uploadId: uuid.nullable(),
-    organizationId: z.string().refine(isOrganizationId).nullable(),
+    organizationId: organizationId.nullable(),
     actualAuthorityKind: authorityKind.nullable(),
     actionKind: z.enum(['put_canonical', 'put_proof', 'skip_put']).nullable(),
     terminal: z.custom<TeamAssetUploadV2Terminal | null>(),

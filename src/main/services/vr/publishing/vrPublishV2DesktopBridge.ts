@@ -14,12 +14,8 @@ import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedEr
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { finiteNumberOf, isRecord, listOf } from '../../../../shared/records/looseValues.ts';
 import { uuid } from '../../../../shared/records/shapes.ts';
-import {
-  organizationId,
-  pageSlug,
-  publishMonths,
-  publishProjectId,
-} from '../../../../shared/vr/publishing/publishShapes.ts';
+import { organizationId } from '../../../../shared/teams/teamValues.ts';
+import { pageSlug, publishMonths, publishProjectId } from '../../../../shared/vr/publishing/publishShapes.ts';
 import { assertValidSlug } from '../../../../shared/vr/publishing/vrPublishSlugPolicy.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import { rendererBridgeRoleFromUrl } from '../../../security/rendererBridgePolicy.ts';

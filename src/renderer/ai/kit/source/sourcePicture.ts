@@ -1,6 +1,7 @@
 /** The source picture of a tool page, from any place. */
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { preparePictures, readPictures } from '../../../board/clipboard/importPictures.ts';
 import { nodeDisplayTitle } from '../../../board/nodes/nodeDisplayTitle.ts';
@@ -51,7 +52,7 @@ export async function sourceOfFile(file: File): Promise<SourcePicture> {
   const assetId = await storePicture(picture.image, use).catch((cause) => {
     throw sourceFailure('notUploaded', cause);
   });
-  return { assetId, name: file.name.replace(/\.[^.]*$/, ''), boardId: null, nodeId: null };
+  return { assetId, name: nameWithoutExtension(file.name), boardId: null, nodeId: null };
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Size } from '../../../../shared/board/model.ts';
+import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import type { SavedImage } from '../../assets/boardAssets.ts';
 
 export interface NewPicture {
@@ -31,7 +32,7 @@ export function newPicture({ id, rect, saved, natural, fileName = '' }: NewPictu
       assetId: saved.assetId,
       mimeType: saved.mimeType,
       ...(natural && { width: natural.width, height: natural.height }),
-      ...(fileName && { fileName, label: fileName.replace(/\.[^.]*$/, '') }),
+      ...(fileName && { fileName, label: nameWithoutExtension(fileName) }),
       locked: false,
     },
   };

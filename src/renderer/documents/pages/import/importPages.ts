@@ -2,6 +2,7 @@
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { captureAccountScope, chooseFiles, invokeMain, isAccountScopeCurrent } from '../../../bridge/index.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
@@ -46,7 +47,7 @@ export async function importPages(boardId: string, files: readonly File[], canva
     try {
       const document = await readDocument(file);
       if (!isAccountScopeCurrent(account)) return;
-      const { page, missingImages } = await createImportedPage(boardId, name.replace(/\.[^.]+$/, ''), document);
+      const { page, missingImages } = await createImportedPage(boardId, nameWithoutExtension(name), document);
       last = page;
       if (missingImages > 0) {
         const message = i18n.t('pages:import.missingImages', { count: missingImages });

@@ -3,6 +3,7 @@ import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { DrawingDocumentListEntry } from '../../../../shared/drawing/drawingDocument.ts';
 import { PAGE_PRESETS } from '../../../../shared/drawing/pageSetup.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
+import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { drawPicture } from '../../../board/nodes/picture/drawPicture.ts';
@@ -12,7 +13,6 @@ import { i18n } from '../../../locales/index.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
-import { nameWithoutExtension } from '../import/sourceFiles.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
 interface PictureSource {

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
-import { nameWithoutExtension } from '../import/sourceFiles.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import type { DeckImport } from './importDeck.ts';
 import { isEditableDeck } from './isDeck.ts';

@@ -1,18 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { Button, Dialog, Progress, Skeleton } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import styles from './ImportDialog.module.css';
 import { discardPdfImport, importAsNewSlides, importIntoSlides, newImportBatchId } from './runImport.ts';
-import {
-  drawingPdfImportErrorCode,
-  nameWithoutExtension,
-  type OpenedSources,
-  openSources,
-  type SourcePage,
-} from './sourceFiles.ts';
+import { drawingPdfImportErrorCode, type OpenedSources, openSources, type SourcePage } from './sourceFiles.ts';
 
 export interface ImportDialogProps {
   files: readonly File[];

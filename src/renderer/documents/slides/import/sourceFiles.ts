@@ -4,6 +4,7 @@ import { inferPagePreset, type NamedPagePreset } from '../../../../shared/drawin
 import { ALLOWED_SOURCE_MIMES } from '../../../../shared/drawing/sourcePictures.ts';
 import type { DrawingTextLayer, DrawingTextRun } from '../../../../shared/drawing/textLayer.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { openPdf, type PdfPages, pictureOf, renderPage } from '../../../board/files/pdfRenderer.ts';
 import { processPPT } from '../../../board/files/presentationImport.ts';
 import { MAX_PDF_MB } from '../errorTexts.ts';
@@ -84,10 +85,6 @@ export function drawingPdfImportErrorCode(failure: unknown): string {
   if (/^drawing_(pdf|document)_/.test(code)) return code;
   if (name === 'PasswordException' || /password/i.test(messageOf(failure))) return 'drawing_pdf_password_unsupported';
   return name === 'AbortError' ? 'drawing_pdf_import_canceled' : 'drawing_pdf_invalid';
-}
-
-export function nameWithoutExtension(name: string): string {
-  return name.replace(/\.[^.]+$/, '').trim();
 }
 
 async function picturePage(file: File, address: string): Promise<SourcePage> {

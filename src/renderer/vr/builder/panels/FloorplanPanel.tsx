@@ -1,13 +1,14 @@
 import { Plus, Trash2 } from 'lucide-react';
 import { type PointerEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import type { VrFloorplan } from '../../../../shared/vr/model.ts';
 import { createId } from '../../../../shared/vr/values.ts';
 import { Button, IconButton, TextField } from '../../../ui/index.ts';
 import { useVrAssetUrl } from '../../viewer/assets.tsx';
 import { scenesOfType } from '../../viewer/viewerTour.ts';
 import { ScaleField, Section } from '../fields.tsx';
-import { chooseMedia, nameWithoutExtension } from '../tour/importFiles.ts';
+import { chooseMedia } from '../tour/importFiles.ts';
 import { patchScene, placeSceneOnFloorplan, removeFloorplan } from '../tour/tourEdits.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import planStyles from './FloorplanPanel.module.css';

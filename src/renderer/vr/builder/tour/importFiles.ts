@@ -2,6 +2,7 @@
 import { createStore } from 'zustand';
 import type { VrMediaKind } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import type { VrImageRef, VrScene } from '../../../../shared/vr/model.ts';
 import { chooseFiles, invokeMain, pathForFile } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
@@ -96,8 +97,4 @@ async function eachFile(files: readonly File[], run: (file: File) => Promise<voi
 async function contentOf(file: File) {
   const path = pathForFile(file);
   return { fileName: file.name, fileBytesOrPath: path || new Uint8Array(await file.arrayBuffer()) };
-}
-
-export function nameWithoutExtension(fileName: string): string {
-  return fileName.replace(/\.[^.]+$/, '');
 }
