@@ -7,8 +7,8 @@ import { isIP, type LookupFunction } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 import { Agent, Dispatcher1Wrapper } from 'undici';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { objectStoreDomain } from '../../storage/objectStoreDomain.ts';
 import { httpFetch } from '../../utils/http.ts';
+import { objectStoreDomain } from '../../utils/objectStoreDomain.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { isBlockedIp } from './assets/web/publicAddresses.ts';
 

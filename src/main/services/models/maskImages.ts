@@ -2,7 +2,7 @@
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { MaskImageBytes } from '../../../shared/vision/modelFiles.ts';
-import { objectStoreDomain } from '../../storage/objectStoreDomain.ts';
+import { objectStoreDomain } from '../../utils/objectStoreDomain.ts';
 import { fetchExternalImageBuffer } from '../file/assets/web/externalImageFetchCopyService.ts';
 import { readMaskFileBytes } from './caches/analysisCache.ts';
 

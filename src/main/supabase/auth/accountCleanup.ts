@@ -1,7 +1,7 @@
 import type { AccountCleanup } from '../../../shared/channels/auth.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { resetR2SessionMetrics } from '../../storage/r2SessionMeter.ts';
+import { resetR2SessionMetrics } from '../../utils/r2SessionMeter.ts';
 import { sendToAllWindows } from './authPlatform.ts';
 
 /** Tells all windows to delete what they keep of the account that was signed out. */

@@ -17,8 +17,8 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { releaseCapability, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
-import { objectStoreDomain } from '../../../storage/objectStoreDomain.ts';
 import { httpFetch } from '../../../utils/http.ts';
+import { objectStoreDomain } from '../../../utils/objectStoreDomain.ts';
 import { requestJson as defaultTransport, type RequestJson } from '../../ai/server/paidAiServerClient.ts';
 
 export const ROUTES = Object.freeze({

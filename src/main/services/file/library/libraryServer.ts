@@ -5,12 +5,12 @@ import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { MAX_LIBRARY_FILE_BYTES, PART_BYTES, partCount, partOf } from '../../../../shared/fileLibrary/transferParts.ts';
 import { sha256Hex } from '../../../../shared/records/shapes.ts';
-import { objectStoreDomain } from '../../../storage/objectStoreDomain.ts';
 import {
   type AccountScope,
   type AuthSessionProvider,
   authSessionProvider,
 } from '../../../supabase/auth/authSessionProvider.ts';
+import { objectStoreDomain } from '../../../utils/objectStoreDomain.ts';
 import { type RequestJson, requestJson } from '../../ai/server/paidAiServerClient.ts';
 
 export type LibraryAccounts = Pick<

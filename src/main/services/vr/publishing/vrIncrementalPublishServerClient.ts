@@ -21,8 +21,8 @@ import {
   type NormalizedPutAuthority,
   normalizeVrPublishIncrementalPutAuthority,
 } from '../../../../shared/vr/publishing/vrPublishIncrementalPutContract.ts';
-import { objectStoreDomain } from '../../../storage/objectStoreDomain.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import { objectStoreDomain } from '../../../utils/objectStoreDomain.ts';
 import { journalTime } from './journalTime.ts';
 import { type IncrementalRequestJson, requestJson as sendJson } from './vrIncrementalPublishTransport.ts';
 import { sha256Of } from './vrPublishContentPlan.ts';

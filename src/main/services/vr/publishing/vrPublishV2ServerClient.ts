@@ -11,9 +11,9 @@ import { readableTime, sha256Hex, uuid, wholeNumber } from '../../../../shared/r
 import type { VrPublishPackageManifest } from '../../../../shared/vr/publishing/packageManifest.ts';
 import type { VrTeamSource } from '../../../../shared/vr/publishing/publishShapes.ts';
 import { base64OfHex, CACHE_CONTROL } from '../../../../shared/vr/publishing/vrPublishIncrementalPutContract.ts';
-import { objectStoreDomain } from '../../../storage/objectStoreDomain.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { httpFetch } from '../../../utils/http.ts';
+import { objectStoreDomain } from '../../../utils/objectStoreDomain.ts';
 import { type RequestJson, requestJson as sendJson } from '../../ai/server/paidAiServerClient.ts';
 import { reportUrlOf } from './publicOrigin.ts';
 import { openSource, type VrPublishPackageSource } from './publishSources.ts';

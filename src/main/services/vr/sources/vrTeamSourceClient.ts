@@ -12,8 +12,8 @@ import {
   VR_SOURCE_ROUTES,
   type VrSourceFamily,
 } from '../../../../shared/vr/cloudSources.ts';
-import { objectStoreDomain } from '../../../storage/objectStoreDomain.ts';
 import { httpFetch } from '../../../utils/http.ts';
+import { objectStoreDomain } from '../../../utils/objectStoreDomain.ts';
 import { requestJson } from '../../ai/server/paidAiServerClient.ts';
 import { assertCurrentVrAccountFence } from '../account/vrAccountScope.ts';
 

@@ -7,9 +7,9 @@
  */
 
 import { sha256Hex } from '../../../../../shared/records/shapes.ts';
-import { beginR2SessionTrace, recordAssetCacheEvent } from '../../../../storage/r2SessionMeter.ts';
 import { type AuthSessionProvider, authSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
 import { sha256Of, sha256OfFile } from '../../../../utils/contentHash.ts';
+import { beginR2SessionTrace, recordAssetCacheEvent } from '../../../../utils/r2SessionMeter.ts';
 import { finishRepair } from '../../../assetLifecycle/assetCacheRepairLogService.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { extensionOf } from '../assetFolder.ts';

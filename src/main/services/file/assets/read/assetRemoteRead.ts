@@ -1,8 +1,8 @@
 /** Performs one read from the object store. The account's own images are saved for the next time. */
 import { knownExtensionOf } from '../../../../../shared/assets/assetMimeUtils.ts';
 import { codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
-import type { AssetCacheEvent } from '../../../../storage/r2SessionMeter.ts';
 import type { AccountScope, AuthSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
+import type { AssetCacheEvent } from '../../../../utils/r2SessionMeter.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { ensureAssetDir, STORED_EXTENSIONS } from '../assetFolder.ts';
 import { saveAssetOwner } from '../assetOwners.ts';

@@ -3,7 +3,7 @@
  * own object store.
  */
 import { type AssetPhysicalKey, parseAssetReadPhysicalKey } from '../../../../../shared/assets/assetReadPhysicalKey.ts';
-import { objectStoreDomain } from '../../../../storage/objectStoreDomain.ts';
+import { objectStoreDomain } from '../../../../utils/objectStoreDomain.ts';
 
 export interface SignedUrlPolicy {
   readonly bucket: string;
