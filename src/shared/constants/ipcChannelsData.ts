@@ -1,5 +1,6 @@
 /** All channels between the pages and the main process, by group. The channel lists use the same order. */
 export const ipcChannelsData = {
+  /** Reserved for administration tools. This program has no handlers for them, and its pages can't call them. */
   ADMIN: {
     CHECK_IS_ADMIN: 'admin:check-is-admin',
     GET_MFA_ENROLLMENT_STATUS: 'admin:get-mfa-enrollment-status',
