@@ -5,7 +5,7 @@ import { i18n } from '../locales/index.ts';
 import { showAfterReload } from '../platform/noticeAfterReload.ts';
 import { openPage, placeOf } from '../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
-import type { BoardConflict } from './session/openBoards.ts';
+import type { BoardConflict } from './session/rowSaving.ts';
 
 const LEFT_HERE_MS = 15_000;
 

@@ -4,37 +4,23 @@
  */
 import { createStore } from 'zustand/vanilla';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
-import { pause } from '../../../shared/async/pause.ts';
 import { createRetries } from '../../../shared/async/retries.ts';
 import { resolveBoardAuthority, resolveTeamAssetAuthorityKind } from '../../../shared/board/access/boardAuthority.ts';
 import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
-import { isBoardSchemaFromFuture } from '../../../shared/board/content/boardSnapshotSchema.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
-import type { BoardDataClient } from '../../../shared/board/saving/boardDataClient.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import {
-  type AccountScope,
-  captureAccountScope,
-  type InvokeMain,
-  invokeMain,
-  isAccountScopeCurrent,
-} from '../../bridge/index.ts';
+import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../platform/closing/index.ts';
 import { markStartup } from '../../platform/session/startupReport.ts';
 import { canReleaseCollaborationHold, decideBoardShareBlocked } from '../access/boardShareGate.ts';
 import { isFinal } from '../live/liveState.ts';
 import type { LiveStorageOptions } from '../live/liveStorage.ts';
 import { createUnsentEdits, type LivePlace, type UnsentEdits } from '../live/unsentEdits.ts';
-import type { BoardRows } from '../saving/boardRows.ts';
 import { fingerprintOf } from '../saving/bodyFingerprints.ts';
-import { saveBody } from '../saving/bodySave.ts';
-import type { BodyKey, LocalBodies, LocalBodyInfo } from '../saving/localBodies.ts';
-import { type Conflict, createPrivateBody, type PrivateBodyOptions } from '../saving/privateBody.ts';
-import type { BoardMirrorResult } from '../saving/projectMirror.ts';
-import { canvasLists, noteCanvases } from '../state/canvasLists.ts';
-import type { ProjectStore } from '../state/projectStore.ts';
+import type { BodyKey } from '../saving/localBodies.ts';
+import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createBoardReading } from './boardReading.ts';
 import {
@@ -46,30 +32,18 @@ import {
   createWorkSession,
 } from './boardSession.ts';
 import { canvasesOf, contentOf, planOpening, type ServerAnswer } from './opening.ts';
-import { readServerBoard } from './readServerBoard.ts';
+import { createRowSaving, type RowSavingOptions } from './rowSaving.ts';
+import { createUnsyncedBoards } from './unsyncedBoards.ts';
 
 export type OpenAnswer =
   | { ok: true; session: BoardSession }
   | { ok: false; reason: 'gone' | 'unreachable' | 'unreadable' | 'account-changed' };
 
-/** A board that is not saved until the user has resolved a conflict. */
-export interface BoardConflict extends Pick<LocalBodyInfo, 'boardId' | 'canvasId' | 'name' | 'revision'> {
-  status: Conflict['status'];
-  isOpen(): boolean;
-}
-
-export interface OpenBoardsOptions {
-  projects: ProjectStore;
-  rows: BoardRows;
-  localBodies: LocalBodies;
-  client: BoardDataClient;
+export interface OpenBoardsOptions extends RowSavingOptions {
   registry: Pick<typeof boardSessions, 'open'>;
   freeze: Pick<typeof boardSessionFreeze, 'freezeExactBoardSession' | 'registerForcePreserve'>;
-  /** Reads the project list again, which says whether a row is shared. */
-  readListAgain: () => void;
   /** A board was closed with unsynced edits. */
   onUnsynced: () => void;
-  onConflict: (conflict: BoardConflict) => void;
   invoke?: InvokeMain;
   unsentOf?: (place: LivePlace) => UnsentEdits;
 }
@@ -86,12 +60,11 @@ interface Held {
 type NoStorage = 'refused' | 'unreachable';
 
 const MOVE_DELAYS_MS = [2_000, 5_000, 15_000, 60_000] as const;
-const SENDING_TIMEOUT_MS = 10_000;
 
 export type OpenBoards = ReturnType<typeof createOpenBoards>;
 
 export function createOpenBoards(options: OpenBoardsOptions) {
-  const { projects, rows, localBodies, client, registry, freeze, invoke = invokeMain, unsentOf = createUnsentEdits } = options;
+  const { projects, rows, localBodies, registry, freeze, invoke = invokeMain, unsentOf = createUnsentEdits } = options;
   const held = new Map<string, Held>();
   /** Opening and closing the same board must not overlap. */
   const queue = createKeyedQueue();
@@ -113,10 +86,24 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   const isOnlyHere = (boardId: string) => placeOf(boardId)?.board.isOnlyHere === true;
   const readCanvases = (boardId: string): Promise<boolean> =>
     reading.readCanvases(boardId, resolveBoardAuthority(placeOf(boardId) ?? {}).ownership);
-  const unsyncedBodies = async (userId: string) =>
-    (await localBodies.list(userId)).filter((copy) => copy.unsaved && !isOpen(copy));
-  /** In the queue, because opening the same board at the same time would overwrite its local copy. */
-  const saveUnsyncedQueued = (copy: LocalBodyInfo) => queue.run(copy.boardId, () => saveUnsynced(copy));
+  const savingOf = createRowSaving({
+    ...options,
+    invoke,
+    isOpen,
+    onNewerFormat(place) {
+      reopen(place).catch((error) => console.warn('[boards] a board of a newer program stays open:', codeOf(error)));
+    },
+  });
+  const unsynced = createUnsyncedBoards({
+    localBodies,
+    readLocalCopy: reading.readLocalCopy,
+    readCanvases,
+    savingOf,
+    unsentOf,
+    enqueue: queue.run,
+    sessionOf: (boardId) => held.get(boardId)?.session,
+    isShared: isSharedByNow,
+  });
 
   /**
    * Only one board of a project is open at a time, so this closes the previous one. `dropsUnreadable` deletes unsynced
@@ -154,13 +141,13 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     if (localCopy === 'unreadable') return { ok: false, reason: localCopy };
     const saving = savingOf(scope, canvasId, boardId, localCopy?.copy);
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
-    const unsynced = localCopy?.copy.unsaved ? { mine: toBoardContent(localCopy.content), base: null } : null;
+    const unsyncedEdits = localCopy?.copy.unsaved ? { mine: toBoardContent(localCopy.content), base: null } : null;
     const joining = {
       place: saving.place,
       isOwn: own !== null,
       teamAuthority: resolveTeamAssetAuthorityKind(authority),
     };
-    const joined = isShared && answer.kind !== 'gone' ? await join(joining, unsynced) : null;
+    const joined = isShared && answer.kind !== 'gone' ? await join(joining, unsyncedEdits) : null;
     const storage = typeof joined === 'string' ? null : joined;
     if (!isAccountScopeCurrent(scope)) {
       if (storage) closeStorage(storage);
@@ -220,17 +207,17 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     return isCollaborationBodyMode(readBoardSharingMode(placeOf(boardId)?.board));
   }
 
-  /** `unsynced` are edits of the row that the server did not have when the board became a shared document. */
+  /** `unsyncedEdits` are edits of the row that the server did not have when the board became a shared document. */
   async function join(
     options: LiveStorageOptions,
-    unsynced: RowEdits | null = null,
+    unsyncedEdits: RowEdits | null = null,
   ): Promise<BoardStorage | NoStorage> {
     let storage: BoardStorage | undefined;
     try {
       const { openLiveStorage } = await import('../live/liveStorage.ts');
       storage = await openLiveStorage(options);
-      if (unsynced) {
-        storage.body.takeEdits(unsynced);
+      if (unsyncedEdits) {
+        storage.body.takeEdits(unsyncedEdits);
         await storage.body.saveLocally();
         if (storage.body.isSavedLocally()) await localBodies.remove(options.place);
       }
@@ -289,63 +276,6 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     });
   }
 
-  function savingOf(
-    scope: AccountScope,
-    canvasId: string,
-    boardId: string,
-    copy?: LocalBodyInfo,
-  ): Omit<PrivateBodyOptions, 'opened' | 'onForeignContent'> {
-    const place = { userId: scope.userId ?? '', boardId, canvasId };
-    const { name = '', projectId = '', canvasName } = copy ?? {};
-    let row: ReturnType<PrivateBodyOptions['row']> = { name, projectId, ...(canvasName && { canvasName }) };
-    /** Remembers the name, because a deleted row is no longer in the list. */
-    const rowNow = () => {
-      const listed = placeOf(boardId);
-      const canvasName = canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name ?? row.canvasName;
-      if (listed) row = { name: listed.board.name, projectId: listed.project.id, ...(canvasName && { canvasName }) };
-      return row;
-    };
-    rowNow();
-    return {
-      place,
-      rows,
-      localBodies,
-      row: rowNow,
-      isListed: () => placeOf(boardId) !== null && !isOnlyHere(boardId),
-      mayWrite: () => {
-        const row = placeOf(boardId);
-        return isAccountScopeCurrent(scope) && row !== null && !decideBoardShareBlocked(row.board).blocked;
-      },
-      onSharingUnknown: options.readListAgain,
-      save: (body) => saveBody(client, { ...place, projectId: rowNow().projectId }, body),
-      async read() {
-        const answer = await readServerBoard(invoke, boardId, { scope, canvasId });
-        if (answer.kind !== 'board') return answer;
-        // If this board is deleted, the server returns the first board of the project.
-        if (openBoardCanvasId(answer.board) !== canvasId) return { kind: 'gone' };
-        const { revision = null, lifecycleVersion = null } = answer.board;
-        if (revision === null) return { kind: 'unreachable' };
-        const isNewerFormat = isBoardSchemaFromFuture(answer.board);
-        return {
-          kind: 'body',
-          body: { content: toBoardContent(answer.board), revision, lifecycleVersion, isNewerFormat },
-        };
-      },
-      onMoved: (projectId) => projects.moveBoard(boardId, projectId),
-      onSaved: ({ content, revision, updatedAt }) => {
-        projects.takeBody(boardId, content);
-        projects.patchBoard({ id: boardId, revision, updatedAt, nodeCount: content.nodes.length });
-      },
-      onConflict(status, revision) {
-        if (!isAccountScopeCurrent(scope)) return;
-        options.onConflict({ boardId, canvasId, name: rowNow().name, status, revision, isOpen: () => isOpen(place) });
-      },
-      onNewerFormat() {
-        reopen(place).catch((error) => console.warn('[boards] a board of a newer program stays open:', codeOf(error)));
-      },
-    };
-  }
-
   /**
    * Deletes the local copy and opens the server's version. Otherwise, the copy would open for editing whenever the server
    * is slow.
@@ -389,56 +319,6 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     return held.get(boardId)?.session.canvasId === canvasId;
   }
 
-  /** Sends the unsynced edits of a board that is not open. */
-  async function saveUnsynced(copy: LocalBodyInfo): Promise<Omit<BoardMirrorResult, 'boardId'>> {
-    const { boardId, canvasId } = copy;
-    const unsynced = await reading.readLocalCopy(copy);
-    if (unsynced === 'unreadable') return { status: 'pending', retryable: true, reason: unsynced };
-    const isLeft = copy.userId !== captureAccountScope().userId;
-    if (!unsynced?.copy.unsaved || isOpen(copy) || isLeft)
-      return { status: 'unchanged-confirmed', retryable: false, reason: null };
-    const body = createPrivateBody({
-      ...savingOf(captureAccountScope(), canvasId, boardId, unsynced.copy),
-      opened: { ...unsynced.copy, content: toBoardContent(unsynced.content) },
-      onForeignContent: () => {},
-    });
-    try {
-      await body.save();
-      const state = body.state.getState();
-      if (state.status === 'saved') return { status: 'saved', retryable: false, reason: null };
-      const reason = state.status === 'waiting' ? state.reason : state.status;
-      return { status: 'pending', retryable: state.status === 'waiting', reason };
-    } finally {
-      body.close();
-    }
-  }
-
-  /** Sends all unsynced edits of a project. Returns false if some could not be sent. */
-  async function saveProject(boardId: string): Promise<boolean> {
-    const userId = captureAccountScope().userId ?? '';
-    const isSaved = async () => {
-      const session = held.get(boardId)?.session;
-      await session?.saveNow();
-      const copies = (await unsyncedBodies(userId)).filter((copy) => copy.boardId === boardId);
-      const results = await Promise.all(copies.map(saveUnsyncedQueued));
-      const isUnsynced = results.some(({ status }) => status === 'pending');
-      if (isUnsynced || (session && session.saving.getState().status !== 'saved')) return false;
-      return !isSharedByNow(boardId) || !(await hasUnsentEdits(userId, boardId));
-    };
-    // A copy that cannot be read may contain unsynced edits.
-    return Promise.race([isSaved().catch(() => false), pause(SENDING_TIMEOUT_MS).then(() => false)]);
-  }
-
-  /** Edits of shared boards are sent only while the board is open. */
-  async function hasUnsentEdits(userId: string, boardId: string): Promise<boolean> {
-    if (!canvasLists.getState()[boardId]) await readCanvases(boardId);
-    const places = (canvasLists.getState()[boardId] ?? []).map(({ id }) => ({ userId, boardId, canvasId: id }));
-    const pending = await Promise.all(
-      places.filter((place) => !isOpen(place)).map((place) => unsentOf(place).pending()),
-    );
-    return pending.flat().length > 0;
-  }
-
   /** Closes without saving, after signing out or when the row was deleted. */
   function drop(boardId: string): void {
     const open = held.get(boardId);
@@ -459,9 +339,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     opened,
     followSharing,
     close: (boardId: string): Promise<void> => queue.run(boardId, () => saveAndEnd(boardId)),
-    unsynced: unsyncedBodies,
-    saveUnsynced: saveUnsyncedQueued,
-    saveProject,
+    unsynced: unsynced.list,
+    saveUnsynced: unsynced.save,
+    saveProject: unsynced.saveProject,
     get: (boardId: string): BoardSession | null => held.get(boardId)?.session ?? null,
     all: (): BoardSession[] => [...held.values()].map(({ session }) => session),
     readCanvases,
