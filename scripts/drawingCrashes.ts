@@ -1,6 +1,7 @@
 /**
  * Interrupts every operation on drawing documents at each of its file steps, by errors and by kills, and checks that
- * the documents still open. `node scripts/drawingCrashes.ts [seed] [name of one operation]`; it takes a few minutes.
+ * the documents still open. `npx node scripts/drawingCrashes.ts [seed] [name of one operation]`; it takes a few
+ * minutes.
  */
 import { rmSync } from 'node:fs';
 import { interruptAtSteps, seededRandom } from '../src/main/services/drawing/testCrashes.ts';

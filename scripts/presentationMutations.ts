@@ -1,6 +1,6 @@
 /**
  * Reads, converts and writes damaged presentations. Each must either be rejected with an error code or open with the
- * readable parts. `node scripts/presentationMutations.ts [seed] [count] [PPTX files to damage]`; 10,000 take a few
+ * readable parts. `npx node scripts/presentationMutations.ts [seed] [count] [PPTX files to damage]`; 10,000 take a few
  * minutes.
  */
 import { readFileSync } from 'node:fs';

@@ -1,6 +1,6 @@
 /**
  * Interrupts the publication of a tour at every step, by a crash or a lost connection, for new pages and for updates.
- * Afterwards visitors must see a complete tour, old or new, and the owner must be able to publish again. `node
+ * Afterwards visitors must see a complete tour, old or new, and the owner must be able to publish again. `npx node
  * scripts/publishingCrashes.ts [new | republish] [kill | disconnect] [first step]`; it takes a quarter of an hour.
  */
 import { makeTestFolder } from '../src/desktop/testFolders.ts';

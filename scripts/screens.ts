@@ -1,5 +1,5 @@
 /**
- * Takes screenshots of pages for developers: `node scripts/screens.ts <folder> [address …]`. An address is the part
+ * Takes screenshots of pages for developers: `npx node scripts/screens.ts <folder> [address …]`. An address is the part
  * after the program's own address, for example "?mode=kit", "#/home" or "splash.html". Each page is shown in both
  * themes, both languages and all sizes (or only in `--size 520x200`). A mock replaces the bridge to the main process;
  * `--answers <file.json>` sets its answers by channel.
@@ -32,7 +32,8 @@ const { values, positionals } = parseArgs({
   options: { answers: { type: 'string' }, size: { type: 'string' } },
 });
 const [folder, ...addresses] = positionals;
-if (!folder) throw new Error('Say where the pictures go: node scripts/screens.ts <folder> [address …]');
+if (!folder)
+  throw new Error('The folder for the screenshots is missing: npx node scripts/screens.ts <folder> [address …]');
 const answers = { ...ANSWERS, ...(values.answers && JSON.parse(await readFile(values.answers, 'utf8'))) };
 const [width = 0, height = 0] = values.size?.split('x').map(Number) ?? [];
 const sizes = values.size ? [{ width, height }] : SIZES;

@@ -1,6 +1,6 @@
 /**
  * Creates a slide draft on a board of the local cloud, as external AI programs do, or a sheet, a note or a document if
- * the file has a `kind`: `node scripts/sendDraft.ts draft.json --email me@example.com --password secret`. It uses
+ * the file has a `kind`: `npx node scripts/sendDraft.ts draft.json --email me@example.com --password secret`. It uses
  * the most recently changed board, or the one of `--board <id>`. The program must be running. The script stays signed
  * in, as AI programs do, until the user signs it out in the account settings.
  */

@@ -1,7 +1,7 @@
 /**
  * Simulates two people who work on boards, pages, sheets, slides, image documents, uploads and tours, while the
  * program, the browser and the cloud get killed and responses get lost. Nothing that was shown as saved may be missing
- * or duplicated. `nice node scripts/soak.ts [seed] [minutes]`; the same seed repeats the same actions in the same
+ * or duplicated. `nice npx node scripts/soak.ts [seed] [minutes]`; the same seed repeats the same actions in the same
  * order.
  */
 import { runSoak } from '../tests/support/soak/run.ts';
