@@ -10,6 +10,13 @@ import { cageFaces } from '../../vision/roomCage.ts';
 export const WALL_CORNERS = ['backTopLeft', 'backTopRight', 'backBottomRight', 'backBottomLeft'] as const;
 export type WallCorner = (typeof WALL_CORNERS)[number];
 
+const NEXT_CORNER = {
+  backTopLeft: 'backTopRight',
+  backTopRight: 'backBottomRight',
+  backBottomRight: 'backBottomLeft',
+  backBottomLeft: 'backTopLeft',
+} as const satisfies Record<WallCorner, WallCorner>;
+
 /** The near end of the edge that starts at each corner of the back wall. */
 export const GUIDE_OF = {
   backTopLeft: 'leftTop',
@@ -53,7 +60,7 @@ export function dragPerspectiveCage({ target, cage, start, isFree }: CageDrag, p
   const delta = { x: point.x - start.x, y: point.y - start.y };
   const vanishingPoint = vanishingPointOf(cage);
   if (target.type === 'guide') {
-    if (target.name === 'vanishingPoint') return withGuides(cage, limited(point));
+    if (target.name === 'vanishingPoint') return withGuides(cage, pointInWall(cage, point));
     return { ...cage, [target.name]: limited(point) };
   }
   const shifts = new Map<WallCorner, Point>();
@@ -78,8 +85,8 @@ export function dragPerspectiveCage({ target, cage, start, isFree }: CageDrag, p
     moved[corner] = limited({ x: cage[corner].x + shift.x, y: cage[corner].y + shift.y });
   }
   if (!isRoom(moved)) return cage;
-  // The vanishing point keeps its position, so the edges are directed to it again.
-  return withGuides(moved, vanishingPoint);
+  // The vanishing point keeps its position, unless the wall pushes it along.
+  return withGuides(moved, pointInWall(moved, vanishingPoint));
 }
 
 function cornerAt(isTop: boolean, isLeft: boolean): WallCorner {
@@ -92,6 +99,25 @@ function isRoom({ backTopLeft, backTopRight, backBottomRight, backBottomLeft }: 
     Math.min(backTopRight.x - backTopLeft.x, backBottomRight.x - backBottomLeft.x) > LEAST_WALL &&
     Math.min(backBottomLeft.y - backTopLeft.y, backBottomRight.y - backTopRight.y) > LEAST_WALL
   );
+}
+
+/**
+ * Returns the closest point on the back wall. The vanishing point must be there, because the camera is inside the room.
+ * Otherwise, a side wall would cover the back wall.
+ */
+function pointInWall(cage: RoomCage, { x, y }: Point): Point {
+  const inside = { x, y };
+  // The second round is for slanted walls, where one edge can push the point back over another one.
+  for (const corner of [...WALL_CORNERS, ...WALL_CORNERS]) {
+    const [from, to] = [cage[corner], cage[NEXT_CORNER[corner]]];
+    const length = Math.hypot(to.x - from.x, to.y - from.y);
+    const inwards = { x: (from.y - to.y) / length, y: (to.x - from.x) / length };
+    const distance = (inside.x - from.x) * inwards.x + (inside.y - from.y) * inwards.y;
+    const missing = Math.max(0, LEAST_WALL / 2 - distance);
+    inside.x += inwards.x * missing;
+    inside.y += inwards.y * missing;
+  }
+  return inside;
 }
 
 function limited({ x, y }: Point): Point {

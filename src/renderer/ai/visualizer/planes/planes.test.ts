@@ -92,6 +92,16 @@ describe('dragging the cage', () => {
     expect(moved.backBottomRight.y).toBeCloseTo(start.y + 0.05);
   });
 
+  it.each([
+    ['the left edge', { type: 'edge', name: 'left' }, { x: 0.9, y: 0.45 }, { x: 0.64, y: 0.45 }],
+    ['the whole wall', { type: 'move' }, { x: 0.2, y: 0.45 }, { x: 0.37, y: 0.45 }],
+    ['the vanishing point itself', { type: 'guide', name: 'vanishingPoint' }, { x: 1, y: 0 }, { x: 0.77, y: 0.2575 }],
+  ] as const)('keeps the vanishing point on the back wall while the user drags %s', (_, target, to, expected) => {
+    const point = vanishingPointOf(dragPerspectiveCage({ target, cage, start: { x: 0.6, y: 0.45 } }, to));
+    expect(point.x).toBeCloseTo(expected.x);
+    expect(point.y).toBeCloseTo(expected.y);
+  });
+
   it('never turns the room inside out', () => {
     const drag = { target: { type: 'edge', name: 'left' }, cage, start: { x: 0.3, y: 0.5 } } as const;
     expect(dragPerspectiveCage(drag, { x: 0.95, y: 0.5 })).toBe(cage);
