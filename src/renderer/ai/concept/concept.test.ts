@@ -141,6 +141,15 @@ describe('furniture', () => {
     expect(duplicateMockup([source], 'table', room)).toBeNull();
   });
 
+  test.each([
+    ['a rug beside the original', { kind: 'rug' }, { kind: 'sofa' }, { x: 0.56, z: 2 }],
+    ['a lamp on the same sideboard', { liftMm: 600 }, { kind: 'sideboard', heightMm: 600 }, { x: 0.56, z: 2 }],
+    ['a chair beside the table', {}, { kind: 'table' }, { x: 0.3, z: 2.3 }],
+  ] as const)('copies %s', (_, changes, below, expected) => {
+    const large = chair({ id: 'below', widthMm: 4000, depthMm: 4000, ...below });
+    expect(duplicateMockup([large, chair(changes)], 'chair', room)).toMatchObject(expected);
+  });
+
   it('snaps to walls and other furniture', () => {
     const other = chair({ id: 'other', x: 1, z: 2 });
     expect(snapMove(chair({ x: -1.65, z: 0.3 }), [other], room).mockup).toMatchObject({ x: -1.75, z: 0.25 });

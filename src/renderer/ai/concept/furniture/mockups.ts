@@ -129,17 +129,19 @@ export function mockupFootprints(mockup: Mockup, room: RoomDimensions): Footprin
   }));
 }
 
-/** Only pieces of the same layer can collide: hanging pieces, standing pieces, or rugs. */
-function layerOf({ kind, liftMm }: Mockup): string {
-  const { hangs, isFlat } = furnitureKind(kind);
-  if (hangs) return 'ceiling';
-  return isFlat ? `flat ${liftMm}` : 'floor';
-}
-
+/** Furniture can stand on a rug, on other furniture, and below a lamp. */
 function overlaps(one: Mockup, other: Mockup): boolean {
-  if (layerOf(one) !== layerOf(other) || one.id === other.id) return false;
+  if (one.id === other.id || layerOf(one) !== layerOf(other)) return false;
+  const isAbove = one.liftMm >= other.liftMm + other.heightMm || other.liftMm >= one.liftMm + one.heightMm;
+  if (isAbove) return false;
   const [[hx, hz], [otherX, otherZ]] = [halfExtents(one), halfExtents(other)];
   return Math.abs(one.x - other.x) < hx + otherX && Math.abs(one.z - other.z) < hz + otherZ;
+}
+
+function layerOf({ kind }: Mockup): 'ceiling' | 'rug' | 'furniture' {
+  const { hangs, isFlat } = furnitureKind(kind);
+  if (hangs) return 'ceiling';
+  return isFlat ? 'rug' : 'furniture';
 }
 
 /**
