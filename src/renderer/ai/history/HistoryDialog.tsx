@@ -19,7 +19,7 @@ import { VideoPlayer } from '../videos/VideoPlayer.tsx';
 import { FactRows } from './FactRows.tsx';
 import styles from './HistoryPage.module.css';
 import { pictureIdOf } from './historyEntries.ts';
-import { nameOfEntry, productOfEntry } from './historyList.ts';
+import { canPublish, nameOfEntry, productOfEntry } from './historyList.ts';
 import { getHistoryDisplayEntryById } from './historyReads.ts';
 import { isModelEntry, isVideoEntry, saveEntry } from './saveEntries.ts';
 
@@ -65,7 +65,7 @@ export function HistoryDialog(props: HistoryDialogProps) {
             </span>
           </div>
           <div className={styles.actions}>
-            {productOfEntry(entry) && <Button onClick={onShare}>{t('share')}</Button>}
+            {canPublish(entry) && <Button onClick={onShare}>{t('share')}</Button>}
             <Button icon={Download} onClick={() => void saveEntry(entry)}>
               {t('download')}
             </Button>

@@ -30,7 +30,7 @@ import { HistoryCard, type HistoryCardActions } from './HistoryCard.tsx';
 import { HISTORY_CARD_SHAPE, HistoryCards } from './HistoryCards.tsx';
 import { HistoryDialog } from './HistoryDialog.tsx';
 import styles from './HistoryPage.module.css';
-import { productOfEntry, useHistoryList } from './historyList.ts';
+import { canPublish, useHistoryList } from './historyList.ts';
 import { useLegacyHistoryLabelMigration } from './legacyLabels.ts';
 import { saveEntries, saveEntry } from './saveEntries.ts';
 
@@ -115,7 +115,7 @@ export default function HistoryPage() {
       entries: [
         toolOfEntry(entry)?.page !== undefined && { label: t('edit'), run: () => void reopenEntry(entry) },
         { label: t('download'), icon: Download, run: () => void saveEntry(entry) },
-        productOfEntry(entry) !== null && { label: t('share'), icon: Images, run: () => setSharing(entry.id) },
+        canPublish(entry) && { label: t('share'), icon: Images, run: () => setSharing(entry.id) },
       ],
     },
     { entries: [{ label: t('remove'), icon: Trash2, danger: true, run: () => void remove([entry]) }] },

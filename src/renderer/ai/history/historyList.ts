@@ -27,6 +27,11 @@ export function productOfEntry(entry: HistoryEntry): string | null {
   return resolveGenerationName(entry)?.name ?? null;
 }
 
+/** The gallery only accepts results of server jobs, not those of tools that run in the window. */
+export function canPublish(entry: HistoryEntry): boolean {
+  return Boolean(entry.apiGenerationId && entry.resultAssetId) && productOfEntry(entry) !== null;
+}
+
 function typesOf(tool: HistoryTool): readonly string[] {
   const tools = tool === 'all' ? allAiTools() : [aiToolOf(tool)];
   return [...new Set(tools.flatMap((each) => each?.historyTypes ?? []))];
