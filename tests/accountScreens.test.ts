@@ -85,9 +85,9 @@ test('leads an account from the confirmation mail to its deletion', async () => 
   await page.locator('button[type=submit]').click();
 
   await openSettings('김하늘');
-  await button(page, '계정 삭제…').click();
-  await page.getByLabel(/DELETE MY ACCOUNT/).fill('DELETE MY ACCOUNT');
   await button(page, '계정 삭제').click();
+  await page.getByLabel(/DELETE MY ACCOUNT/).fill('DELETE MY ACCOUNT');
+  await button(page, '계정 삭제').last().click();
   await says('계정을 삭제했어요.');
   await page.getByLabel('이메일').waitFor();
   expect(await program.invoke('auth:get-session')).toMatchObject({ session: null, reauthRequired: null });

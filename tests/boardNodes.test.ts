@@ -235,8 +235,8 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
       globalThis.boardLab.viewport.zoomTo(next);
       globalThis.boardLab.select({ nodes: ['page'] });
     }, zoom);
-    await page.getByRole('button', { name: '내보내기…' }).click();
-    await page.getByRole('button', { name: '내보내기', exact: true }).click();
+    await page.getByRole('button', { name: '내보내기' }).click();
+    await page.getByRole('dialog').getByRole('button', { name: '내보내기' }).click();
     await page.getByRole('dialog').waitFor({ state: 'detached' });
   }
   const printed = await page.evaluate(() => (globalThis as unknown as { printed: string[] }).printed);

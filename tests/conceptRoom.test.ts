@@ -49,14 +49,14 @@ test('generates a room as the camera shows it, and reopens it on another compute
   await page.getByText('작은 방', { exact: true }).click();
   await next();
   await button(page, /^정면 벽/).click();
-  await button(page, '마감재 고르기').click();
+  await button(page, '마감재 선택').click();
   await page.getByRole('dialog').getByRole('listitem').getByRole('button').first().click(SOON);
   await button(page, '바꾸기').waitFor();
   // Use the material on all walls, so that the comparison fails if the other computer doesn't have it.
   await button(page, '모든 벽에 적용').click();
   await next();
   await button(page, '세이지 3인 소파').click(SOON);
-  await button(page, '왼쪽으로 돌리기').click();
+  await button(page, '왼쪽으로 회전').click();
   await page.keyboard.press('ArrowRight');
   await next();
   await page.getByText('1:1', { exact: true }).click();

@@ -74,7 +74,7 @@ test('covers only the floor with planks, and restores the selection and perspect
   const photo = await photograph();
   await openPhotograph(page, photo);
   await selectFloor(page);
-  await button(page, '자재 고르기').click();
+  await button(page, '자재 선택').click();
   await page.getByLabel('자재 검색').fill('오크 내추럴 마루');
   await page.getByRole('dialog').getByRole('button', { name: '오크 내추럴 마루' }).first().click(PATIENCE);
   await page.getByText('원근', { exact: true }).click();

@@ -109,8 +109,8 @@ test('keeps a page after kills and lost responses, and continues on a second com
 
   await other.getByRole('link', { name: '현장 메모' }).click({ button: 'right' });
   await other.getByRole('menuitem', { name: '복제' }).click();
-  await other.getByRole('link', { name: '현장 메모 사본' }).click();
-  await expect.poll(() => other.getByLabel('페이지 제목').inputValue(), PATIENCE).toBe('현장 메모 사본');
+  await other.getByRole('link', { name: '현장 메모 복사본' }).click();
+  await expect.poll(() => other.getByLabel('페이지 제목').inputValue(), PATIENCE).toBe('현장 메모 복사본');
   await words(other).getByText('만들기!').waitFor();
   expect(again.log()).not.toContain('[pages] IPC handler failed');
 });

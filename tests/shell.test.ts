@@ -57,7 +57,7 @@ it('passes the command line of a second start to the running program', async () 
   const second = await launchProgram({ cloud, profile: program.profile, args: [`tarvexboard://invite/${INVITE}`] });
   expect(await second.exited).toBe(0);
   await vi.waitFor(() => expect(program.log()).toContain('[LinkInvite] Invite link received'), PATIENT);
-  const invitation = page.getByRole('dialog').filter({ hasText: 'There is no invite behind this link' });
+  const invitation = page.getByRole('dialog').filter({ hasText: 'There’s no invite behind this link' });
   await invitation.getByRole('button', { name: 'Close' }).click();
   await invitation.waitFor({ state: 'detached' });
   expect(program.log()).not.toContain(INVITE);

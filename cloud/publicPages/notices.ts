@@ -11,9 +11,9 @@ const TEXTS: Readonly<Record<Language, Record<Notice, readonly [title: string, d
     expired: ['공개 기간이 끝난 투어예요', '투어를 보내 준 분에게 새 주소를 문의해 주세요.'],
   },
   en: {
-    missing: ['Page not found', 'Please check the address.'],
-    paused: ['This tour is paused', 'It is not available right now. Please come back later.'],
-    expired: ['This tour is no longer online', 'Please ask whoever sent you the tour for a new address.'],
+    missing: ['Page not found', 'Check the address.'],
+    paused: ['This tour is paused', 'It isn’t available right now. Try again later.'],
+    expired: ['This tour is no longer online', 'Ask the person who sent it for a new address.'],
   },
 };
 

@@ -9,7 +9,7 @@ export interface KnownAccount {
 const TEXTS = {
   ko: {
     title: (provider: string) => `${provider} 계정 선택`,
-    text: '로컬 서버의 연습용 로그인 화면입니다. 실제 계정에 접속하지 않습니다.',
+    text: '로컬 서버의 연습용 로그인 화면이에요. 실제 계정에는 접속하지 않아요.',
     email: '이메일',
     name: '이름',
     signIn: '이 계정으로 로그인',
@@ -17,8 +17,8 @@ const TEXTS = {
   },
   en: {
     title: (provider: string) => `Choose a ${provider} account`,
-    text: 'The local server stands in for the provider here. No real account is reached.',
-    email: 'E-mail',
+    text: 'The local server simulates this sign-in. It doesn’t use any real account.',
+    email: 'Email',
     name: 'Name',
     signIn: 'Sign in with this account',
     cancel: 'Cancel',

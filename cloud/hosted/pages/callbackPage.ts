@@ -4,32 +4,32 @@ import { html, type Language, page } from './layout.ts';
 const TEXTS = {
   ko: {
     title: 'Tarvexbrd로 돌아가기',
-    text: '프로그램이 저절로 열리지 않으면 아래 버튼을 누르세요.',
-    existingTitle: '이미 가입한 이메일입니다',
-    existingText: '프로그램에서 새 비밀번호를 정하거나, 쓰던 비밀번호로 로그인하세요.',
-    open: '프로그램 열기',
+    text: '앱이 자동으로 열리지 않으면 아래 버튼을 눌러 주세요.',
+    existingTitle: '이미 가입한 이메일이에요',
+    existingText: '앱에서 새 비밀번호를 설정하거나, 쓰던 비밀번호로 로그인해 주세요.',
+    open: '앱 열기',
     confirmed: {
       title: '이메일 주소를 확인했어요',
       text: '이제 이 페이지를 닫고 Tarvexbrd로 돌아가세요. 자동으로 로그인돼요.',
     },
     expired: {
-      title: '만료되었거나 이미 사용한 링크예요',
+      title: '만료됐거나 이미 사용한 링크예요',
       text: 'Tarvexbrd에서 로그인해 보세요. 안 되면 확인 메일을 다시 받을 수 있어요.',
     },
   },
   en: {
     title: 'Back to Tarvexbrd',
-    text: 'If the program does not open by itself, press the button below.',
-    existingTitle: 'This address already has an account',
-    existingText: 'Set a new password in the program, or sign in with the one you have.',
-    open: 'Open the program',
+    text: 'If the app doesn’t open automatically, click the button below.',
+    existingTitle: 'This email address already has an account',
+    existingText: 'Choose a new password in the app, or sign in with the one you have.',
+    open: 'Open the app',
     confirmed: {
       title: 'Your email address is confirmed',
       text: 'You can close this page and go back to Tarvexbrd. It signs you in automatically.',
     },
     expired: {
       title: 'This link has expired or was already used',
-      text: 'Try to sign in to Tarvexbrd. If that does not work, you can send the email again from there.',
+      text: 'Try to sign in to Tarvexbrd. If that doesn’t work, you can resend the email from there.',
     },
   },
 };

@@ -4,13 +4,13 @@ import { html, type Language, page } from './layout.ts';
 const TEXTS = {
   ko: {
     title: 'Tarvexbrd에 초대받았어요',
-    text: '초대는 프로그램에서 열려요. 저절로 열리지 않으면 아래 버튼을 누르세요.',
-    open: '프로그램에서 열기',
+    text: '초대는 앱에서 열려요. 자동으로 열리지 않으면 아래 버튼을 눌러 주세요.',
+    open: '앱에서 열기',
   },
   en: {
     title: 'You’re invited to Tarvexbrd',
-    text: 'The invitation opens in the program. If it doesn’t open by itself, use the button below.',
-    open: 'Open in the program',
+    text: 'Your invite opens in the app. If it doesn’t open automatically, click the button below.',
+    open: 'Open in the app',
   },
 };
 

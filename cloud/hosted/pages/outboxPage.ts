@@ -12,14 +12,14 @@ export interface OutboxMail {
 const TEXTS = {
   ko: {
     title: '보낸 메일',
-    text: '이 컴퓨터에서 실행 중인 로컬 서버는 메일을 밖으로 보내지 않고 여기에 모아 둡니다.',
-    empty: '아직 보낸 메일이 없습니다. 프로그램에서 가입하면 확인 메일이 여기에 나타납니다.',
+    text: '이 컴퓨터에서 실행 중인 로컬 서버는 메일을 밖으로 보내지 않고 여기에 모아 둬요.',
+    empty: '아직 보낸 메일이 없어요. 앱에서 가입하면 확인 메일이 여기에 나타나요.',
     open: '링크 열기',
   },
   en: {
     title: 'Sent emails',
-    text: 'The local server on this computer sends no emails to the outside. It keeps them here.',
-    empty: 'No emails yet. Sign up in the program, and the confirmation appears here.',
+    text: 'The local server on this computer doesn’t send any emails. You’ll find them here instead.',
+    empty: 'No emails yet. Sign up in the app, and the confirmation will appear here.',
     open: 'Open the link',
   },
 };

@@ -3,12 +3,12 @@ import { html, type Language, page } from './layout.ts';
 
 const TEXTS = {
   ko: {
-    title: '프로그램에서 열어 주세요',
-    text: '이 페이지는 Tarvexbrd에서만 열 수 있습니다. 프로그램에서 버튼을 다시 눌러 주세요.',
+    title: '앱에서 열어 주세요',
+    text: '이 페이지는 Tarvexbrd에서만 열 수 있어요. 앱에서 버튼을 다시 눌러 주세요.',
   },
   en: {
-    title: 'Open this page from the program',
-    text: 'Only Tarvexbrd can open this page. Press the button in the program again.',
+    title: 'Open this page from the app',
+    text: 'Only Tarvexbrd can open this page. Click the button in the app again.',
   },
 };
 

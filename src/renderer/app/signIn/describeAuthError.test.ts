@@ -20,9 +20,9 @@ test.each<[string | AuthErrorFacts, string]>([
   ],
   [
     { error: 'oauth_provider_error', message: 'server_error' },
-    'Couldn’t sign in with Google. Please try again. (server_error)',
+    'Couldn’t sign in with Google. Try again. (server_error)',
   ],
-  [{ error: 'toString' }, 'Something went wrong. Please try again in a moment. (toString)'],
+  [{ error: 'toString' }, 'Something went wrong. Try again in a moment. (toString)'],
 ])('%j has the message "%s"', (refusal, text) => {
   expect(describeAuthError(refusal, { provider: 'google' })).toBe(text);
 });

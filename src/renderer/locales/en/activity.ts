@@ -14,9 +14,9 @@ const activity: English<typeof korean> = {
   download: {
     runningMessage: 'Saving',
     success: 'Saved',
-    failed: 'Couldn’t be saved',
+    failed: 'Couldn’t save this',
     open: 'Open',
-    notOpened: 'The file can’t be opened. It may have been moved or deleted.',
+    notOpened: 'Couldn’t open the file. It may have been moved or deleted.',
   },
   others: 'Someone else is generating this',
   unconfirmed: 'Not generated yet',

@@ -39,7 +39,7 @@ const aiTools: English<typeof korean> = {
     change: 'Change image',
     remove: 'Remove image',
     drop: 'Drop an image here',
-    dropDetail: 'You can also paste one, or choose it from a board, your history or the library.',
+    dropDetail: 'You can also paste one, or choose it from a board, your history or your library.',
     places: { board: 'Board', history: 'History', library: 'Library', file: 'This computer' },
     browse: 'Choose a file',
     saving: 'Uploading image',
@@ -94,7 +94,7 @@ const aiTools: English<typeof korean> = {
     chooseView: 'Choose an image of this side: {{side}}',
   },
   result: {
-    notStored: 'The result could not be saved. Try again.',
+    notStored: 'Couldn’t save the result. Try again.',
     save: 'Download',
     copy: 'Copy image',
     showOnBoard: 'Show on board',

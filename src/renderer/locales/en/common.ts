@@ -39,9 +39,9 @@ const common: English<typeof korean> = {
     tabs: 'Open boards',
     closeTab: 'Close {{title}}',
     account: 'Account',
-    invitations: 'Invitations',
-    invitationCount_one: '{{count}} invitation',
-    invitationCount_other: '{{count}} invitations',
+    invitations: 'Invites',
+    invitationCount_one: '{{count}} invite',
+    invitationCount_other: '{{count}} invites',
   },
   search: {
     label: 'Search',
@@ -76,13 +76,13 @@ const common: English<typeof korean> = {
       inDays_other: 'In {{count}} days',
     },
   },
-  closing: 'Saving and closing…',
+  closing: 'Saving and closing',
   documentWindow: {
     open: 'Open in a new window',
-    openFailed: 'The window could not be opened.',
+    openFailed: 'Couldn’t open the window.',
     openElsewhere: 'These slides are open in another window.',
-    unsaved: 'Your changes could not be saved',
-    unsavedDetail: 'If you close the window now, your last changes are lost.',
+    unsaved: 'Couldn’t save your changes',
+    unsavedDetail: 'If you close the window now, your latest changes will be lost.',
     closeAnyway: 'Close without saving',
   },
   session: {
@@ -117,7 +117,7 @@ const common: English<typeof korean> = {
   },
   projectScreen: {
     sections: { boards: 'Boards', documents: 'Documents', slides: 'Slides', planning: 'Schedule' },
-    slidesHome: { chips: 'Kind', chipAll: 'All', chipTarvex: 'Tarvexbrd slides', chipPptx: 'PowerPoint files' },
+    slidesHome: { chips: 'Type', chipAll: 'All', chipTarvex: 'Tarvexbrd slides', chipPptx: 'PowerPoint files' },
   },
   boardList: {
     projects: 'Projects',
@@ -139,7 +139,7 @@ const common: English<typeof korean> = {
     copyName: '{{name}} copy',
     copied: 'Project duplicated.',
     copiedWithoutEdits: 'Project duplicated, without the changes that aren’t saved online yet.',
-    copying: 'Duplicating project…',
+    copying: 'Duplicating project',
     moveToFolder: 'Move to folder',
     move: 'Move',
     moveMenuLabel: 'Move {{name}}',
@@ -190,11 +190,12 @@ const common: English<typeof korean> = {
     stillSaving: 'The board is still being saved. Try again in a moment.',
     signInAgain: 'Your session has expired. Sign in again, then try once more.',
     updateNeeded: 'This needs a newer version of Tarvexbrd. Update the app, then try again.',
-    offline: 'The server can’t be reached. Check your internet connection and try again.',
+    offline: 'Can’t reach the server. Check your internet connection and try again.',
     unknown: 'Try again. If this keeps happening, contact support. ({{code}})',
   },
   board: {
     accessEnded: 'It was deleted, or you no longer have access to it.',
+    teamEnded: 'It was closed because you’re no longer a member of the team “{{team}}”.',
     closeFailed: 'Couldn’t save the board before closing it. Try again in a moment.',
     saveConflict: {
       removeLocalCopyDone: 'Removed from this computer.',
@@ -228,7 +229,7 @@ const common: English<typeof korean> = {
     hintFor: 'These tools work in the Tarvexbrd app for {{system}}.',
   },
   list: {
-    loading: 'Loading…',
+    loading: 'Loading',
     failed: 'Couldn’t load the list.',
   },
 };

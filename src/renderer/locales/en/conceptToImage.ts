@@ -106,8 +106,8 @@ const conceptToImage: English<typeof korean> = {
     title: 'Design references',
     choose: 'Start from a finished room',
     remove: 'Remove the reference',
-    failed: 'The design references could not be loaded.',
-    empty: 'There are no design references.',
+    failed: 'Couldn’t load the design references.',
+    empty: 'No design references',
   },
   furniture: {
     search: 'Search furniture',
@@ -115,8 +115,8 @@ const conceptToImage: English<typeof korean> = {
     allKinds: 'All furniture',
     addBlock: 'Add as a plain volume',
     blockHint: 'Reserves the place without choosing a product.',
-    loadFailed: 'The furniture could not be loaded. Choose a type to place plain volumes meanwhile.',
-    empty: 'No furniture found.',
+    loadFailed: 'Couldn’t load the furniture. Until it’s back, choose a type to place plain volumes.',
+    empty: 'No furniture found',
     full: 'A room can hold {{count}} pieces of furniture.',
     ownPhoto: 'My photo',
     useOwnPhoto: 'Use my photo',
@@ -195,7 +195,7 @@ const conceptToImage: English<typeof korean> = {
     diningRoom: 'Dining room',
     bathroom: 'Bathroom',
     study: 'Home office',
-    kidsRoom: "Children's room",
+    kidsRoom: 'Children’s room',
     entrance: 'Entrance',
     cafe: 'Café',
     shop: 'Shop',
@@ -218,9 +218,10 @@ const conceptToImage: English<typeof korean> = {
   labels: {
     loading: 'Preparing the room',
     unavailable: 'The 3D room can’t be opened',
-    unavailableDetail: 'The graphics of this computer are not available. Try again, or close other programs.',
+    unavailableDetail: 'This computer’s graphics aren’t available. Try again, or close other programs.',
     canvas: '3D room',
-    captureFailed: 'The camera view could not be saved. Check your connection and try again. The room stays as it is.',
+    captureFailed:
+      'Couldn’t save the camera view. Your room hasn’t changed. Check your internet connection and try again.',
   },
   sidebar: {
     newStartConfirmTitle: 'Start over?',

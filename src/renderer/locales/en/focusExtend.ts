@@ -19,8 +19,8 @@ const focusExtend: English<typeof korean> = {
   merge: { redrawPrompt: 'What to redraw', fillPrompt: 'What to fill in' },
   controls: {
     promptPlaceholder: {
-      focus: 'e.g. bring out the texture of the sofa fabric',
-      extend: 'e.g. continue with a large window and plants on the left',
+      focus: 'For example: bring out the texture of the sofa fabric',
+      extend: 'For example: continue with a large window and plants on the left',
     },
   },
 };

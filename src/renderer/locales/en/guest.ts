@@ -19,8 +19,8 @@ const guest: English<typeof korean> = {
   passwordDetail: 'You need a password to open this board.',
   name: 'Your name',
   password: 'Password',
-  wrongPassword: 'Wrong password.',
-  tooManyAttempts: 'Too many wrong passwords. Try again in 15 minutes.',
+  wrongPassword: 'Incorrect password.',
+  tooManyAttempts: 'Too many incorrect passwords. Try again in 15 minutes.',
   enter: 'Open board',
   state: {
     viewOnly: 'View only',

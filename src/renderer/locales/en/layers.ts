@@ -24,12 +24,12 @@ const layers: English<typeof korean> = {
   newPicture: 'Add as new image',
   keepAsLayer: 'Add as a layer of the image',
   running: 'Creating layer',
-  notSaved: 'The changes of the layers could not be saved.',
-  unreachable: 'The images of these layers could not be loaded. Check your connection and try again.',
-  notPlaced: 'The result could not be added as a layer. You can find it in the history.',
-  full: 'This picture already has the maximum number of layers. You can find the result in the history.',
-  nothingChanged: 'The result changes nothing, so no layer was added. You can find it in the history.',
-  failed: 'The layer could not be created',
+  notSaved: 'Couldn’t save the changes to the layers.',
+  unreachable: 'Couldn’t load the images of these layers. Check your internet connection and try again.',
+  notPlaced: 'Couldn’t add the result as a layer. You can find it in your history.',
+  full: 'This image already has the maximum number of layers. You can find the result in your history.',
+  nothingChanged: 'The result changes nothing, so no layer was added. You can find it in your history.',
+  failed: 'Couldn’t create the layer',
 };
 
 export default layers;

@@ -3,7 +3,7 @@ import type korean from '../ko/materialVisualizer.ts';
 
 const materialVisualizer: English<typeof korean> = {
   intro: 'Lay other materials on walls and floors, in the perspective of the photo. Choose an image to start.',
-  notDrawn: 'The preview could not be drawn. Choose the image or the material again.',
+  notDrawn: 'Couldn’t draw the preview. Choose the image or the material again.',
   surfaces: {
     title: 'Surfaces',
     add: 'Add surface',
@@ -13,20 +13,20 @@ const materialVisualizer: English<typeof korean> = {
   },
   views: { title: 'View', area: 'Area', perspective: 'Perspective', result: 'Preview' },
   hints: {
-    area: 'Find the surface with AI, or select it roughly and exclude the furniture. The eraser removes what is left.',
+    area: 'Find the surface with AI, or select it roughly and exclude the furniture. The eraser removes what’s left.',
     vanishingPoint:
       'Estimated from the lines in the photo. For a better fit, drag the white dots to the corners of the room and the circle to the vanishing point.',
     geometry: 'Measured in the photo. Drag the dots to correct it.',
     default: 'No perspective was found. Drag the dots to the corners of the room.',
     user: 'Set by you. Hold Alt while dragging to move one corner alone.',
-    estimating: 'Looking for the perspective of the photo…',
+    estimating: 'Looking for the perspective of the photo',
     result: 'Change the material and its size on the left to see them here.',
   },
   find: 'Find with AI',
-  notFound: 'This surface was not found in the photo. Select it by hand.',
-  findFailed: 'The surface could not be looked for. Check your internet connection, or select it by hand.',
+  notFound: 'Couldn’t find this surface in the photo. Select it by hand.',
+  findFailed: 'Couldn’t look for the surface. Check your internet connection, or select it by hand.',
   exclude: 'Exclude furniture',
-  excludeFailed: 'The furniture could not be excluded. Use the eraser instead.',
+  excludeFailed: 'Couldn’t exclude the furniture. Use the eraser instead.',
   estimateAgain: 'Detect perspective again',
   cage: {
     name: 'Perspective of the room',
@@ -57,15 +57,15 @@ const materialVisualizer: English<typeof korean> = {
   materials: {
     title: 'Choose a material',
     search: 'Search materials',
-    folder: 'Kind',
+    folder: 'Type',
     all: 'All materials',
-    ownPicture: 'Own image',
-    loadFailed: 'The materials could not be loaded. Check your internet connection.',
+    ownPicture: 'My image',
+    loadFailed: 'Couldn’t load the materials. Check your internet connection.',
     loadMore_one: 'Show {{count}} more',
     loadMore_other: 'Show {{count}} more',
     emptyTitle: 'No materials found',
-    emptyBody: 'Try another word, or use an image of your own.',
-    notReadable: 'This material could not be loaded. Check your internet connection.',
+    emptyBody: 'Try a different search, or use an image of your own.',
+    notReadable: 'Couldn’t load this material. Check your internet connection.',
   },
   output: {
     title: 'Result',

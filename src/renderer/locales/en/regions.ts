@@ -20,7 +20,7 @@ const regions: English<typeof korean> = {
   chooseArea: 'Select area {{number}}',
   request: 'Request for {{name}}',
   requestPlaceholder: 'For example: change to light oak flooring',
-  figure: 'Kind of edit',
+  figure: 'Type of edit',
   figurePlaceholder: 'For example: a woman in a beige coat',
   figures: {
     change: 'Change',
@@ -72,9 +72,9 @@ const regions: English<typeof korean> = {
   },
   nothingFound: 'No areas were found. Select them yourself.',
   analysisFailed: 'Couldn’t analyze the image',
-  analysisLimit: 'You have used all analyses for today. You can still select areas yourself.',
+  analysisLimit: 'You’ve used all analyses for today. You can still select areas yourself.',
   run: 'Edit areas',
-  locked: 'This image can’t be edited because it is locked or has too many layers.',
+  locked: 'This image can’t be edited because it’s locked or has too many layers.',
   changeRequest: 'Change request',
   nextArea: 'Keep editing',
 };

@@ -3,8 +3,8 @@ import type korean from '../ko/vrExports.ts';
 
 const vrExports: English<typeof korean> = {
   export: 'Export',
-  zip: 'Offline tour (ZIP)…',
-  backup: 'Backup file…',
+  zip: 'Offline tour (ZIP)',
+  backup: 'Backup file',
   restore: 'Restore a backup',
   running: {
     zip: 'Exporting “{{name}}”',
@@ -24,13 +24,13 @@ const vrExports: English<typeof korean> = {
     restore: 'Couldn’t restore the backup',
   },
   failures: {
-    exists: 'A file with this name already exists. Please choose another name.',
-    changed: 'The file that you wanted to replace has changed in the meantime. Please try again.',
-    busy: 'An export is already running. Please try again when it has finished.',
+    exists: 'A file with this name already exists. Choose another name.',
+    changed: 'The file that you wanted to replace changed in the meantime. Try again.',
+    busy: 'An export is already running. Try again once it’s done.',
     missingFile: 'A file of this tour is missing on this computer.',
     damagedFile: 'A file of this tour is damaged.',
-    diskSpace: 'There isn’t enough disk space. Free up some space and try again.',
-    denied: 'Can’t save here. Please choose another folder.',
+    diskSpace: 'This computer’s disk is full. Free up some space and try again.',
+    denied: 'Can’t save here. Choose another folder.',
     keptAsOwn: 'The tour couldn’t be added to the team. You’ll find it in “My tours”.',
     badBackup: 'This file is damaged or isn’t a backup of a VR tour.',
   },

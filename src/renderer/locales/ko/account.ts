@@ -32,7 +32,7 @@ const account = {
   },
   version: {
     label: '버전',
-    downloading: '새 버전을 다운로드하고 있어요.',
+    downloading: '새 버전 다운로드 중',
     ready: '새 버전({{version}})이 준비됐어요. 다시 시작하면 쓸 수 있어요.',
   },
   legal: {
@@ -48,7 +48,7 @@ const account = {
   deletion: {
     label: '계정 삭제',
     hint: '프로젝트와 보드까지 모두 삭제되고, 되돌릴 수 없어요.',
-    open: '계정 삭제…',
+    open: '계정 삭제',
     title: '계정을 삭제할까요?',
     detail: '이 계정의 프로젝트, 보드, 올린 파일이 모두 삭제돼요. 되돌릴 수 없어요.',
     confirm: '계속하려면 ‘{{phrase}}’를 입력해 주세요.',
@@ -121,7 +121,7 @@ const account = {
     serverBusy: '서버가 응답하지 않아요. 잠시 뒤 다시 시도해 주세요.',
     notConfigured: '이 앱에는 서버가 연결되어 있지 않아요.',
     deletionOff: '지금은 계정을 삭제할 수 없어요. 문의를 남겨 주세요.',
-    deletionTeamOwner: '소유한 팀이 있어요. 다른 멤버에게 팀을 넘기거나 팀을 삭제한 뒤 계정을 삭제해 주세요.',
+    deletionTeamOwner: '소유한 팀이 있어요. 다른 팀원을 소유자로 지정한 뒤 계정을 삭제해 주세요.',
     deletionFailed: '계정을 삭제하지 못했어요. 다시 시도해 주세요.',
     deletionUncertain: '서버가 응답하지 않았어요. 다시 누르면 같은 요청을 이어서 처리해요.',
     deletionSignOut: '계정 삭제는 접수됐지만 로그아웃하지 못했어요. 로그아웃해 주세요.',

@@ -9,7 +9,7 @@ const activity = {
     saving: '저장 중',
   },
   download: {
-    runningMessage: '저장하는 중',
+    runningMessage: '저장 중',
     success: '저장됨',
     failed: '저장하지 못했어요',
     open: '열기',

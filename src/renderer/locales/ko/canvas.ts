@@ -154,7 +154,7 @@ const canvas = {
   },
   picture: {
     missing: '이미지를 불러오지 못했어요',
-    saveAs: '파일로 저장…',
+    saveAs: '파일로 저장',
     notSaved: '이미지를 저장하지 못했어요. 다시 시도해 주세요.',
     copy: '이미지 복사',
     copied: '이미지를 복사했어요.',
@@ -182,8 +182,8 @@ const canvas = {
     selection: '선택 항목에 맞추기',
   },
   frameExport: {
-    action: '내보내기…',
-    all: '모든 프레임 내보내기…',
+    action: '내보내기',
+    all: '모든 프레임 내보내기',
     title_other: '프레임 {{count}}개 내보내기',
     export: '내보내기',
     format: '형식',
@@ -268,7 +268,7 @@ const canvas = {
     print: '인쇄',
     pdfSaved: '일정표를 PDF로 저장했어요.',
     printFailed: '일정표를 인쇄하지 못했어요',
-    printFailedDetail: '잠시 뒤에 다시 시도해 주세요.',
+    printFailedDetail: '잠시 뒤 다시 시도해 주세요.',
     tooManyRows: '일정표가 너무 커요. 한 번에 {{max}}개 작업까지 인쇄할 수 있으니 그룹을 접고 다시 시도해 주세요.',
     nothingToPrint: '인쇄할 작업이 없어요. 먼저 작업을 추가해 주세요.',
     addTask: '작업 추가',

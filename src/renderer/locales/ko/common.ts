@@ -44,7 +44,7 @@ const common = {
     label: '검색',
     pages: '페이지',
     documents: '문서',
-    nothing: '검색 결과가 없어요.',
+    nothing: '검색 결과가 없어요',
   },
   account: {
     theme: '화면 모드',
@@ -70,7 +70,7 @@ const common = {
       inDays_other: '{{count}}일 뒤',
     },
   },
-  closing: '저장하고 닫는 중이에요…',
+  closing: '저장하고 닫는 중',
   documentWindow: {
     open: '새 창에서 열기',
     openFailed: '새 창에서 열지 못했어요.',
@@ -136,7 +136,7 @@ const common = {
     copyName: '{{name}} 복사본',
     copied: '프로젝트를 복제했어요.',
     copiedWithoutEdits: '프로젝트를 복제했어요. 아직 온라인에 저장되지 않은 변경은 빠져 있어요.',
-    copying: '프로젝트를 복제하는 중…',
+    copying: '프로젝트를 복제하는 중',
     moveToFolder: '폴더로 옮기기',
     move: '옮기기',
     moveMenuLabel: '{{name}} 옮기기',
@@ -179,11 +179,12 @@ const common = {
     stillSaving: '보드를 아직 저장하고 있어요. 잠시 뒤 다시 시도해 주세요.',
     signInAgain: '로그인이 만료됐어요. 다시 로그인한 뒤 시도해 주세요.',
     updateNeeded: '새 버전의 Tarvexbrd가 필요해요. 업데이트한 뒤 다시 시도해 주세요.',
-    offline: '서버에 연결할 수 없어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
+    offline: '서버에 연결하지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
     unknown: '다시 시도해 주세요. 계속되면 고객센터에 알려 주세요. ({{code}})',
   },
   board: {
     accessEnded: '보드가 삭제됐거나 접근 권한이 없어져 닫았어요.',
+    teamEnded: '더 이상 ‘{{team}}’ 팀의 팀원이 아니어서 보드를 닫았어요.',
     closeFailed: '보드를 닫기 전에 저장하지 못했어요. 잠시 뒤 다시 닫아 주세요.',
     saveConflict: {
       removeLocalCopyDone: '이 컴퓨터에서 삭제했어요.',

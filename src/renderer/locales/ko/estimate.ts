@@ -58,7 +58,7 @@ const estimate = {
     none: '저장한 회사 정보가 없어요. 공급자를 입력한 뒤 저장해 주세요.',
     failed: '처리하지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
   },
-  recent: { title: '최근 거래처', none: '최근 거래처가 없어요.', forget: '{{name}} 목록에서 삭제' },
+  recent: { title: '최근 거래처', none: '최근 거래처가 없어요', forget: '{{name}} 목록에서 삭제' },
 };
 
 export default estimate;

@@ -82,7 +82,7 @@ const fileLibrary = {
   viewer: {
     loading: '파일을 불러오는 중',
     failed: '파일을 열지 못했어요',
-    page: '{{number}}쪽',
+    page: '{{number}}페이지',
   },
   transfers: {
     title: '파일 전송',
@@ -109,7 +109,7 @@ const fileLibrary = {
     failed: '실패',
     remote_upload: '다른 컴퓨터에서 업로드 중',
     downloading: '다운로드 중',
-    publishing: '저장하는 중',
+    publishing: '저장 중',
   },
   errors: {
     changed: '업로드하는 동안 원본 파일이 바뀌었어요. 파일을 다시 업로드해 주세요.',

@@ -7,7 +7,7 @@ const gallery = {
   categories: {
     interior_arch_edit: '인테리어·건축 편집',
     adjust: '보정',
-    focus_extend: '확대와 확장',
+    focus_extend: '초점과 확장',
     img_edit: '이미지 편집',
     interior_arch_generate: '인테리어·건축 생성',
     interior_arch_preset: '스타일 변경',
@@ -16,8 +16,8 @@ const gallery = {
   },
   failed: '갤러리를 불러오지 못했어요. 인터넷 연결을 확인해 주세요.',
   empty: '아직 공개된 작품이 없어요',
-  emptyDetail: '기록에서 마음에 드는 결과를 골라 첫 작품을 올려 보세요.',
-  choose: '기록에서 고르기',
+  emptyDetail: '기록에서 마음에 드는 결과를 선택해 첫 작품을 올려 보세요.',
+  choose: '기록에서 선택',
   untitled: '제목 없음',
   anonymous: '익명',
   open: '{{title}} 크게 보기',
@@ -31,7 +31,7 @@ const gallery = {
   own: {
     failed: '올린 작품을 불러오지 못했어요. 인터넷 연결을 확인해 주세요.',
     empty: '아직 올린 작품이 없어요',
-    emptyDetail: '기록에서 결과를 골라 갤러리에 올릴 수 있어요.',
+    emptyDetail: '기록에서 결과를 선택해 갤러리에 올릴 수 있어요.',
     statuses: {
       pending: '검토 중',
       approved: '공개됨',
@@ -57,7 +57,7 @@ const gallery = {
   submit: {
     title: '갤러리에 올리기',
     name: '제목',
-    nameHint: '비워 두어도 돼요.',
+    nameHint: '선택 사항',
     description: '설명',
     author: '만든 사람 표시',
     nickname: '이름: {{name}}',

@@ -22,7 +22,7 @@ const guest = {
   state: {
     viewOnly: '보기 전용',
     saved: '저장됨',
-    saving: '저장하는 중',
+    saving: '저장 중',
     reconnecting: '다시 연결하는 중',
   },
   noFiles: '게스트는 이미지와 파일을 추가할 수 없어요.',

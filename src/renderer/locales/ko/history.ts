@@ -19,7 +19,7 @@ const history = {
   noFavoritesDetail: '마음에 드는 결과의 별을 누르면 여기에서 바로 찾을 수 있어요.',
   card: '{{name}}, {{time}}',
   select: '선택: {{name}}',
-  selected_other: '{{count}}개 선택',
+  selected_other: '{{count}}개 선택됨',
   clearSelection: '선택 해제',
   favorite: '즐겨찾기에 추가',
   unfavorite: '즐겨찾기에서 제거',

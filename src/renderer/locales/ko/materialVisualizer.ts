@@ -1,11 +1,11 @@
 const materialVisualizer = {
-  intro: '벽과 바닥에 다른 자재를 원근에 맞춰 깔아 보세요. 이미지를 고르면 시작해요.',
-  notDrawn: '미리보기를 그리지 못했어요. 이미지나 자재를 다시 골라 주세요.',
+  intro: '벽과 바닥에 다른 자재를 원근에 맞춰 깔아 보세요. 이미지를 선택하면 시작해요.',
+  notDrawn: '미리보기를 그리지 못했어요. 이미지나 자재를 다시 선택해 주세요.',
   surfaces: {
     title: '바꿀 면',
     add: '면 추가',
     remove: '삭제',
-    noMaterial: '자재를 고르지 않았어요',
+    noMaterial: '선택한 자재가 없어요',
     types: { floor: '바닥', wall: '벽', ceiling: '천장', rug: '러그', glass: '유리' },
   },
   views: { title: '화면', area: '영역', perspective: '원근', result: '미리보기' },
@@ -16,7 +16,7 @@ const materialVisualizer = {
     geometry: '사진에서 측정한 원근이에요. 점을 끌어 고칠 수 있어요.',
     default: '원근을 찾지 못했어요. 점을 끌어 방의 모서리에 맞춰 주세요.',
     user: '직접 맞춘 원근이에요. Alt 키를 누르고 끌면 모서리 하나만 움직여요.',
-    estimating: '사진에서 원근을 찾고 있어요…',
+    estimating: '사진에서 원근을 찾고 있어요',
     result: '왼쪽에서 자재와 크기를 바꾸면 바로 보여요.',
   },
   find: 'AI로 찾기',
@@ -36,7 +36,7 @@ const materialVisualizer = {
   },
   material: {
     title: '자재',
-    choose: '자재 고르기',
+    choose: '자재 선택',
     asPictured: '그대로',
     asTiles: '타일 패턴',
     layout: '까는 방식',
@@ -52,7 +52,7 @@ const materialVisualizer = {
     shadows: '그림자',
   },
   materials: {
-    title: '자재 고르기',
+    title: '자재 선택',
     search: '자재 검색',
     folder: '종류',
     all: '모든 자재',

@@ -22,7 +22,7 @@ const regions = {
   },
   reference: '참고 이미지',
   addReference: '참고 이미지 추가',
-  removeReference: '참고 이미지 삭제',
+  removeReference: '참고 이미지 제거',
   whole: '이미지 전체',
   wholePlaceholder: '예: 따뜻한 저녁 조명',
   atmosphere: {

@@ -68,7 +68,7 @@ const team = {
       erase: '매직 지우개',
       texture: '텍스처 만들기',
       model: '3D 모델 만들기',
-      video: '동영상 만들기',
+      video: '영상 만들기',
     },
   },
   project: {

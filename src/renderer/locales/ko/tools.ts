@@ -90,7 +90,7 @@ const tools = {
     source: '원본',
     result: '결과',
     promptTag: '프롬프트',
-    pickerNoLayers: '고를 수 있는 레이어가 없어요.',
+    pickerNoLayers: '선택할 수 있는 레이어가 없어요.',
   },
   ai: {
     sections: {

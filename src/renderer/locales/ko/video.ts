@@ -17,7 +17,7 @@ const video = {
   referenceVideoDetail: '{{min}}~{{max}}초, {{size}}MB 이하의 MP4 또는 MOV',
   removeReferenceVideo: '참고 영상 제거',
   referenceVideoLength: '영상 길이가 {{min}}~{{max}}초여야 해요.',
-  referenceVideoSize: '영상이 너무 커요. {{size}}MB 이하로 골라 주세요.',
+  referenceVideoSize: '영상이 너무 커요. {{size}}MB 이하로 선택해 주세요.',
   referenceVideoUnreadable: '이 파일은 MP4 또는 MOV 영상으로 읽을 수 없어요.',
   domain: '공간 종류',
   domains: { interior: '인테리어', architecture: '건축' },
@@ -57,7 +57,7 @@ const video = {
   presetPicker: {
     untitledPreset: '이름 없는 프리셋',
   },
-  validation: { engineUnavailable: '지금은 이 모델을 사용할 수 없어요. 다른 모델을 골라 주세요.' },
+  validation: { engineUnavailable: '지금은 이 모델을 사용할 수 없어요. 다른 모델을 선택해 주세요.' },
   player: {
     play: '재생',
     pause: '일시 정지',

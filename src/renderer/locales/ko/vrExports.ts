@@ -1,11 +1,11 @@
 const vrExports = {
   export: '내보내기',
-  zip: '오프라인 투어 (ZIP)…',
-  backup: '백업 파일…',
+  zip: '오프라인 투어 (ZIP)',
+  backup: '백업 파일',
   restore: '백업에서 복원',
   running: {
-    zip: '“{{name}}” 내보내는 중',
-    backup: '“{{name}}” 백업하는 중',
+    zip: '‘{{name}}’ 내보내는 중',
+    backup: '‘{{name}}’ 백업하는 중',
     restore: '백업에서 복원하는 중',
   },
   done: {
@@ -28,7 +28,7 @@ const vrExports = {
     damagedFile: '투어에 쓰인 파일 하나가 손상됐어요.',
     diskSpace: '디스크 공간이 부족해요. 공간을 확보한 뒤 다시 시도해 주세요.',
     denied: '이 위치에는 저장할 수 없어요. 다른 폴더를 선택해 주세요.',
-    keptAsOwn: '팀에 추가하지 못했어요. 복원한 투어는 “내 투어”에 있어요.',
+    keptAsOwn: '팀에 추가하지 못했어요. 복원한 투어는 ‘내 투어’에 있어요.',
     badBackup: 'VR 투어 백업이 아니거나 손상된 파일이에요.',
   },
 };

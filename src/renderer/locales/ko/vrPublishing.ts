@@ -50,7 +50,7 @@ const vrPublishing = {
     empty: '아직 공개한 투어가 없어요',
     emptyDetail: '투어를 열고 ‘공개하기’를 누르면 누구나 볼 수 있는 주소가 만들어져요.',
     failed: '페이지 목록을 불러오지 못했어요.',
-    more: '{{name}} 옵션',
+    more: '{{name}} 메뉴',
     until: '{{date}}까지',
     expired: '기간 만료',
     paused: '일시 중지',
@@ -58,7 +58,7 @@ const vrPublishing = {
     leads_other: '신청 {{count}}건',
     pause: '일시 중지',
     resume: '다시 공개',
-    report: '리포트…',
+    report: '리포트',
     changeFailed: '변경하지 못했어요.',
   },
   report: {
@@ -106,7 +106,7 @@ const vrPublishing = {
     fileSize: '512MB가 넘는 파일은 클라우드로 보낼 수 없어요.',
     wrongCode: '접속 코드가 맞지 않아요.',
     unsaved: '먼저 투어의 수정 내용을 저장해야 해요.',
-    unknown: '페이지는 그대로예요. 잠시 후 다시 시도해 주세요.',
+    unknown: '페이지는 그대로예요. 잠시 뒤 다시 시도해 주세요.',
   },
 };
 
