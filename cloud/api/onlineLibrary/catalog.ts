@@ -130,7 +130,7 @@ function itemsOfKind(kind: MaterialKind): CatalogItem[] {
         size_height_mm: height,
         size_basis: variant.tile ? 'single_tile' : 'texture_repeat',
         finish: finishes[(tone + position) % finishes.length] ?? 'matte',
-        tags: ['견본', 'sample', toneName, variant.ko, englishTone, variant.en],
+        tags: ['견본', 'sample', toneName, variant.ko, englishTone, variant.en, `en:${englishTone} ${variant.en}`],
         source_tags: [...use, ...tags, ...(variant.tags ?? []), ...colorTags(colors[0] ?? '#808080')],
         drawing: {
           kind: 'material',
@@ -211,7 +211,7 @@ function furniture(): CatalogItem[] {
         product_name: name,
         unit: '개',
         price_krw: price + index * 20_000,
-        tags: ['견본', 'sample', 'furniture', ko, en, englishPaint],
+        tags: ['견본', 'sample', 'furniture', ko, en, englishPaint, `en:${englishPaint} ${en.toLowerCase()}`],
         source_tags: ['furniture', ...colorTags(WOODEN.includes(piece) ? wood : main)],
         drawing: { kind: 'furniture', piece, main, wood, metal },
       };
@@ -222,26 +222,30 @@ function furniture(): CatalogItem[] {
 interface Part {
   tag: string;
   ko: string;
+  /** Describes it in the prompt that the picture is drawn from. */
   en: string;
 }
-const ROOMS: readonly Part[] = [
-  { tag: 'living', ko: '거실', en: 'living room with a sofa, a lamp and a plant' },
-  { tag: 'bedroom', ko: '침실', en: 'bedroom with a bed and curtains' },
-  { tag: 'kitchen', ko: '주방', en: 'kitchen with cabinets and pendants' },
-  { tag: 'dining', ko: '다이닝', en: 'dining room with a table and pendants' },
-  { tag: 'bathroom', ko: '욕실', en: 'bathroom with a bathtub and a mirror' },
-  { tag: 'office', ko: '서재', en: 'study with a desk and shelves' },
+interface NamedPart extends Part {
+  englishName: string;
+}
+const ROOMS: readonly NamedPart[] = [
+  { tag: 'living', ko: '거실', englishName: 'living room', en: 'living room with a sofa, a lamp and a plant' },
+  { tag: 'bedroom', ko: '침실', englishName: 'bedroom', en: 'bedroom with a bed and curtains' },
+  { tag: 'kitchen', ko: '주방', englishName: 'kitchen', en: 'kitchen with cabinets and pendants' },
+  { tag: 'dining', ko: '다이닝', englishName: 'dining room', en: 'dining room with a table and pendants' },
+  { tag: 'bathroom', ko: '욕실', englishName: 'bathroom', en: 'bathroom with a bathtub and a mirror' },
+  { tag: 'office', ko: '서재', englishName: 'study', en: 'study with a desk and shelves' },
 ];
 const FLOORS: readonly Part[] = [
   { tag: 'floor-oak', ko: '오크 마루', en: 'oak' },
   { tag: 'floor-walnut', ko: '월넛 마루', en: 'walnut' },
   { tag: 'floor-stone', ko: '석재', en: 'stone' },
 ];
-const WALLS: readonly Part[] = [
-  { tag: 'wall-white', ko: '화이트 페인트', en: 'white' },
-  { tag: 'wall-sage', ko: '세이지 페인트', en: 'sage' },
-  { tag: 'wall-brick', ko: '벽돌', en: 'brick' },
-  { tag: 'wall-marble', ko: '대리석', en: 'marble' },
+const WALLS: readonly NamedPart[] = [
+  { tag: 'wall-white', ko: '화이트 페인트', englishName: 'White', en: 'white' },
+  { tag: 'wall-sage', ko: '세이지 페인트', englishName: 'Sage', en: 'sage' },
+  { tag: 'wall-brick', ko: '벽돌', englishName: 'Brick', en: 'brick' },
+  { tag: 'wall-marble', ko: '대리석', englishName: 'Marble', en: 'marble' },
 ];
 
 /** Drawn interiors, tagged with the materials of their surfaces. */
@@ -266,6 +270,7 @@ function references(): CatalogItem[] {
             isNear ? 'close-up' : 'wide',
             floor.tag,
             wall.tag,
+            `en:${wall.englishName} ${room.englishName}`,
           ],
           source_tags: ['reference'],
           design_reference: {

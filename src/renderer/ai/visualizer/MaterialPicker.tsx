@@ -4,9 +4,10 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type FolderGroup, groupFolders, withoutFurniture } from '../../../shared/library/online/folderGroups.ts';
+import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { createPromiseCache, invokeMain } from '../../bridge/index.ts';
-import { type TextKey, textOf } from '../../locales/index.ts';
+import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { addToast, Button, Dialog, ListState, Message, SearchField, Select, SkeletonTiles } from '../../ui/index.ts';
 import { PictureGrid } from '../kit/source/PictureGrid.tsx';
@@ -136,7 +137,7 @@ function Materials({ groups, folderId, search, onPick }: MaterialsProps) {
         hasNames
         pictures={items.map((item) => ({
           key: item.id,
-          name: item.name,
+          name: onlineItemName(item, i18n.language),
           picture: <ItemPicture item={item} />,
           pick: () => void (isTaking || take(item)),
         }))}

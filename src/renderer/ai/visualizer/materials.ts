@@ -1,8 +1,10 @@
 /** Creates materials from library items and pictures. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { FolderGroup } from '../../../shared/library/online/folderGroups.ts';
+import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { type MaterialLaying, type SurfaceMaterial, USUAL_MATERIAL_M, type VisualizerSurface } from './surfaces.ts';
 
@@ -25,7 +27,7 @@ export async function materialOfItem(item: OnlineLibraryListItem, found: Found):
   const group = found.groups.find(({ folderIds }) => folderIds.includes(folderId ?? ''));
   const folder = group?.folders.find((each) => each.id === folderId);
   return {
-    ...{ assetId: answer.assetId, boardId: null, name },
+    ...{ assetId: answer.assetId, boardId: null, name: onlineItemName(item, i18n.language) },
     ...worldSizeOf(item),
     online: {
       categoryId: group?.id ?? null,

@@ -1,10 +1,11 @@
 import { Image } from 'lucide-react';
 import { useStore } from 'zustand';
+import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
-import { type TextKey, textOf } from '../../locales/index.ts';
+import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { dragOnlineItems } from '../draggedItems.ts';
 import { CardFrame, type CardFrameProps } from '../window/CardFrame.tsx';
-import { brandLabel, materialDisplayName, sizeAndFinishLabels } from './materialLabels.ts';
+import { brandLabel, materialDisplayName, productLabel, sizeAndFinishLabels } from './materialLabels.ts';
 import styles from './Online.module.css';
 import { onlineFavorites, toggleFavorite } from './onlineFavorites.ts';
 import { useOnlinePicture } from './onlinePictures.ts';
@@ -21,15 +22,14 @@ export function OnlineCard({ item, name, dragged, ...frame }: OnlineCardProps) {
   const isFavorite = useStore(onlineFavorites, ({ ids }) => ids.includes(item.id));
   const shownName = useShownName(item);
   const { size } = sizeAndFinishLabels(item);
+  const product = productLabel(item);
   return (
     <CardFrame
       {...frame}
       name={name ?? shownName}
       isFavorite={isFavorite}
       picture={<Picture item={item} />}
-      detail={[brandLabel(item), item.productName === shownName ? null : item.productName, size]
-        .filter(Boolean)
-        .join(' · ')}
+      detail={[brandLabel(item), product === shownName ? null : product, size].filter(Boolean).join(' · ')}
       onFavorite={() => void toggleFavorite(item.id)}
       onDragStart={({ dataTransfer }) => dragOnlineItems(dataTransfer, dragged)}
     />
@@ -46,5 +46,7 @@ function Picture({ item: { thumbnailUrl, updatedAt } }: { item: OnlineLibraryLis
 export function useShownName(item: OnlineLibraryListItem): string {
   const kind = useStore(catalog, ({ groups }) => kindOfItem(item, groups));
   const isMaterial = item.fileType === 'image' && kind !== null && kind !== 'references';
-  return isMaterial ? materialDisplayName(item, textOf(`library:online.kinds.${kind}` as TextKey)) : item.name;
+  return isMaterial
+    ? materialDisplayName(item, textOf(`library:online.kinds.${kind}` as TextKey))
+    : onlineItemName(item, i18n.language);
 }

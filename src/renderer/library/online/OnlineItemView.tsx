@@ -7,7 +7,7 @@ import { textOf } from '../../locales/index.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { Button, Dialog, Message, Skeleton } from '../../ui/index.ts';
 import { designReferenceLines } from './designReferences.ts';
-import { brandLabel, sizeAndFinishLabels } from './materialLabels.ts';
+import { brandLabel, productLabel, sizeAndFinishLabels, unitLabel } from './materialLabels.ts';
 import styles from './Online.module.css';
 import { useShownName } from './OnlineCard.tsx';
 import { downloadOnlineItem, keepOnlineItem } from './onlineCommands.ts';
@@ -74,10 +74,10 @@ export function OnlineItemView({ item, onPut, onClose }: OnlineItemViewProps) {
 function Facts({ item }: { item: OnlineLibraryListItem & Partial<OnlineLibraryItem> }) {
   const { t, i18n } = useTranslation('library');
   const { size, finish } = sizeAndFinishLabels(item);
-  const { priceKrw, unit, productName, contactName, contactInfo, description } = item;
-  const price = priceKrw && t('online.price', { price: priceKrw.toLocaleString(i18n.language), unit: unit ?? '' });
+  const { priceKrw, unit, contactName, contactInfo, description } = item;
+  const price = priceKrw && t('online.price', { price: priceKrw.toLocaleString(i18n.language), unit: unitLabel(unit) });
   const facts: [string, ReactNode][] = [
-    [t('online.facts.product'), productName],
+    [t('online.facts.product'), productLabel(item)],
     [t('online.facts.brand'), brandLabel(item)],
     [t('online.facts.size'), size],
     [t('online.facts.finish'), finish],

@@ -1,7 +1,9 @@
 /** Describes a material by its appearance, size and finish. */
+
+import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import { facetValues, type MaterialFacet } from '../../../shared/library/online/materialAttributes.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
-import { type TextKey, textOf } from '../../locales/index.ts';
+import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 
 type Material = Pick<OnlineLibraryListItem, 'name'> &
   Partial<Pick<OnlineLibraryListItem, 'sourceTags' | 'sizeWidthMm' | 'sizeHeightMm' | 'sizeBasis' | 'finish'>> & {
@@ -37,6 +39,16 @@ export function materialDisplayName(item: Material, kind: string): string {
   const [brightness, color, pattern] = [labels('brightness'), labels('color'), labels('pattern')];
   if (!brightness && !color && !pattern) return item.name ?? '';
   return [[brightness, color, kind].filter(Boolean).join(' '), pattern].filter(Boolean).join(' · ');
+}
+
+/** Many products have the same name as their item, and then also its translation. */
+export function productLabel(item: Pick<OnlineLibraryListItem, 'name' | 'productName' | 'tags'>): string | null {
+  return item.productName === item.name ? onlineItemName(item, i18n.language) : item.productName;
+}
+
+export function unitLabel(unit: string | null | undefined): string {
+  const key: string = `library:online.units.${unit}`;
+  return i18n.exists(key) ? textOf(key as TextKey) : (unit ?? '');
 }
 
 /** The samples of the local development cloud are not real products and are labeled as samples. */

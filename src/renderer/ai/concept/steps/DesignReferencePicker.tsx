@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { groupFolders } from '../../../../shared/library/online/folderGroups.ts';
+import { onlineItemName } from '../../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
@@ -26,7 +27,9 @@ export function DesignReferencePicker({ editor, onClose }: DesignReferencePicker
   const [isTaking, setTaking] = useState(false);
   const items = loaded.status === 'ready' ? loaded.value : [];
 
-  async function take({ id, name, updatedAt }: OnlineLibraryListItem): Promise<void> {
+  async function take(chosen: OnlineLibraryListItem): Promise<void> {
+    const { id, updatedAt } = chosen;
+    const name = onlineItemName(chosen, i18n.language);
     setTaking(true);
     try {
       const [{ item }, { assetId }] = await Promise.all([
@@ -55,7 +58,7 @@ export function DesignReferencePicker({ editor, onClose }: DesignReferencePicker
         <PictureGrid
           pictures={items.map((item) => ({
             key: item.id,
-            name: item.name,
+            name: onlineItemName(item, i18n.language),
             picture: <ItemPicture item={item} />,
             pick: () => void (isTaking || take(item)),
           }))}

@@ -3,8 +3,10 @@ import { BoxSelect, SearchX } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { onlineItemName } from '../../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
 import { createPromiseCache, invokeMain } from '../../../bridge/index.ts';
+import { i18n } from '../../../locales/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { Button, Message, SearchField, Select, SkeletonTiles } from '../../../ui/index.ts';
 import { PictureGrid } from '../../kit/source/PictureGrid.tsx';
@@ -94,7 +96,10 @@ export function CatalogItems({ kind, search = '', onPick }: CatalogItemsProps) {
     return () => clearTimeout(timer);
   }, [loaded, retry]);
   const items = useMemo(() => {
-    const all = loaded.status === 'ready' ? loaded.value : [];
+    const all = (loaded.status === 'ready' ? loaded.value : []).map((each) => ({
+      ...each,
+      item: { ...each.item, name: onlineItemName(each.item, i18n.language) },
+    }));
     const words = search.trim().toLowerCase();
     const isFound = ({ name, tags }: OnlineLibraryListItem) =>
       [name, ...tags].some((text) => text.toLowerCase().includes(words));
