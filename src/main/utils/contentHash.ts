@@ -30,3 +30,18 @@ export async function sha256OfFile(path: string): Promise<string> {
     hash.update(piece.subarray(0, bytesRead));
   }
 }
+
+/** Returns whether the file contains exactly these bytes. Comparing is several times faster than hashing the file. */
+export async function isFileContent(path: string, bytes: Uint8Array): Promise<boolean> {
+  await using file = await files.open(path, 'r');
+  if ((await file.stat()).size !== bytes.length) return false;
+  const piece = Buffer.allocUnsafeSlow(Math.min(SLICE_BYTES, bytes.length));
+  let compared = 0;
+  while (compared < bytes.length) {
+    const { bytesRead } = await file.read(piece, 0, piece.length);
+    const expected = bytes.subarray(compared, compared + bytesRead);
+    if (bytesRead === 0 || !piece.subarray(0, bytesRead).equals(expected)) return false;
+    compared += bytesRead;
+  }
+  return true;
+}

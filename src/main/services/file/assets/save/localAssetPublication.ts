@@ -5,7 +5,7 @@
 import { randomBytes } from 'node:crypto';
 import { createKeyedQueue } from '../../../../../shared/async/keyedQueue.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
-import { sha256Of, sha256OfFile } from '../../../../utils/contentHash.ts';
+import { isFileContent, sha256Of } from '../../../../utils/contentHash.ts';
 import { durableFiles } from '../../../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 
@@ -31,13 +31,13 @@ export async function publishLocalAssetAtomically(publication: LocalAssetPublica
   await publications.run(durableFiles.pathKey(filePath), () => publish(publication));
 }
 
-async function publish({ filePath, buffer, expectedAssetId }: LocalAssetPublication): Promise<void> {
+async function publish({ filePath, buffer }: LocalAssetPublication): Promise<void> {
   const status = await durableFiles.statusOf(filePath);
   if (status && !status.isFile()) throw codedError('asset_local_publish_target_unsafe');
-  if (status?.size === buffer.length && (await sha256OfFile(filePath)) === expectedAssetId) return;
+  if (status?.size === buffer.length && (await isFileContent(filePath, buffer))) return;
   if (status) await quarantine(filePath);
   await durableFiles.replace(filePath, buffer);
-  if ((await sha256OfFile(filePath)) !== expectedAssetId) throw codedError('asset_local_publish_verify_failed');
+  if (!(await isFileContent(filePath, buffer))) throw codedError('asset_local_publish_verify_failed');
 }
 
 async function requireSafeParent(filePath: string, expectedParentPath: string): Promise<void> {
