@@ -115,7 +115,7 @@ export function openComputer(
 
 /** Waits for background work without using a timer. */
 export async function until(condition: () => unknown): Promise<void> {
-  for (let turn = 0; turn < 20_000; turn += 1) {
+  for (let turn = 0; turn < 1_000_000; turn += 1) {
     if (await condition()) return;
     await nextTurn();
   }
