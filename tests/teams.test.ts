@@ -164,7 +164,7 @@ test('shares boards and images with a member until the member is removed', async
   const slidesArrived = async () => {
     // The card may be outside the window, where nothing is rendered.
     await button(mina.page, '화면에 맞추기').click();
-    return mina.page.getByText(/^(열면 내려받아요|1쪽)$/).count();
+    return mina.page.getByText(/^(열면 다운로드돼요|1쪽)$/).count();
   };
   await expect.poll(slidesArrived, SOON).toBe(1);
 
@@ -185,7 +185,7 @@ test('shares boards and images with a member until the member is removed', async
   await jun.page.getByRole('menuitem', { name: '팀에서 내보내기' }).click();
   await button(jun.page, '내보내기').last().click();
   await expect.poll(() => peopleBeside(jun, boardId), AT_ONCE).toEqual([]);
-  await mina.page.getByText('보드가 삭제됐거나 접근 권한이 없어져 닫았어요.').waitFor();
+  await mina.page.getByText('더 이상 ‘스튜디오’ 팀의 팀원이 아니어서 보드를 닫았어요.').waitFor();
   await textOnBoard(mina.page, 'floor').waitFor({ state: 'detached' });
   expect(await teamProjects(mina)).toEqual([]);
   expect(await readBoard(mina, boardId)).toBeNull();

@@ -1,17 +1,17 @@
 /** Open boards as tabs of the top bar. Closing one saves its board first. */
 import { isBoardReadOnly } from '../../shared/board/access/boardAccessMode.ts';
 import { resolveBoardAuthority } from '../../shared/board/access/boardAuthority.ts';
-import type { BoardRecord } from '../../shared/board/records.ts';
 import { codeOf } from '../../shared/errors/codedError.ts';
 import { i18n } from '../locales/index.ts';
 import { openPage, type Place, placeOf } from '../platform/pages/navigation.ts';
 import { showTopBarTabs, type TopBarTab } from '../platform/topBarTabs.ts';
-import { addToast } from '../ui/index.ts';
+import { addToast, dismissToast } from '../ui/index.ts';
 import { projectRightsOf } from './access/editRights.ts';
 import { renameProject } from './commands/projectCommands.ts';
+import { teamNameOf } from './folderNames.ts';
 import { openBoards, projectActions, projects } from './index.ts';
 import { stampLastOpened } from './state/projectChanges.ts';
-import { findBoard, type ProjectsState } from './state/projectsState.ts';
+import { findBoard, type PlacedBoard, type ProjectsState } from './state/projectsState.ts';
 import { lostTeamBoards, planTabClose, withTab } from './state/tabPlans.ts';
 import type { OpenTab } from './state/tabSession.ts';
 
@@ -26,6 +26,8 @@ export function leaveBoard(boardId: string): void {
 export function showBoardTab(boardId: string): void {
   const state = projects.store.getState();
   const place = findBoard(state.projects, boardId);
+  // The user may have been invited again.
+  if (place) dismissToast(lostAccessKey(boardId));
   if (!place || (state.currentBoardId === boardId && state.openTabs.some((tab) => tab.boardId === boardId))) return;
   const front = { currentProjectId: place.project.id, currentBoardId: boardId };
   projects.commitProjectState(
@@ -72,8 +74,8 @@ export function followTabs(): () => void {
     if (state.openTabs !== before.openTabs || state.projects !== before.projects) show(state);
     if (state.projects === before.projects) return;
     const lost = lostTeamBoards(before, state);
-    for (const board of lost) void closeLostBoard(board);
-    if (!lost.some(({ id }) => id === placeOf(location.hash).params.id)) leaveLostDocuments(before, state);
+    for (const place of lost) void closeLostBoard(place, state);
+    if (!lost.some(({ board }) => board.id === placeOf(location.hash).params.id)) leaveLostDocuments(before, state);
   });
   addEventListener('hashchange', refresh);
   return () => {
@@ -83,9 +85,25 @@ export function followTabs(): () => void {
   };
 }
 
+const teamsBeingLeft = new Set<string>();
+
+/** Runs a request to leave a team. The boards of the team then close without a notice, because the user knows why. */
+export async function closeTeamWithoutNotice<Result>(
+  organizationId: string,
+  leave: () => Promise<Result>,
+): Promise<Result> {
+  teamsBeingLeft.add(organizationId);
+  try {
+    return await leave();
+  } finally {
+    teamsBeingLeft.delete(organizationId);
+  }
+}
+
 /** Closes a board that the user can't access any more, together with its pages and slides. */
-async function closeLostBoard({ id, name }: BoardRecord): Promise<void> {
-  showLostAccessNotice(name);
+async function closeLostBoard(place: PlacedBoard, now: Pick<ProjectsState, 'projects'>): Promise<void> {
+  const { id } = place.board;
+  showLostAccessNotice(place, now);
   await closeBoardTab(id);
   if (placeOf(location.hash).params.id === id) openPage('home');
 }
@@ -98,13 +116,21 @@ function leaveLostDocuments(before: Pick<ProjectsState, 'projects'>, now: Pick<P
   const { route, params } = placeOf(location.hash);
   const place = route === 'board' ? null : findBoard(before.projects, params.id);
   if (!place || !isBoardReadOnly(place.board) || findBoard(now.projects, params.id)) return;
-  showLostAccessNotice(place.board.name);
+  showLostAccessNotice(place, now);
   openPage('home');
 }
 
-function showLostAccessNotice(name: string): void {
-  addToast({ type: 'warning', title: name, message: i18n.t('common:board.accessEnded'), duration: 0 });
+function showLostAccessNotice({ board, project }: PlacedBoard, { projects: left }: Pick<ProjectsState, 'projects'>) {
+  const { organizationId } = project;
+  if (organizationId && teamsBeingLeft.has(organizationId)) return;
+  const isTeamGone = organizationId && !left.some((folder) => folder.organizationId === organizationId);
+  const message = isTeamGone
+    ? i18n.t('common:board.teamEnded', { team: teamNameOf(project) })
+    : i18n.t('common:board.accessEnded');
+  addToast({ type: 'warning', title: board.name, message, duration: 0, replaceKey: lostAccessKey(board.id) });
 }
+
+const lostAccessKey = (boardId: string) => `lost-access:${boardId}`;
 
 function tabOf({ boardId }: OpenTab, folders: ProjectsState['projects']): TopBarTab[] {
   const place = findBoard(folders, boardId);

@@ -1,7 +1,7 @@
 /** Plans how the tabs change when a board is closed, deleted, moved or created. The caller commits the plan. */
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
-import { findBoard } from './projectsState.ts';
+import { findBoard, type PlacedBoard } from './projectsState.ts';
 import { normalizeOpenTabs, type OpenTab } from './tabSession.ts';
 
 interface Front {
@@ -135,11 +135,11 @@ export function withTab(openTabs: readonly OpenTab[], tab: OpenTab): readonly Op
 export function lostTeamBoards(
   before: Pick<Front, 'openTabs'> & { projects: Projects },
   now: Pick<Front, 'openTabs'> & { projects: Projects },
-): BoardRecord[] {
+): PlacedBoard[] {
   return now.openTabs.flatMap(({ boardId }) => {
     const place = findBoard(before.projects, boardId);
     const isLost = place && isTeamProjectAccess(place.project) && !findBoard(now.projects, boardId);
-    return isLost ? [place.board] : [];
+    return isLost ? [place] : [];
   });
 }
 

@@ -4,6 +4,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
+import { closeTeamWithoutNotice } from '../../project/tabs.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import { closeTeamDialog, openTeamDialog } from './teamDialogState.ts';
 
@@ -91,7 +92,13 @@ export async function leaveTeam({ organizationId, name }: TeamOrganization, user
     confirmLabel: i18n.t('team:leave.confirm'),
     danger: true,
   });
-  if (!isAgreed || !(await changeTeam(() => teams.remove(organizationId, userId)))) return;
+  if (!isAgreed) return;
+  const hasLeft = await closeTeamWithoutNotice(organizationId, async () => {
+    if (!(await changeTeam(() => teams.remove(organizationId, userId)))) return false;
+    await syncSupabaseProjects();
+    return true;
+  });
+  if (!hasLeft) return;
   closeTeamDialog();
   addToast({ message: i18n.t('team:leave.done', { name }) });
 }
