@@ -1,4 +1,5 @@
 /** Cards on boards that represent pages and sheets. */
+import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { buildNodeId } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS, type BoardNodeType } from '../../../../shared/board/nodes/nodeKinds.ts';
@@ -50,14 +51,23 @@ export function createCards<Document extends CardDocument>(
   /** Cards to add when their board opens, by board id. */
   const cardsToPlace = new Map<string, Document[]>();
 
-  function place(canvas: BoardCanvasCore, document: Document, about?: Point): void {
-    const position = findFreePlace(canvas, BOARD_NODE_KINDS[type].size, about);
+  /** Returns the area of the card. */
+  function place(canvas: BoardCanvasCore, document: Document, about?: Point): Rect {
+    const { size } = BOARD_NODE_KINDS[type];
+    const position = findFreePlace(canvas, size, about);
     const node = create(document, { position, boardId: document.boardId ?? canvas.board.boardId });
     if (node) addNode(canvas, node);
+    return { ...position, ...size };
+  }
+
+  /** For cards that the user has just chosen. The next free place can be outside the window. */
+  function placeAndShow(canvas: BoardCanvasCore, document: Document): void {
+    canvas.viewport.show(place(canvas, document));
   }
 
   return {
     place,
+    placeAndShow,
 
     placeOnBoard(document: Document & { boardId: string }, canvas: string | null = null): void {
       const { boardId } = document;
@@ -67,7 +77,7 @@ export function createCards<Document extends CardDocument>(
 
     placeWanted(canvas: BoardCanvasCore): void {
       const { boardId } = canvas.board;
-      for (const document of cardsToPlace.get(boardId) ?? []) place(canvas, document);
+      for (const document of cardsToPlace.get(boardId) ?? []) placeAndShow(canvas, document);
       cardsToPlace.delete(boardId);
     },
   };

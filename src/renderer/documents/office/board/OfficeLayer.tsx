@@ -53,7 +53,7 @@ function OfficeDialog({ canvas }: { canvas: BoardCanvasCore }) {
   const { status, rows, retry } = useOfficeList(boardId);
   const place = (file: AddedFile | null) => {
     close();
-    if (file) officeCards.place(canvas, file);
+    if (file) officeCards.placeAndShow(canvas, file);
   };
   const create = (kind: 'docx' | 'hwpx') => void createOfficeFile(boardId, kind).then(place);
   const ways = () => [

@@ -52,7 +52,7 @@ function SheetDialog({ canvas }: { canvas: BoardCanvasCore }) {
   const { status, rows, retry } = useSheetRows(boardId);
   const place = (sheet: { id: string; title: string }) => {
     close();
-    sheetCards.place(canvas, sheet);
+    sheetCards.placeAndShow(canvas, sheet);
   };
   const create = () => {
     close();

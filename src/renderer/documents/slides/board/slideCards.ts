@@ -63,10 +63,14 @@ export function placeSlides(
   { id: documentId, title, boardId }: PlacedSlides,
   about?: Point,
 ): void {
-  const position = findFreePlace(canvas, BOARD_NODE_KINDS.slideDocumentNode.size, about);
+  const { size } = BOARD_NODE_KINDS.slideDocumentNode;
+  const position = findFreePlace(canvas, size, about);
   const projectId = boardId || canvas.board.boardId;
   const node = createSlideDocumentNode({ documentId, boardId: projectId, title, position, selected: false });
-  if (node) addNode(canvas, node);
+  if (!node) return;
+  addNode(canvas, node);
+  // The next free place can be outside the window.
+  canvas.viewport.show({ ...position, ...size });
 }
 
 /** Cards to add when their board opens, by board id. */
