@@ -182,7 +182,12 @@ function changeBrush(parts: EditorParts, direction: 1 | -1, isHardness: boolean)
   setToolOptions(tool, { size: Math.min(2000, Math.max(1, size + step * direction)) });
 }
 
-/** The key 5 sets 50 %, and 0 sets 100 %. */
-function changeOpacity(parts: EditorParts, digit: number): void {
-  setToolOptions(brushInHand(parts), { opacity: digit ? digit * 10 : 100 });
+/** The key 5 sets 50 %, and 0 sets 100 %. If the tool has no opacity, it applies to the layer. */
+function changeOpacity({ editor, layers }: EditorParts, digit: number): void {
+  const { tool } = editor.ui.getState();
+  const percent = digit ? digit * 10 : 100;
+  const layer = editor.activeLayer();
+  if (tool === 'brush' || tool === 'eraser' || tool === 'clone' || tool === 'fill' || tool === 'gradient') {
+    setToolOptions(tool, { opacity: percent });
+  } else if (layer && !editor.isReadOnly) layers.patch(layer.id, { opacity: percent / 100 }, 'opacity');
 }
