@@ -6,6 +6,7 @@ import { Button, Checkbox, Select } from '../../ui/index.ts';
 import { useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import { toolOf } from '../tools/toolList.ts';
 import { setToolOptions, type ToolOptions, toolOptions } from '../tools/toolOptions.ts';
+import { chooseCropRatio } from '../tools/viewTools.ts';
 import { Amount } from './Amount.tsx';
 import styles from './OptionBar.module.css';
 import { TextOptions } from './TextOptions.tsx';
@@ -219,6 +220,7 @@ const RATIOS = ['1:1', '4:3', '3:2', '16:9', '3:4', '2:3', '9:16'];
 
 function CropOptions() {
   const { t } = useTranslation('imageEditor');
+  const { editor } = useImageEditor();
   const { ratio } = useStore(toolOptions).crop;
   return (
     <>
@@ -229,7 +231,7 @@ function CropOptions() {
         size="sm"
         data={[{ value: 'free', label: t('crop.free') }, ...RATIOS.map((value) => ({ value, label: value }))]}
         value={ratio || 'free'}
-        onChange={(next) => setToolOptions('crop', { ratio: next === 'free' ? '' : (next ?? '') })}
+        onChange={(next) => chooseCropRatio(editor, next === 'free' ? '' : (next ?? ''))}
       />
       <span className={styles.hint}>{t('crop.hint')}</span>
     </>

@@ -6,7 +6,7 @@ import { pickDocumentColor } from '../document/documentActions.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { shiftLayer } from '../editor/layerEdits.ts';
 import { draggedBox, type StartGesture, type ToolPoint } from './gesture.ts';
-import { toolOptions } from './toolOptions.ts';
+import { setToolOptions, toolOptions } from './toolOptions.ts';
 
 const startHand: StartGesture = (editor, start) => {
   const { view: first } = editor.ui.getState();
@@ -89,6 +89,18 @@ function cropBox(start: ToolPoint, to: ToolPoint): Rect {
   // The corner where the drag started stays fixed.
   const y = ratio && to.y < start.y ? box.y + box.height - height : box.y;
   return { x: box.x, y, width, height };
+}
+
+/** Also applies the ratio to the current crop frame, which shrinks around its center. */
+export function chooseCropRatio(editor: ImageEditor, text: string): void {
+  setToolOptions('crop', { ratio: text });
+  const { crop } = editor.ui.getState();
+  const ratio = ratioOf(text);
+  if (!crop || !ratio) return;
+  const width = Math.max(1, Math.round(Math.min(crop.width, crop.height * ratio)));
+  const height = Math.max(1, Math.round(width / ratio));
+  const [x, y] = [crop.x + (crop.width - width) / 2, crop.y + (crop.height - height) / 2];
+  editor.ui.setState({ crop: { x: Math.round(x), y: Math.round(y), width, height } });
 }
 
 /** Converts "16:9" to a number. Returns null for any aspect ratio. */
