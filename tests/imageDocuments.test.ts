@@ -4,6 +4,7 @@
  */
 import { writePsdBuffer } from 'ag-psd';
 import type { Page } from 'playwright-core';
+import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
 import { boxWhenStill, openCloud, openProgram } from './support/screens.ts';
@@ -98,6 +99,23 @@ test('shows a message for a damaged Photoshop file', async () => {
   await openEditor(page);
   await openFile(page, 'damaged.psd', psdFile().subarray(0, 400));
   await page.getByRole('alert').getByText(/PSD/).waitFor(SOON);
+});
+
+test('opens an unedited picture again after a reload, without a working copy', async () => {
+  await openEditor(page);
+  await page.locator('#project-home-imageEditor-start-pictures').click();
+  await page.getByText('내 컴퓨터', { exact: true }).click();
+  const buffer = await sharp({ create: { width: 900, height: 600, channels: 3, background: '#c8b090' } })
+    .png()
+    .toBuffer();
+  await page.locator('input[type=file]').setInputFiles({ name: '벽지.png', mimeType: 'image/png', buffer });
+  const layer = page.locator('[data-layer]').getByText('벽지');
+  await layer.waitFor(SOON);
+  await page.reload();
+  await layer.waitFor(SOON);
+  await openEditor(page);
+  await page.locator('#project-home-imageEditor-start-file').waitFor(SOON);
+  expect(await copies()).toEqual([]);
 });
 
 /** Returns the red, green and blue values at a point of the displayed document. */

@@ -6,6 +6,8 @@ export interface OpenDocument {
   document: EditorDocument;
   /** Resolves with true when all changes so far are saved on this computer. */
   keep: () => Promise<boolean>;
+  /** Also saves a document without changes, unless the server has it. */
+  keepUnedited: () => Promise<boolean>;
 }
 
 export const openDocuments = createStore<ReadonlyMap<string, OpenDocument>>(() => new Map());

@@ -13,6 +13,7 @@ import { contentBoxes } from '../editor/hitLayers.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { shiftLayer } from '../editor/layerEdits.ts';
 import { aiPanel } from './aiPanelState.ts';
+import { openDocuments } from './openDocuments.ts';
 import { buildPlacementRecord, type DocumentTarget, type EditorRun, type Placement } from './sentRuns.ts';
 
 export const DOCUMENT_DESTINATION = 'imageLayer';
@@ -87,6 +88,8 @@ function send(
     run: cloneBoardRecord({ ...run }) as PlainRecord,
     place: cloneBoardRecord({ ...buildPlacementRecord(placement) }) as PlainRecord,
   };
+  // The result needs its document, even if the user leaves the picture without editing it.
+  void openDocuments.getState().get(target.docId)?.keepUnedited();
   return startRun({
     tool,
     settings,

@@ -54,6 +54,8 @@ export interface ImageDocSession {
   state: StoreApi<SessionState>;
   /** Resolves with true when all changes so far are saved on this computer. */
   keep(): Promise<boolean>;
+  /** Also writes a working copy of an unedited picture, for results of AI runs that arrive after it was closed. */
+  keepUnedited(): Promise<boolean>;
   /** Returns false if the save failed; `state` contains the reason. */
   save(): Promise<boolean>;
   /**
@@ -75,10 +77,19 @@ const PREVIEW_SIDE = 2048;
 const MAX_ATTEMPTS = 20;
 const SMALL_PREVIEW_SIDE = 320;
 
+interface NewDocumentOptions extends SessionOptions {
+  /** True if the document only contains a stored picture. It needs no working copy until it is edited. */
+  isStoredPicture: boolean;
+}
+
 /** Opens a document that was never saved, for example an imported one. */
-export function openNewDocument(doc: ImageDocument, canvases: Iterable<SurfaceTriple>, options: SessionOptions) {
+export function openNewDocument(
+  doc: ImageDocument,
+  canvases: Iterable<SurfaceTriple>,
+  { isStoredPicture, ...options }: NewDocumentOptions,
+) {
   void tidyUp();
-  return startSession({ doc, canvases, baseSaveId: null, isChanged: true }, options);
+  return startSession({ doc, canvases, baseSaveId: null, isChanged: true, isKept: isStoredPicture }, options);
 }
 
 /**
@@ -110,7 +121,7 @@ async function openLatest(docId: string, options: SessionOptions): Promise<Image
   const saved = await loadImageDoc(boardId, docId);
   if (!saved) return null;
   const pixels = await readSurfaces(saved.doc, { readTile: readPicture, ...(onProgress && { onProgress }) });
-  return startSession({ doc: saved.doc, ...pixels, baseSaveId: saved.saveId, isChanged: false }, options);
+  return startSession({ doc: saved.doc, ...pixels, baseSaveId: saved.saveId, isChanged: false, isKept: true }, options);
 }
 
 async function openDraft(draft: ImageEditorDraft, options: SessionOptions): Promise<ImageDocSession> {
@@ -132,7 +143,16 @@ async function openDraft(draft: ImageEditorDraft, options: SessionOptions): Prom
     fileName: options.fileName || draft.fileName,
   };
   return startSession(
-    { doc, ...pixels, unsaved: tiles, baseSaveId, attempts, isChanged: true, earlier: { draftSeq, packs } },
+    {
+      doc,
+      ...pixels,
+      unsaved: tiles,
+      baseSaveId,
+      attempts,
+      isChanged: true,
+      isKept: true,
+      earlier: { draftSeq, packs },
+    },
     { ...options, ...place },
   );
 }
@@ -145,11 +165,13 @@ interface Opened {
   baseSaveId: string | null;
   attempts?: readonly string[];
   isChanged: boolean;
+  /** True if nothing would be lost without a new working copy. */
+  isKept: boolean;
   earlier?: { draftSeq: number; packs: readonly TilePack[] };
 }
 
 function startSession(opened: Opened, options: SessionOptions): ImageDocSession {
-  const { doc, canvases, saved, unsaved, baseSaveId, isChanged, earlier } = opened;
+  const { doc, canvases, saved, unsaved, baseSaveId, isChanged, isKept, earlier } = opened;
   const { boardId, nodeId, fileName, upload, showOnBoard } = options;
   const { docId } = doc;
   const editor = createEditorDocument(doc, canvases);
@@ -160,13 +182,13 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
     status: isChanged ? 'unsaved' : 'saved',
     progress: null,
     errorCode: null,
-    isKept: !isChanged || earlier !== undefined,
+    isKept,
   }));
   let base = baseSaveId;
   let attempts = opened.attempts ?? [];
   /** The revision of the editor that was saved last. */
   let savedRevision = isChanged ? -1 : 0;
-  let keptRevision = state.getState().isKept ? 0 : -1;
+  let keptRevision = isKept ? 0 : -1;
   const revisionNow = () => editor.state.getState().revision;
   const autosave = createDebouncedRun(() => void keep(), KEEP_TIMES);
 
@@ -175,7 +197,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
     state.setState(({ status }) => ({ status: status === 'saved' ? 'unsaved' : status, isKept: false }));
     autosave.schedule();
   });
-  if (!state.getState().isKept) autosave.schedule();
+  if (!isKept) autosave.schedule();
 
   const drawSmallPreview = () => pictureOf(editor, SMALL_PREVIEW_SIDE, 'image/png');
   const writeCopy = ({ doc }: DocumentTiles) => copy.write(doc, { saveId: base, attempts }, drawSmallPreview);
@@ -265,6 +287,10 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
     editor,
     state,
     keep,
+    keepUnedited() {
+      if (revisionNow() === 0) keptRevision = -1;
+      return keep();
+    },
     save: async () => (await send(false)) !== null,
     saveAsCopy: async () => (await send(true))?.docId ?? null,
     setAside() {

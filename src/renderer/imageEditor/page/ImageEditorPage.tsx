@@ -12,7 +12,7 @@ import { Button, Message, Progress, Select } from '../../ui/index.ts';
 import { StartScreen } from '../start/StartScreen.tsx';
 import styles from './ImageEditorPage.module.css';
 import { OpenedDocument } from './OpenedDocument.tsx';
-import { openDocument, openInEditor } from './openRequests.ts';
+import { openDocument, openInEditor, pictureOfParams, pictureParams } from './openRequests.ts';
 import { type DocumentOpening, useDocumentSession } from './useDocumentSession.ts';
 
 /**
@@ -52,9 +52,11 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
   const session = board.status === 'open' ? board.session : null;
   useEffect(() => () => leaveBoard(boardId ?? ''), [boardId]);
   const { document: docId, node: nodeId, name, open } = params;
-  const { opening, retry } = useDocumentSession({ boardId, docId, nodeId, name, open }, session);
+  const address = { boardId, docId, nodeId, name, open, picture: pictureOfParams(params) };
+  const { opening, retry } = useDocumentSession(address, session);
   const openedId = opening.status === 'open' ? opening.session.docId : null;
   const openedName = opening.status === 'open' ? opening.name : '';
+  const openedPicture = opening.status === 'open' ? opening.picture : null;
   const place = { boardId, canvasId };
 
   const isNew = opening.status === 'open' && opening.request !== null && opening.request === open;
@@ -64,9 +66,15 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
   useEffect(() => {
     if (!openedId || !isNew) return;
     const { open: _, ...kept } = params;
-    const address = { ...kept, ...(boardId && { id: boardId }), ...(openedName && { name: openedName }) };
-    location.replace(pageLink('imageEditor', { ...address, document: openedId }));
-  }, [openedId, openedName, isNew, boardId, params]);
+    const address = {
+      ...kept,
+      document: openedId,
+      ...(boardId && { id: boardId }),
+      ...(openedName && { name: openedName }),
+      ...(openedPicture && pictureParams(openedPicture)),
+    };
+    location.replace(pageLink('imageEditor', address));
+  }, [openedId, openedName, openedPicture, isNew, boardId, params]);
 
   if (opening.status === 'none') {
     return (
@@ -97,6 +105,7 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
       <OpenedDocument
         key={opening.session.docId}
         {...opening}
+        isStoredPicture={opening.picture !== null}
         place={place}
         isReadOnly={session?.viewOnly !== null && session !== null}
         back={linkBack({ boardId, canvasId })}

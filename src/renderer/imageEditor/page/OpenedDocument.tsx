@@ -83,7 +83,7 @@ export function OpenedDocument(props: OpenedDocumentProps) {
             </span>
           </>
         }
-        end={<SaveControls session={session} isReadOnly={isReadOnly} onSave={save} />}
+        end={<SaveControls session={session} isStoredPicture={isStoredPicture} isReadOnly={isReadOnly} onSave={save} />}
         notices={<Notices session={session} left={left} place={place} />}
         fileMenu={fileMenu}
         onSave={save}
@@ -98,6 +98,13 @@ export function OpenedDocument(props: OpenedDocumentProps) {
   );
 }
 
+/** Returns true for a picture that was only opened. Nothing is lost if the user leaves without saving it. */
+function useIsUntouched(session: ImageDocSession, isStoredPicture: boolean): boolean {
+  const { status, errorCode } = useStore(session.state);
+  const isEdited = useStore(session.editor.state, ({ revision }) => revision > 0);
+  return isStoredPicture && !isEdited && status === 'unsaved' && errorCode === null;
+}
+
 interface BackLinkProps {
   to: string;
   session: ImageDocSession;
@@ -108,9 +115,8 @@ interface BackLinkProps {
 /** The changes are already saved on this computer, but the board only shows the last save. */
 function BackLink({ to, session, isStoredPicture, isReadOnly }: BackLinkProps) {
   const { t } = useTranslation('imageEditor');
-  const { status, errorCode } = useStore(session.state);
-  const isEdited = useStore(session.editor.state, ({ revision }) => revision > 0);
-  const hasNothingToSave = isStoredPicture && !isEdited && errorCode === null;
+  const { status } = useStore(session.state);
+  const isUntouched = useIsUntouched(session, isStoredPicture);
   const [isAsking, setAsking] = useState(false);
   const leave = () => location.assign(to);
   return (
@@ -121,7 +127,7 @@ function BackLink({ to, session, isStoredPicture, isReadOnly }: BackLinkProps) {
           href={to}
           aria-label={t('backToBoard')}
           onClick={(event) => {
-            if (status !== 'unsaved' || isReadOnly || hasNothingToSave) return;
+            if (status !== 'unsaved' || isReadOnly || isUntouched) return;
             event.preventDefault();
             setAsking(true);
           }}
@@ -154,25 +160,29 @@ function BackLink({ to, session, isStoredPicture, isReadOnly }: BackLinkProps) {
 
 interface SaveControlsProps {
   session: ImageDocSession;
+  isStoredPicture: boolean;
   isReadOnly: boolean;
   onSave: () => void;
 }
 
-function SaveControls({ session, isReadOnly, onSave }: SaveControlsProps) {
+function SaveControls({ session, isStoredPicture, isReadOnly, onSave }: SaveControlsProps) {
   const { t } = useTranslation('imageEditor');
   const { status, progress, errorCode, isKept } = useStore(session.state);
+  const isUntouched = useIsUntouched(session, isStoredPicture);
   if (isReadOnly) return <span className={styles.status}>{t('save.readOnly')}</span>;
   const percent = progress?.total ? Math.round((progress.done / progress.total) * 100) : null;
   const state = errorCode && status === 'unsaved' ? 'failed' : status;
   const hint = status === 'unsaved' ? t(isKept ? 'save.kept' : 'save.notKept') : t(`save.${state}`);
   return (
     <>
-      <Tip label={hint}>
-        <span className={styles.status} role="status" data-save-state={state} data-kept={isKept}>
-          {t(`save.${state}`)}
-          {percent !== null && ` ${percent}%`}
-        </span>
-      </Tip>
+      {!isUntouched && (
+        <Tip label={hint}>
+          <span className={styles.status} role="status" data-save-state={state} data-kept={isKept}>
+            {t(`save.${state}`)}
+            {percent !== null && ` ${percent}%`}
+          </span>
+        </Tip>
+      )}
       <Button
         size="sm"
         variant="primary"

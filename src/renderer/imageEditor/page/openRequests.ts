@@ -32,6 +32,19 @@ export function openDocument(
   openPage('imageEditor', { ...addressOf(place), document: docId, ...(node && { node }), ...(name && { name }) });
 }
 
+/**
+ * Part of the address of a picture that was opened as a document. The picture has no working copy until it is edited,
+ * so it is opened again after a reload.
+ */
+export function pictureParams({ assetId, boardId, nodeId }: SourcePicture): Record<string, string> {
+  return { picture: assetId, ...(boardId && { pictureBoard: boardId }), ...(nodeId && { pictureNode: nodeId }) };
+}
+
+export function pictureOfParams(params: Readonly<Record<string, string>>): SourcePicture | null {
+  const { picture, pictureBoard = null, pictureNode = null, name = '' } = params;
+  return picture ? { assetId: picture, boardId: pictureBoard, nodeId: pictureNode, name } : null;
+}
+
 function addressOf({ boardId, canvasId }: EditorPlace): Record<string, string> {
   return { ...(boardId && { id: boardId }), ...(canvasId && { canvas: canvasId }) };
 }

@@ -1,6 +1,7 @@
 /** Opens the document of the editor page, and closes it when the user leaves the page. */
 import { useEffect, useRef, useState } from 'react';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { savePicture } from '../../ai/run/storePicture.ts';
 import { openBoards } from '../../project/index.ts';
 import { accountAssets, createAccountAssets } from '../../project/pictures/accountAssets.ts';
@@ -18,6 +19,8 @@ export interface DocumentAddress {
   name?: string | undefined;
   /** The id of an `OpenRequest`. */
   open?: string | undefined;
+  /** The picture that the document was made from, if it is stored. */
+  picture: SourcePicture | null;
 }
 
 export type DocumentOpening =
@@ -29,7 +32,7 @@ export type DocumentOpening =
       session: ImageDocSession;
       name: string;
       left: NewContent['left'];
-      isStoredPicture: boolean;
+      picture: SourcePicture | null;
       /** The id of the `OpenRequest` from which the document was created. */
       request: string | null;
     };
@@ -47,8 +50,8 @@ interface OpenedSession {
   session: ImageDocSession;
   name: string;
   left: NewContent['left'];
-  /** The document was made from a picture that is stored already, so nothing is lost until somebody edits it. */
-  isStoredPicture: boolean;
+  /** The stored picture that the document was made from. Nothing is lost until the user edits it. */
+  picture: SourcePicture | null;
 }
 
 /**
@@ -58,12 +61,11 @@ interface OpenedSession {
 const held = new Map<string, { opened: OpenedSession; holders: number; unregister: () => void }>();
 
 function hold(opened: OpenedSession): () => void {
-  const { session } = opened;
-  const { docId } = session;
+  const { docId, editor, keep, keepUnedited, close } = opened.session;
   const entry = held.get(docId) ?? {
     opened,
     holders: 0,
-    unregister: registerDocument(docId, { document: session.editor, keep: session.keep }),
+    unregister: registerDocument(docId, { document: editor, keep, keepUnedited }),
   };
   held.set(docId, entry);
   entry.holders += 1;
@@ -73,14 +75,14 @@ function hold(opened: OpenedSession): () => void {
       if (entry.holders > 0 || held.get(docId) !== entry) return;
       held.delete(docId);
       entry.unregister();
-      void session.close();
+      void close();
     });
   };
 }
 
 /** `board` is the board that shows the saves. It may still be loading. */
 export function useDocumentSession(address: DocumentAddress, board: BoardSession | null) {
-  const { boardId, docId, nodeId, name = '', open } = address;
+  const { boardId, docId, nodeId, name = '', open, picture } = address;
   const [opening, setOpening] = useState<DocumentOpening>(() =>
     docId || requestOf(open) ? { status: 'opening', progress: null } : { status: 'none' },
   );
@@ -105,7 +107,7 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
           setOpening((now) => (now.status === 'opening' ? { status: 'opening', progress: { done, total } } : now));
       };
       const options = optionsFor(shown, boardId, () => latestBoard.current, onProgress);
-      const opened = await openAny({ request, docId, shown, options, onProgress });
+      const opened = await openAny({ request, docId, picture, shown, options, onProgress });
       await opened?.session.editor.reduced.prepare(FIRST_ZOOM);
       if (!isCurrent) void opened?.session.close();
       else if (opened) show(opened);
@@ -132,20 +134,33 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
 interface Opening {
   request: OpenRequest | null;
   docId: string | undefined;
+  picture: SourcePicture | null;
   shown: Shown;
   options: (fileName: string) => SessionOptions;
   onProgress: (done: number, total: number) => void;
 }
 
-async function openAny({ request, docId, shown, options, onProgress }: Opening): Promise<OpenedSession | null> {
-  if (request) {
-    const { doc, canvases, name, left, besideNodeId } = await readRequest(request, onProgress);
-    Object.assign(shown, { besideNodeId, label: name });
-    const session = openNewDocument(doc, canvases, options(name));
-    return { session, name, left, isStoredPicture: request.kind === 'picture' };
-  }
-  const session = await openSavedDocument(docId ?? '', options(shown.label));
-  return session && { session, name: shown.label, left: null, isStoredPicture: false };
+async function openAny(opening: Opening): Promise<OpenedSession | null> {
+  const { request, docId = '', picture, shown, options } = opening;
+  if (request) return openRequested(request, opening);
+  const session = await openSavedDocument(docId, options(shown.label));
+  if (session) return { session, name: shown.label, left: null, picture: null };
+  // The picture was not edited before the window was reloaded.
+  return picture && openRequested({ kind: 'picture', picture }, opening);
+}
+
+async function openRequested(
+  request: OpenRequest,
+  { docId, shown, options, onProgress }: Opening,
+): Promise<OpenedSession> {
+  const { doc, canvases, name, left, besideNodeId } = await readRequest(request, onProgress);
+  Object.assign(shown, { besideNodeId, label: name });
+  const picture = request.kind === 'picture' ? request.picture : null;
+  const session = openNewDocument({ ...doc, docId: docId ?? doc.docId }, canvases, {
+    ...options(name),
+    isStoredPicture: picture !== null,
+  });
+  return { session, name, left, picture };
 }
 
 function optionsFor(
