@@ -36,6 +36,12 @@ const MAX_NAME_LENGTH = 256;
 /** Older than any saved page. */
 const EPOCH = new Date(0).toISOString();
 
+/**
+ * Page entries that are already valid, so that saving one page of a long document doesn't check all the others. They must
+ * not be modified.
+ */
+const validSummaries = new WeakMap<object, DrawingPageSummary>();
+
 export interface DrawingManifest extends RecordVersion {
   schemaVersion: typeof DRAWING_MULTI_PAGE_SCHEMA_VERSION;
   id: string;
@@ -135,7 +141,9 @@ function normalizePageList(pages: unknown): DrawingPageSummary[] {
 }
 
 function normalizePageSummary(value: LooseRecord, position: number): DrawingPageSummary {
-  return {
+  const known = validSummaries.get(value);
+  if (known?.order === position) return known;
+  const summary: DrawingPageSummary = {
     id: assertDrawingPageId(value.id),
     title: cleanText(value.title, `Page ${position + 1}`, MAX_TITLE_LENGTH),
     order: position,
@@ -144,6 +152,8 @@ function normalizePageSummary(value: LooseRecord, position: number): DrawingPage
     importBatchId: normalizeImportBatchId(value.importBatchId),
     ...normalizeDrawingPageReviewFields(value),
   };
+  validSummaries.set(summary, summary);
+  return summary;
 }
 
 function normalizeMasterSummary({ revision, updatedAt }: LooseRecord, now: string): DrawingMasterSummary {
