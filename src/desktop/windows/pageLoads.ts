@@ -72,7 +72,8 @@ export function createPageLoads(
 
   async function load(address: string) {
     await untilMovable();
-    const cameWithWindow = isUntouched && topFrame.current.url === address;
+    const isFirst = isUntouched;
+    const cameWithWindow = isFirst && topFrame.current.url === address;
     isUntouched = false;
     if (cameWithWindow) {
       if (!finishedLoader) await untilFinished();
@@ -89,8 +90,9 @@ export function createPageLoads(
       throw Object.assign(new Error(`${description} (${code}) loading ${address}`), { code: description });
     }
     // Without a loader id, the page only moved within its document.
-    if (!loaderId || finishedLoader === loaderId) return;
-    await untilFinished();
+    if (loaderId && finishedLoader !== loaderId) await untilFinished();
+    // Otherwise, the mouse's back button would return to the empty page that the window opened with.
+    if (isFirst) dismiss(session.send('Page.resetNavigationHistory'));
   }
 
   /**

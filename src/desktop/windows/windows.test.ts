@@ -186,6 +186,17 @@ test('knows the paths of chosen and dropped files and folders when the page gets
   expect(await window.page.evaluate(`transport.pathForFile(new File(['x'], 'made.txt'))`)).toBe('');
 });
 
+test("stays on the first page when the user presses the mouse's back button", async () => {
+  const window = await desktop.open();
+  const session = desktop.sessionOf(window);
+  for (const type of ['mousePressed', 'mouseReleased'] as const) {
+    await session.send('Input.dispatchMouseEvent', { type, x: 5, y: 5, button: 'back', clickCount: 1 });
+  }
+  await window.page.load('other.html');
+  const { entries } = await session.send('Page.getNavigationHistory');
+  expect(entries.map(({ title }) => title)).toEqual(['Page', 'Other']);
+});
+
 test('gives a partition separate storage and no bridge', async () => {
   const window = await desktop.open();
   const apart = await desktop.open('other.html', { partition: 'close-recovery' });
