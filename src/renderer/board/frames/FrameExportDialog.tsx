@@ -45,7 +45,8 @@ export function FrameExportDialog({ canvas, frames }: FrameExport) {
     const { signal } = running.current;
     setFailure(null);
     try {
-      const missing = await exportFrames({ frames, options, show, tell: setProgress, signal });
+      const unnamed = t('frame.unnamed');
+      const missing = await exportFrames({ frames, options, unnamed, show, tell: setProgress, signal });
       if (missing !== null) {
         close();
         if (missing) showBoardNotice('canvas:frameExport.doneWithout', { type: 'warning' }, { count: missing });

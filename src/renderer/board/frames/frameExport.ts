@@ -24,6 +24,8 @@ export interface ExportProgress {
 export interface FrameExportRun {
   frames: readonly SceneItem[];
   options: ExportOptions;
+  /** The name of a frame without a name. */
+  unnamed: string;
   /** Renders the whole content of a frame. `density` is the number of image pixels per board unit. */
   show: (frame: SceneItem, density: number) => HTMLElement;
   tell: (progress: ExportProgress) => void;
@@ -75,7 +77,11 @@ export async function exportFrames(run: FrameExportRun): Promise<number | null> 
   throw codedError('frame_export_save_failed', { cause: answer.error });
 }
 
-async function exportPage({ frames, options, show, tell, signal }: FrameExportRun, frame: SceneItem, index: number) {
+async function exportPage(
+  { frames, options, unnamed, show, tell, signal }: FrameExportRun,
+  frame: SceneItem,
+  index: number,
+) {
   const total = frames.length;
   const tellShare = (phase: ExportProgress['phase'], share: number) =>
     tell({ phase, page: index + 1, total, percent: (PAGES_PERCENT * (index + share)) / total });
@@ -110,7 +116,7 @@ async function exportPage({ frames, options, show, tell, signal }: FrameExportRu
   });
   const { width, height } = frame;
   return {
-    page: { name: label || 'frame', width, height, element, density },
+    page: { name: label || unnamed, width, height, element, density },
     missing: shown.querySelectorAll('[data-missing-picture]').length,
   };
 }
