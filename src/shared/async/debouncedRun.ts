@@ -3,8 +3,8 @@ export interface DebouncedRun {
   cancel(): void;
 }
 
-/** Debounces `run`: it runs `delayMs` after the last call, but no later than `longestMs` after the first one. */
-export function createDebouncedRun(run: () => void, times: { delayMs: number; longestMs: number }): DebouncedRun {
+/** Debounces `run`: it runs `delayMs` after the last call, but no later than `maxWaitMs` after the first one. */
+export function createDebouncedRun(run: () => void, times: { delayMs: number; maxWaitMs: number }): DebouncedRun {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let latest = 0;
 
@@ -16,7 +16,7 @@ export function createDebouncedRun(run: () => void, times: { delayMs: number; lo
   return {
     schedule() {
       const now = performance.now();
-      if (timer === undefined) latest = now + times.longestMs;
+      if (timer === undefined) latest = now + times.maxWaitMs;
       clearTimeout(timer);
       timer = setTimeout(
         () => {

@@ -23,7 +23,7 @@ interface OpenChanges {
 
 export const layerChanges = createStore<ReadonlyMap<string, OpenChanges>>(() => new Map());
 
-const SAVE_DELAYS = { delayMs: 300, longestMs: 2_000 };
+const SAVE_DELAYS = { delayMs: 300, maxWaitMs: 2_000 };
 const LOADED_SIZE = 1024;
 /** The time that the node needs to draw the loaded picture. */
 const DRAWING_MS = 500;

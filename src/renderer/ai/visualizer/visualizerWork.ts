@@ -65,7 +65,7 @@ export interface OpenWork {
 const plans = createDrafts('material-visualizer');
 /** Selections are saved one after another, so that an older one can't overwrite a newer one. */
 const saving = createKeyedQueue();
-const SAVE_DELAYS = { delayMs: 400, longestMs: 3_000 };
+const SAVE_DELAYS = { delayMs: 400, maxWaitMs: 3_000 };
 const START_CAGE = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
 /**
  * The maximum size of saved selections. Saving the full size of a large photo would block the window after every

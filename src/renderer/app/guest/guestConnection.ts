@@ -24,7 +24,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { createPresenceFeed } from '../../project/live/presenceFeed.ts';
 
 /** Renders simultaneous changes by several people together. */
-const FOREIGN_TIMES = { delayMs: 30, longestMs: 50 };
+const FOREIGN_TIMES = { delayMs: 30, maxWaitMs: 50 };
 const LONGEST_RECONNECT_DELAY_MS = 5_000;
 /** Guests who only view the board send nothing else, and the server closes silent connections. */
 const KEEP_ALIVE_MS = 10_000;

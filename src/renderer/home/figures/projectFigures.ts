@@ -9,7 +9,7 @@ import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { type HomeReadResult, loadBoardListSummaries, readReviewOpenCounts } from './homeReads.ts';
 
-const ASK_TIMES = { delayMs: 200, longestMs: 1_000 };
+const ASK_TIMES = { delayMs: 200, maxWaitMs: 1_000 };
 const FRESH_MS = 5 * 60_000;
 
 export interface ProjectFigureSet extends Partial<BoardListSummary> {

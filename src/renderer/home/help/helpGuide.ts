@@ -6,7 +6,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { type HelpGuideState, normalizeHelpGuideState } from './helpRules.ts';
 
-const SAVE_TIMES = { delayMs: 1_000, longestMs: 5_000 };
+const SAVE_TIMES = { delayMs: 1_000, maxWaitMs: 5_000 };
 const RETRY_DELAYS_MS = [10_000, 60_000];
 const FRESH: HelpGuideState = { on: true, seen: {}, startStep: 0, updatedAt: 0 };
 

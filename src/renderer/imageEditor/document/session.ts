@@ -72,7 +72,7 @@ export interface ImageDocSession {
   close(): Promise<void>;
 }
 
-const KEEP_TIMES = { delayMs: 1_500, longestMs: 10_000 };
+const KEEP_TIMES = { delayMs: 1_500, maxWaitMs: 10_000 };
 const PREVIEW_SIDE = 2048;
 const MAX_ATTEMPTS = 20;
 const SMALL_PREVIEW_SIDE = 320;

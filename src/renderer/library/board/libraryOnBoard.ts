@@ -27,7 +27,7 @@ interface Arrival {
 }
 
 /** Items that were selected together arrive one by one. They are collected and added to the board together. */
-const GATHERING = { delayMs: 80, longestMs: 1_000 };
+const GATHERING = { delayMs: 80, maxWaitMs: 1_000 };
 
 /** Makes the open board receive items from the library. */
 export function useShownToLibrary(canvas: BoardCanvasCore): void {

@@ -26,7 +26,7 @@ const TYPES = ['all', 'image', 'video', 'model_3d', 'document'] as const;
 /** Debounces the search, so that not every letter sends a request. */
 const TYPING_MS = 150;
 /** Items that are added together cause one event each. These events are combined. */
-const CHANGES = { delayMs: 100, longestMs: 600 };
+const CHANGES = { delayMs: 100, maxWaitMs: 600 };
 
 const reading = createDebouncedRun(() => {
   void readPlaces();

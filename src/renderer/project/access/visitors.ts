@@ -18,7 +18,7 @@ export interface Visitors {
 }
 
 const MOST_BOARDS = 100;
-const ASK_TIMES = { delayMs: 150, longestMs: 600 };
+const ASK_TIMES = { delayMs: 150, maxWaitMs: 600 };
 
 const visitors = createStore<Readonly<Record<string, Visitors>>>(() => ({}));
 const shown = new Set<string>();

@@ -13,7 +13,7 @@ import type { InvokeMain } from '../../bridge/index.ts';
 import { createSaveWaiters } from '../saving/saveWaiters.ts';
 import type { UnsentEdit, UnsentEdits } from './unsentEdits.ts';
 
-const PUSH_TIMES = { delayMs: 30, longestMs: 100 };
+const PUSH_TIMES = { delayMs: 30, maxWaitMs: 100 };
 /** The server acknowledges edits before they are on its disk, so keep them a little longer. Sending them twice is harmless. */
 const STORED_WITHIN_MS = 15_000;
 

@@ -19,9 +19,9 @@ import type { EditDelivery } from './editDelivery.ts';
 import type { UnsentEdits } from './unsentEdits.ts';
 
 /** Saving a large board takes a moment, so wait until editing pauses. */
-const KEEP_TIMES = { delayMs: 2_000, longestMs: 30_000 };
+const KEEP_TIMES = { delayMs: 2_000, maxWaitMs: 30_000 };
 /** Renders simultaneous changes by several people together. */
-const FOREIGN_TIMES = { delayMs: 30, longestMs: 50 };
+const FOREIGN_TIMES = { delayMs: 30, maxWaitMs: 50 };
 
 export interface SharedDocumentOptions {
   boardId: string;

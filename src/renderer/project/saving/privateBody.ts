@@ -72,8 +72,8 @@ export interface PrivateBodyOptions {
   onNewerFormat?: () => void;
 }
 
-const LOCAL_SAVE_TIMES = { delayMs: 300, longestMs: 2_000 };
-const REMOTE_SAVE_TIMES = { delayMs: 1_500, longestMs: 10_000 };
+const LOCAL_SAVE_TIMES = { delayMs: 300, maxWaitMs: 2_000 };
+const REMOTE_SAVE_TIMES = { delayMs: 1_500, maxWaitMs: 10_000 };
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 60_000;
 /** More attempts in a row mean that the responses of the server contradict each other. */

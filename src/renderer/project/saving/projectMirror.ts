@@ -31,7 +31,7 @@ export interface ProjectMirrorOptions {
   enqueue: <Result>(task: () => Promise<Result>) => Promise<Result>;
 }
 
-const SCHEDULE_TIMES = { delayMs: 3_000, longestMs: 20_000 };
+const SCHEDULE_TIMES = { delayMs: 3_000, maxWaitMs: 20_000 };
 const RETRY_DELAY_MS = 15_000;
 const MOST_ATTEMPTS = 40;
 

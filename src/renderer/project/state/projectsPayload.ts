@@ -22,7 +22,7 @@ export type PayloadWrite =
   { ok: true } | { ok: false; code: string; reason: 'account' | 'serialize' | 'write'; error?: string };
 
 const STORAGE_KEY = 'tarvexbrd.projects';
-const WRITE_TIMES = { delayMs: 800, longestMs: 5_000 };
+const WRITE_TIMES = { delayMs: 800, maxWaitMs: 5_000 };
 
 export function createProjectsStorage({
   storage = () => localStorage,

@@ -14,8 +14,8 @@ import { hasUnsentChanges, type OpenDocument, openDocumentOf, readDraft, type Sa
 
 /** How soon a reader sees what somebody else has saved. */
 const WATCH_MS = 4_000;
-const SAVE_TIMES = { delayMs: 800, longestMs: 5_000 };
-const DRAFT_TIMES = { delayMs: 200, longestMs: 1_000 };
+const SAVE_TIMES = { delayMs: 800, maxWaitMs: 5_000 };
+const DRAFT_TIMES = { delayMs: 200, maxWaitMs: 1_000 };
 
 export interface DocumentSessionParts<Content> {
   kind: DocumentKind<Content>;

@@ -30,8 +30,8 @@ type HeadFields = Pick<
   'title' | 'pageChrome' | 'editorState' | 'unsaved'
 >;
 
-const SAVE_TIMES = { delayMs: 350, longestMs: 2_000 };
-const PREVIEW_TIMES = { delayMs: 4_000, longestMs: 30_000 };
+const SAVE_TIMES = { delayMs: 350, maxWaitMs: 2_000 };
+const PREVIEW_TIMES = { delayMs: 4_000, maxWaitMs: 30_000 };
 const CONFLICTS = ['drawing_document_page_revision_conflict', 'drawing_document_master_revision_conflict'];
 const REVISION_CONFLICT = 'drawing_document_revision_conflict';
 

@@ -32,7 +32,7 @@ const EMPTY: TourState = {
   canRedo: false,
 };
 /** The delay is short because an account change closes the window without asking. */
-const SAVING = { delayMs: 400, longestMs: 2_000 };
+const SAVING = { delayMs: 400, maxWaitMs: 2_000 };
 const RETRY_MS = 5_000;
 const MOST_UNDO_STEPS = 100;
 /** Edits with the same name within this time are undone as one step. */
