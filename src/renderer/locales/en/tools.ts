@@ -233,7 +233,6 @@ const tools: English<typeof korean> = {
     tileManagerNoSourceDescription: 'Choose an image of the material to lay as tiles or planks.',
     tileManagerGenerateFailed: 'Couldn’t draw the tiles',
     tileManagerPresets: 'Pattern',
-    allPatterns: 'Show all patterns',
     create: 'Create tile image',
     horizontalCount: 'Columns',
     verticalCount: 'Rows',

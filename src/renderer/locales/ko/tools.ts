@@ -224,7 +224,6 @@ const tools = {
     tileManagerNoSourceDescription: '타일이나 마루로 깔 재질 이미지를 선택해 주세요.',
     tileManagerGenerateFailed: '타일을 그리지 못했어요',
     tileManagerPresets: '패턴',
-    allPatterns: '모든 패턴 보기',
     create: '타일 이미지 만들기',
     horizontalCount: '가로 개수',
     verticalCount: '세로 개수',
