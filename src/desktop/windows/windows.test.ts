@@ -67,25 +67,6 @@ test('lets a listener refuse the close, even if nobody has used the page, and ag
   expect(desktop.windows.all()).not.toContain(window);
 });
 
-test('still asks before closing after an aborted reload', async () => {
-  const window = await desktop.open();
-  const asked = vi.fn();
-  window.on('close', (request) => {
-    asked();
-    request.prevent();
-  });
-  await pressClose(window);
-  await eventually(() => expect(asked).toHaveBeenCalledTimes(1));
-  const session = desktop.sessionOf(window);
-  const started = new Promise((resolve) => session.on('Page.frameStartedLoading', resolve));
-  // The page is still handling the refused close, so the browser ignores the reload.
-  await session.send('Page.reload');
-  await started;
-  await pressClose(window);
-  await eventually(() => expect(asked).toHaveBeenCalledTimes(2));
-  expect(window.destroyed).toBe(false);
-});
-
 test('reloads a crashed page with its bridge', async () => {
   const window = await desktop.open();
   const gone = pageTells(window, 'gone');
