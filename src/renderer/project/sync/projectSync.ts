@@ -187,8 +187,10 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
 
   async function syncTeamProjects(scope: AccountScope): Promise<void> {
     if (!isFlagOn('TEAM_PLAN_ENABLED')) return;
+    const asked = changeCount();
     const listed = await readList(scope, { allowTeam: true });
-    if (!isAccountScopeCurrent(scope)) return;
+    // Without this check, a project that was created meanwhile would disappear, and its open board would close.
+    if (isOvertaken(scope, asked)) return;
     const { projects: currentProjects, openTabs } = store.getState();
     const teamProjects = collectTeamProjects(listed);
     const { remoteProjects } = mergeTeamProjectsPreservingOpenBoards({ currentProjects, openTabs, teamProjects });

@@ -169,6 +169,29 @@ describe('the list of projects', () => {
     expect(listed(window)).toEqual(['new']);
   });
 
+  it('keeps a team project that is created while the list of the team loads', async () => {
+    const window = createTestWindow([folder('p', 'a')]);
+    vi.stubGlobal('tarvexbrdBridge', { flags: { TEAM_PLAN_ENABLED: '1' }, on: () => () => {} });
+    const team = (...boards: string[]) => ({ ...folder('t', ...boards), scopeType: 'team' });
+    const readOwn = window.answers['project:get-all'];
+    let teamProjects = [team()];
+    window.answers['project:get-all'] = (wish: { allowTeam?: boolean }) => {
+      if (!wish.allowTeam) return readOwn?.(wish as never);
+      const answer = teamProjects;
+      if (window.changes.count === 0) {
+        window.changes.count += 2;
+        teamProjects = [team('new')];
+        window.projects.commitProjects([...window.server.folders, ...teamProjects]);
+      }
+      return answer;
+    };
+    const shown: string[][] = [];
+    window.projects.store.subscribe(() => shown.push(listed(window)));
+    await window.sync.syncSupabaseProjects();
+    const since = shown.findIndex((boards) => boards.includes('new'));
+    expect(new Set(shown.slice(since).map(String))).toEqual(new Set(['a,new']));
+  });
+
   it('does not show the projects of an account that has signed out', async () => {
     const window = createTestWindow([folder('p', 'a')]);
     const reading = window.sync.syncSupabaseProjects();
