@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -34,4 +34,15 @@ test('deletes only the unfinished files of a killed program at the next start', 
   });
   expect((await readdir(folder)).sort()).toEqual(['notes', 'plan.pdf']);
   expect(await readdir(join(folder, 'notes'))).toEqual([]);
+});
+
+test('writes files whose names are almost as long as the file system allows', async () => {
+  const unfinished = start();
+  const name = `${'도'.repeat(80)}.pdf`;
+  const temp = unfinished.nameFor(join(folder, name));
+  await unfinished.withTemporaryFile(temp, async () => {
+    await writeFile(temp, 'plan');
+    await rename(temp, join(folder, name));
+  });
+  expect(await readdir(folder)).toContain(name);
 });

@@ -15,9 +15,12 @@ export function createUnfinishedFiles(folder: () => string) {
   const run = randomUUID();
 
   return {
-    /** Returns a hidden name in the folder of the final file, so that the file can be renamed. */
+    /**
+     * Returns a hidden name in the folder of the final file, so that the file can be renamed. Long names are shortened,
+     * because a file name can have only 255 bytes, and a Korean character takes 3 of them.
+     */
     nameFor: (destination: string) =>
-      files.join(files.dirname(destination), `.${files.basename(destination).slice(0, 100)}.${randomUUID()}${SUFFIX}`),
+      files.join(files.dirname(destination), `.${files.basename(destination).slice(0, 50)}.${randomUUID()}${SUFFIX}`),
 
     /** Afterwards, deletes the temporary file if `write` has left it. */
     async withTemporaryFile<Result>(temp: string, write: () => Promise<Result>): Promise<Result> {
