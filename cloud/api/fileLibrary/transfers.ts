@@ -184,7 +184,8 @@ async function setState(
 
 /** Deletes abandoned uploads, and stored bytes that no file refers to. */
 export async function sweepTransfers({ database, objects, buckets }: Cloud): Promise<void> {
-  await database.sql('delete from api.file_library_transfers where expires_at < now()');
+  // Keep completed uploads: a computer that was off since may still ask for the result.
+  await database.sql(`delete from api.file_library_transfers where expires_at < now() and state <> 'registered'`);
   await database.sql('delete from api.file_library_files where removed_at < now() - make_interval(days => $1)', [
     REMOVED_FILE_DAYS,
   ]);
