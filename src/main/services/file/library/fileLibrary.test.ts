@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DownloadRow, UploadRow } from '../../../../shared/channels/fileLibrary.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { PART_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
 import { createUnfinishedFiles } from '../../storage/unfinishedFiles.ts';
 import { createFileLibrary } from './fileLibrary.ts';
@@ -111,6 +112,20 @@ test('cancels a transfer when the answer to its admission was lost', async () =>
   expect(remote.asked.slice(-2)).toEqual(['status', 'cancel']);
   await library.action(scope(), id, 'dismiss');
   expect((await library.snapshot(remote.userId, false)).transfers).toEqual([]);
+});
+
+test('cancels an upload whose project was deleted', async () => {
+  const { path } = await makeFile('house.skp', 100);
+  const library = start();
+  remote.hooks.onPart = () => new Promise(() => {});
+  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  await uploadUntil(library, 'uploading');
+  remote.hooks.beforeAnswer = (action) => {
+    if (action === 'status') throw codedError('file_library_upload_not_found');
+    if (action === 'begin') throw codedError('file_library_access_denied');
+  };
+  await library.action(scope(), id, 'cancel');
+  await uploadUntil(library, 'cancelled');
 });
 
 test('cancels an upload whose last part arrives while the cancellation is saved', async () => {

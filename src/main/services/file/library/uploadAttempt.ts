@@ -81,7 +81,7 @@ export function createUploadAttempt({
       return receipt;
     }
 
-    async function finish({ state }: TransferReceipt): Promise<void> {
+    async function finish({ state }: Pick<TransferReceipt, 'state'>): Promise<void> {
       if (!isTerminal(state)) throw codedError('file_library_receipt_invalid');
       record.terminal = state;
       record.lastErrorCode = null;
@@ -92,12 +92,7 @@ export function createUploadAttempt({
     }
 
     async function cancel(): Promise<void> {
-      if (!record.admissionRequested) {
-        record.terminal = 'cancelled';
-        await save(task);
-        task.state = 'cancelled';
-        return;
-      }
+      if (!record.admissionRequested) return finish({ state: 'cancelled' });
       const known = await ask('status').then(
         ([receipt]) => receipt,
         (error) => {
@@ -106,8 +101,14 @@ export function createUploadAttempt({
         },
       );
       // If the answer to the registration was lost, it may still arrive on the server later. Repeat it and then cancel
-      // it.
-      const receipt = known ?? (await begin());
+      // it. If the server refuses it, for example because the project was deleted, there is nothing to cancel.
+      const receipt =
+        known ??
+        (await begin().catch((error) => {
+          if (ADMISSION_REFUSALS.includes(codeOf(error) ?? '')) return null;
+          throw error;
+        }));
+      if (!receipt) return finish({ state: 'cancelled' });
       const [last] = isTerminal(receipt.state) ? [receipt] : await ask('cancel');
       await finish(await settled(last));
     }
