@@ -155,6 +155,10 @@ export function createUploads({
       if (!data || remote.owner !== owner) return;
       const uploads = data.uploads.flatMap((entry) => remoteUpload.safeParse(entry).data ?? []);
       remote.uploads = new Map(uploads.map((upload) => [upload.id, upload]));
+      for (const { id, state } of uploads) {
+        const task = tasks.get(id);
+        if (task?.record.userId === scope.userId) task.serverState = state;
+      }
     } catch {
       // The uploads of this computer must be shown without a connection too.
     } finally {
