@@ -5,7 +5,7 @@
 import { createExtension } from '@blocknote/core';
 import { TableHandlesExtension } from '@blocknote/core/extensions';
 import type { Node, ResolvedPos } from 'prosemirror-model';
-import { Plugin, type Transaction } from 'prosemirror-state';
+import { Plugin, type Selection, type Transaction } from 'prosemirror-state';
 import { TableMap } from 'prosemirror-tables';
 import { Mapping } from 'prosemirror-transform';
 import {
@@ -43,7 +43,7 @@ export const followTables = createExtension(({ editor }) => {
 
   const plugin = new Plugin({
     props: {
-      transformCopied: (slice, { state }) => sliceForClipboard(slice, firstSelectedRow(state.selection.$from)),
+      transformCopied: (slice, { state }) => sliceForClipboard(slice, firstSelectedRow(state.selection)),
     },
     appendTransaction(transactions, before, after) {
       if (!transactions.some(({ docChanged }) => docChanged)) return null;
@@ -96,9 +96,14 @@ export const followTables = createExtension(({ editor }) => {
   }
 });
 
-function firstSelectedRow($from: ResolvedPos): number {
-  for (let depth = $from.depth; depth > 0; depth -= 1) {
-    if ($from.node(depth).type.name === 'table') return $from.index(depth);
+/** A selection of cells starts at the cell where the drag ended, so this compares all of them. */
+function firstSelectedRow({ ranges }: Selection): number {
+  return Math.min(...ranges.map(({ $from }) => tableRowOf($from)));
+}
+
+function tableRowOf(place: ResolvedPos): number {
+  for (let depth = place.depth; depth > 0; depth -= 1) {
+    if (place.node(depth).type.name === 'table') return place.index(depth);
   }
   return 0;
 }

@@ -2,7 +2,14 @@
 import { BlockNoteEditor } from '@blocknote/core';
 import { TableHandlesExtension } from '@blocknote/core/extensions';
 import { type Command, TextSelection } from 'prosemirror-state';
-import { addColumnAfter, addRowBefore, deleteColumn, deleteRow, toggleHeaderRow } from 'prosemirror-tables';
+import {
+  addColumnAfter,
+  addRowBefore,
+  CellSelection,
+  deleteColumn,
+  deleteRow,
+  toggleHeaderRow,
+} from 'prosemirror-tables';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import {
@@ -124,5 +131,19 @@ describe.each(['equal', 'different'])('formats and row heights of cells with %s 
     editor.undo();
     expect(looksOf(editor)).toEqual([FORMATS, HEIGHTS]);
     expect(editor.getBlock('table')?.content).toMatchObject({ rows: { length: 3 } });
+  });
+
+  it('are copied with a table whose cells are all selected', () => {
+    const editor = openTable();
+    const cells: number[] = [];
+    editor.prosemirrorState.doc.descendants((node, position) => {
+      if (node.type.name === 'tableCell') cells.push(position);
+    });
+    editor.transact((change) =>
+      change.setSelection(CellSelection.create(change.doc, cells[0] ?? 0, cells.at(-1) ?? 0) as never),
+    );
+    const view = editor.prosemirrorView;
+    const { slice } = view?.serializeForClipboard(view.state.selection.content()) ?? {};
+    expect(slice?.content.firstChild?.attrs).toMatchObject({ cellFormat: FORMATS, rowHeights: HEIGHTS });
   });
 });
