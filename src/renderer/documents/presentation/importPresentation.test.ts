@@ -28,6 +28,13 @@ test('converts a presentation to pages, pictures and a list of omissions', async
   ]);
 });
 
+test('lists a table that is too large for a page', async () => {
+  const table = `<a:tbl><a:tblGrid>${'<a:gridCol w="9"/>'.repeat(51)}</a:tblGrid><a:tr h="9"><a:tc/></a:tr></a:tbl>`;
+  const elements = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="2" name="Prices"/></p:nvGraphicFramePr><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/table">${table}</a:graphicData></a:graphic></p:graphicFrame>`;
+  const { omissions } = await importPresentation(deckBytes({ slides: [{ elements }] }));
+  expect(omissions).toEqual([{ slide: 1, kind: 'table', name: 'Prices' }]);
+});
+
 test('imports pages that fit another page size, also shapes without an outline', async () => {
   const { pages } = await importPresentation(zipParts(richDeckParts()));
   for (const { objects, frame, width, height } of pages) {

@@ -2,6 +2,7 @@
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import type { Fill } from '../model/appearance.ts';
 import type { PptxSlideModel, SlideElement } from '../model/elements.ts';
+import { isTableTooLarge } from './tableObjects.ts';
 
 export type OmissionKind =
   | ('slide' | 'chart' | 'diagram' | 'table' | 'object' | 'element' | 'picture')
@@ -50,6 +51,9 @@ function addElement(element: SlideElement, add: Add, readBytes: ReadBytes): void
     case 'text':
     case 'shape':
       if (element.fill) addFill(element.fill, add, name);
+      return;
+    case 'table':
+      if (isTableTooLarge(element)) add('table', name);
       return;
     case 'passthrough':
       if (element.previewPicture) addElement(element.previewPicture, add, readBytes);

@@ -15,10 +15,15 @@ import { pageFontFamily } from './textObjects.ts';
 
 const POINT = 12_700;
 
-/** Returns undefined if the table has more cells than pages support. */
+/** Whether the table has more cells than pages support. */
+export function isTableTooLarge({ rows, colWidths }: Pick<TableElement, 'rows' | 'colWidths'>): boolean {
+  return rows.length > MAX_TABLE_ROWS || colWidths.length > MAX_TABLE_COLUMNS;
+}
+
+/** Returns undefined if the table is too large. */
 export function tableObject(table: TableElement, box: PlacedBox, scale: number): Omit<OverlayTable, 'id'> | undefined {
   const { colWidths, rowHeights, rows } = table;
-  if (rows.length > MAX_TABLE_ROWS || colWidths.length > MAX_TABLE_COLUMNS) return undefined;
+  if (isTableTooLarge(table)) return undefined;
   const width = sum(colWidths) * scale || box.w;
   const height = sum(rowHeights) * scale || box.h;
   const placed = rows.map((row) => cellsByColumn(row, colWidths.length));
