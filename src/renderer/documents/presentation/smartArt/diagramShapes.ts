@@ -29,7 +29,7 @@ export interface DiagramShape extends DiagramBox {
   adj?: number | Readonly<Record<string, number>>;
   /** In 60,000ths of a degree. */
   rot?: number;
-  stroke?: string;
+  stroke?: string | DiagramFill;
   anchor?: 't' | 'ctr';
   align?: 'l' | 'ctr';
   textColor?: string;
@@ -57,7 +57,8 @@ export function buildSmartArtShape(shape: DiagramShape): XmlElement {
   const { x, y, cx, cy, rot, stroke, lines = [], prst = 'rect' } = shape;
   const place = `<a:off x="${Math.round(x)}" y="${Math.round(y)}"/><a:ext cx="${Math.round(cx)}" cy="${Math.round(cy)}"/>`;
   const turn = rot === undefined ? '' : ` rot="${Math.round(rot)}"`;
-  const line = stroke ? `<a:ln w="9525">${fillXml({ color: stroke })}</a:ln>` : '';
+  const lineFill = typeof stroke === 'string' ? { color: stroke } : stroke;
+  const line = lineFill ? `<a:ln w="9525">${fillXml(lineFill)}</a:ln>` : '';
   const geometry = `<a:prstGeom prst="${prst}"><a:avLst>${adjustXml(shape.adj)}</a:avLst></a:prstGeom>`;
   const look = `<a:xfrm${turn}>${place}</a:xfrm>${geometry}${fillXml(shape.fill)}${line}`;
   return parseXml(`<p:sp><p:spPr>${look}</p:spPr>${lines.length > 0 ? textXml(shape, lines) : ''}</p:sp>`);

@@ -55,7 +55,7 @@ export const cycleMatrix: DiagramLayout = (diagram) => {
   });
   const hole = 0.07 * h;
   return [
-    ...quarters.map(({ right, down, node }): DiagramShape => {
+    ...quarters.map(({ right, down, node, fill }): DiagramShape => {
       const box = { cx: 0.333 * w, cy: 0.316 * h };
       const place = { x: right < 0 ? 0.064 * w : w - 0.064 * w - box.cx, y: down < 0 ? 0 : h - box.cy };
       const lines = descendantLines(node, Math.max(8, Math.min(12, 0.45 * size)));
@@ -65,7 +65,7 @@ export const cycleMatrix: DiagramLayout = (diagram) => {
         prst: 'roundRect',
         adj: 9000,
         fill: { color: '#FFFFFF' },
-        stroke: firstColor(diagram),
+        stroke: fill,
         textColor: '#000000',
         align: 'l',
         anchor: 't',
