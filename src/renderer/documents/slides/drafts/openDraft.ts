@@ -1,6 +1,6 @@
 /** Creates slides from an AI draft. They are hidden until they are complete, and the draft is kept until then. */
 
-import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
 import { withoutDataMarkers } from '../../../../shared/drawing/drawingValues.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
@@ -18,6 +18,7 @@ import { newObjectId } from '../canvas/markupObject.ts';
 import { overlayOf } from '../canvas/overlay.ts';
 import { storedObject } from '../canvas/storedObjects.ts';
 import { DRAFT_INVALID } from '../errorTexts.ts';
+import { newImportBatchId } from '../import/runImport.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 import { draftElementObjects, draftImagePlaceholder } from './draftObjects.ts';
 import { finishSlideDraftWithRetry, readDraftDocumentMemory, rememberDraftDocument } from './finishDraft.ts';
@@ -58,6 +59,7 @@ async function makeSlides(
   pictureMissing: string,
 ): Promise<string> {
   const documentSpace = drawingSpaceOf(boardId);
+  const importBatchId = newImportBatchId();
   let created: string | null = null;
   try {
     const checked = validateSlideDraft(claimed.draft);
@@ -72,16 +74,27 @@ async function makeSlides(
       documentSpace,
       boardId,
       pictureMissing,
+      importBatchId,
       afterPageId: claimed.afterPageId,
       isNew,
     });
     return document.id;
   } catch (error) {
     if (created) await callDrawings('drawing-document:delete', { documentSpace, id: created }).catch(() => {});
+    else if (claimed.documentId) await removePages(documentSpace, claimed.documentId, importBatchId).catch(() => {});
     // Otherwise, nobody could open the draft until the claim expires.
     await callDrawings('drawing-document:ai-draft-release', ofDraft).catch(() => {});
     throw error;
   }
+}
+
+/** Removes the pages that a failed draft has added to existing slides. Otherwise, the next try would add them again. */
+async function removePages(documentSpace: DrawingSpace, id: string, importBatchId: string): Promise<void> {
+  const { document } = await callDrawings('drawing-document:load', { documentSpace, id });
+  const { activePageId, revision: expectedRevision } = document;
+  const operation = 'rollback-pdf-import';
+  const change = { operation, importBatchId, activePageId, expectedRevision } as const;
+  await callDrawings('drawing-document:save', { documentSpace, id, ...change });
 }
 
 function createHidden(boardId: string, { title, pageSetup, background }: NormalizedSlideDraft) {
@@ -106,9 +119,11 @@ function withStorableTitles(draft: NormalizedSlideDraft): NormalizedSlideDraft {
 }
 
 interface Filling {
-  documentSpace: ReturnType<typeof drawingSpaceOf>;
+  documentSpace: DrawingSpace;
   boardId: string;
   pictureMissing: string;
+  /** Marks the new pages. */
+  importBatchId: string;
   /** New pages are added after this one. Null for new slides. */
   afterPageId: string | null;
   isNew: boolean;
@@ -119,7 +134,7 @@ async function fillDocument(
   draft: NormalizedSlideDraft,
   filling: Filling,
 ): Promise<void> {
-  const { documentSpace, isNew, afterPageId } = filling;
+  const { documentSpace, importBatchId, isNew, afterPageId } = filling;
   const place = { documentSpace, id: start.id };
   const assets = createAccountAssets({ sharedBoardId: filling.boardId });
   const media = new Map<string, { id: string; width: number; height: number } | null>();
@@ -169,7 +184,8 @@ async function fillDocument(
   for (const [index, page] of draft.pages.entries()) {
     if (index > 0 || !isNew) {
       const known = new Set(document.pages.map(({ id }) => id));
-      await save({ operation: 'create-page', title: page.title, canvasBackground: start.canvasBackground });
+      const { canvasBackground } = start;
+      await save({ operation: 'create-page', title: page.title, canvasBackground, importBatchId });
       const next = document.pages.find(({ id }) => !known.has(id));
       if (!next) throw codedError('drawing_document_page_not_found');
       ({ document } = await callDrawings('drawing-document:load', { ...place, pageId: next.id }));

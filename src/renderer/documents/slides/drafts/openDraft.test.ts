@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { callDrawings } from '../session/drawingCalls.ts';
+import { openDraft } from './openDraft.ts';
+
+vi.mock('../session/drawingCalls.ts');
+vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
+
+test('a draft that fails half-way leaves no pages in existing slides', async () => {
+  let pages: { id: string; importBatchId?: unknown }[] = [{ id: 'page_1' }];
+  const documentWith = (activePageId: unknown = 'page_1') => ({ id: 'drawing_1', revision: 1, activePageId, pages });
+  const answers: Record<string, (request: Record<string, unknown>) => object> = {
+    'ai-draft-claim': () => ({
+      draft: { format: 'tarvexbrd.slides.v1', pages: [{}, {}] },
+      documentId: 'drawing_1',
+      afterPageId: null,
+    }),
+    'ai-draft-release': () => ({}),
+    load: ({ pageId }) => ({ document: documentWith(pageId) }),
+    save({ operation, importBatchId, activePageId }) {
+      if (operation === 'create-page') {
+        if (pages.length === 2) throw codedError('drawing_document_revision_conflict');
+        pages = [...pages, { id: 'page_2', importBatchId }];
+      }
+      if (operation === 'rollback-pdf-import') pages = pages.filter((page) => page.importBatchId !== importBatchId);
+      return { document: documentWith(activePageId) };
+    },
+  };
+  vi.mocked(callDrawings).mockImplementation(async (channel, request) => {
+    const answer = answers[channel.replace('drawing-document:', '')];
+    return answer?.(request as never) as never;
+  });
+  await expect(openDraft('board', 'draft', 'missing')).rejects.toThrow('drawing_document_revision_conflict');
+  expect(pages).toEqual([{ id: 'page_1' }]);
+});
