@@ -8,7 +8,7 @@ import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
 import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
 import { type CopiedObjects, moveCopied, setCopiedObjects } from './clipboard.ts';
-import { canBeGrouped } from './selectionRecord.ts';
+import { canBeGrouped, redrawReview } from './selectionRecord.ts';
 
 export type StackDirection = 'front' | 'forward' | 'backward' | 'back';
 
@@ -57,7 +57,10 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     }
     const created = await createStoredObjects(copies, ports.mediaAddress);
     surface.add(...created);
-    select(created);
+    // The number is drawn on the mark, so the copy still shows that of the original.
+    for (const object of created) if (object.sornReview) redrawReview(surface, object, object.sornReview);
+    const ids = new Set<unknown>(copies.map(({ id }) => id));
+    select(surface.ownObjects().filter(({ id }) => ids.has(id)));
     commit();
   }
 

@@ -203,13 +203,17 @@ export function updateReview(
 ): void {
   const review = object.sornReview;
   if (!review || (status === undefined && memo === undefined)) return;
-  const changed = { ...review, ...(status && { status }), ...(memo !== undefined && { memo }) };
-  if (isBubble(object)) {
-    object.set({ sornReview: changed });
-    const next = changedBubble(object, { review: changed, ...(memo !== undefined && { text: memo }) });
-    if (next) replaceParts(object, next);
-  } else redrawPin(surface, object, changed, object.sornMarkColor);
+  redrawReview(surface, object, { ...review, ...(status && { status }), ...(memo !== undefined && { memo }) }, memo);
   surface.commit();
+}
+
+/** `text` is the new text of a callout. Without it, the callout keeps its text. */
+export function redrawReview(surface: SlideCanvas, object: FabricObject, review: ReviewMark, text?: string): void {
+  if (isBubble(object)) {
+    object.set({ sornReview: review });
+    const next = changedBubble(object, { review, ...(text !== undefined && { text }) });
+    if (next) replaceParts(object, next);
+  } else redrawPin(surface, object, review, object.sornMarkColor);
 }
 
 function redrawPin(surface: SlideCanvas, pin: FabricObject, review: ReviewMark | undefined, color?: string): void {
