@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PublicDrawingDocument } from '../src/shared/drawing/drawingDocument.ts';
-import type { LooseRecord } from '../src/shared/records/looseValues.ts';
+import { type LooseRecord, listOf, recordOf } from '../src/shared/records/looseValues.ts';
 import { type Program, signUp } from './support/program.ts';
 import { button, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
 
@@ -109,6 +109,27 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   await expect.poll(async () => (await kindsOf()).length, PATIENCE).toBeLessThanOrEqual(marks.length);
   await page.keyboard.press('Control+Shift+z');
   await expect.poll(kindsOf, PATIENCE).toEqual(marks);
+
+  // A copied mark shows a number of its own, which is not used again after the mark was deleted.
+  const pinsOf = async () =>
+    objectsOf(await openDocument(program, page))
+      .filter(({ sornTool }) => sornTool === 'review-pin')
+      .map(({ sornReview, objects }) => [recordOf(sornReview).number, recordOf(listOf(objects)[1]).text]);
+  await page.keyboard.press('Escape');
+  await click(page, 0.3, 0.3);
+  await page.keyboard.press('Control+d');
+  await expect.poll(pinsOf, PATIENCE).toEqual([
+    [1, '1'],
+    [3, '3'],
+  ]);
+  await page.keyboard.press('Delete');
+  await expect.poll(pinsOf, PATIENCE).toEqual([[1, '1']]);
+  await page.keyboard.press('n');
+  await click(page, 0.3, 0.6);
+  await expect.poll(pinsOf, PATIENCE).toEqual([
+    [1, '1'],
+    [4, '4'],
+  ]);
 
   await page.keyboard.press('Escape');
   const title = page.getByRole('switch', { name: '슬라이드 이름' });
