@@ -22,6 +22,7 @@ export const assetIdKeys = Object.freeze([
   'preview_asset_id',
   'maskAssetId',
   'intentMaskAssetId',
+  'subjectAssetId',
   'baseAssetId',
   'viewAssetId',
   'inputAssetId',
