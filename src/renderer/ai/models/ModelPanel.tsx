@@ -31,7 +31,7 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
   const setView = (side: ThreeDView, id: string | null) =>
     setSettings((before) => {
       const { [side]: _, ...others } = before.views;
-      return { ...before, views: id ? { ...others, [side]: id } : others };
+      return { ...before, views: id ? { ...others, [side]: { assetId: id } } : others };
     });
 
   /** The picture is stored at once, so that the request can be repeated later without this panel. */
@@ -67,7 +67,7 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
           <figcaption>{t('threed.views.front')}</figcaption>
         </figure>
         {MODEL_VIEWS.map((side) => {
-          const chosen = settings.views[side];
+          const chosen = settings.views[side]?.assetId;
           return (
             <figure key={side} className={styles.view}>
               {chosen ? (

@@ -8,8 +8,8 @@ import { type Restore, refusalOf, requireSource, type SubmitTool } from './tool.
 export const MODEL_VIEWS: readonly ThreeDView[] = ['left', 'back', 'right'];
 
 export type ModelSettings = {
-  /** The stored pictures, keyed by the side that they show. */
-  views: { [Side in ThreeDView]?: string };
+  /** The stored pictures, keyed by the side that they show. The field name marks them as assets of the board. */
+  views: { [Side in ThreeDView]?: { assetId: string } };
   /** If true, the model consists of quads, which are easier to edit in 3D programs. */
   quadMesh: boolean;
   /** If true, the model has the estimated real size of the object. */
@@ -25,8 +25,10 @@ export const FACE_LIMITS = [10_000, 30_000, 100_000] as const;
 export function readModelSettings(settings: PlainRecord): ModelSettings {
   const views: ModelSettings['views'] = {};
   for (const side of MODEL_VIEWS) {
-    const assetId = textOf(recordOf(settings.views)[side]);
-    if (assetId) views[side] = assetId;
+    const view = recordOf(settings.views)[side];
+    // The history, and older boards, only contain the id.
+    const assetId = textOf(view) || textOf(recordOf(view).assetId);
+    if (assetId) views[side] = { assetId };
   }
   return {
     views,
@@ -41,12 +43,11 @@ export const submitModel: SubmitTool = ({ request, settings, source, invoke }) =
   const { nodeId, assetId } = requireSource({ source });
   const { views, quadMesh, autoScale, hasTexture, faceLimit } = readModelSettings(settings);
   const [width, height] = [finiteNumberOf(settings.width), finiteNumberOf(settings.height)];
-  const viewAssets = Object.fromEntries(Object.entries(views).map(([side, id]) => [side, { assetId: id }]));
   const asked = {
     ...request,
     sourceAssetId: assetId,
     sourceNodeId: nodeId,
-    viewAssets,
+    viewAssets: views,
     options: { texture: hasTexture, quadMesh, autoScale, ...(faceLimit && { faceLimit }) },
     ...(width && height && { dimensions: { width, height } }),
   };

@@ -23,14 +23,14 @@ export function ViewFields({ boardId, views, onChange }: ViewFieldsProps) {
   const [side, setSide] = useState<ThreeDView | null>(null);
   const withView = (changed: ThreeDView, assetId: string | null): Views => {
     const { [changed]: _, ...others } = views;
-    return assetId ? { ...others, [changed]: assetId } : others;
+    return assetId ? { ...others, [changed]: { assetId } } : others;
   };
   return (
     <fieldset className={styles.views}>
       <legend>{t('model.views')}</legend>
       {MODEL_VIEWS.map((each) => {
         const name = t(`tools:threed.views.${each}`);
-        const assetId = views[each];
+        const assetId = views[each]?.assetId;
         return (
           <figure key={each}>
             <button
@@ -70,7 +70,10 @@ export function ViewFields({ boardId, views, onChange }: ViewFieldsProps) {
 /** Returns the pictures as asset ids that the server can read. */
 export async function storedViews(views: Views, boardId: string | null): Promise<Views> {
   const stored = await Promise.all(
-    Object.entries(views).map(async ([side, id]) => [side, await settingsPictureFor(id, boardId, 'threed')]),
+    Object.entries(views).map(async ([side, { assetId }]) => [
+      side,
+      { assetId: await settingsPictureFor(assetId, boardId, 'threed') },
+    ]),
   );
   return Object.fromEntries(stored);
 }
