@@ -55,6 +55,8 @@ export interface JobStatusReads {
 /** Status 409 is not in the list, because it may mean that the server already has the job. */
 const REFUSED_STATUSES: readonly unknown[] = [400, 401, 402, 403, 422];
 
+const MISSING_JOB_CODES: readonly unknown[] = ['job_not_found', 'team_ai_job_not_found'];
+
 export async function submitJob<Payload extends JobPayload>(
   transport: JobTransport<Payload>,
   payload: Payload,
@@ -106,6 +108,11 @@ export function failedSubmit(
 
 export function isRefusal(error: unknown): boolean {
   return REFUSED_STATUSES.includes(statusOf(error));
+}
+
+/** Whether the server answered that it has no such job. */
+export function isMissingJob(error: unknown): boolean {
+  return statusOf(error) === 404 || MISSING_JOB_CODES.includes(codeOf(error));
 }
 
 export function statusOf(error: unknown): unknown {
@@ -173,7 +180,7 @@ async function findAcceptedJob(
     return acceptedSubmit(payload, status);
   } catch (error) {
     account.assertCurrent();
-    if (statusOf(error) === 404 || codeOf(error) === 'job_not_found') return 'none';
+    if (isMissingJob(error)) return 'none';
     console.warn(`[${name}] accepted job recovery status lookup failed:`, { jobId, ...factsOf(error) });
     return 'unknown';
   }

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { TextureAnswer, TextureRequest } from '../../../../shared/channels/ai.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { type JobPayload, type JobStatusReads, type JobTransport, statusOf } from './jobSubmit.ts';
+import { isMissingJob, type JobPayload, type JobStatusReads, type JobTransport } from './jobSubmit.ts';
 import type { RequestAccount } from './requestAccount.ts';
 import { isTeamRequest, teamFieldsOf } from './teamRequest.ts';
 
@@ -37,7 +37,7 @@ export async function adoptTeamTexture(
     account.assertCurrent();
   } catch (error) {
     account.assertCurrent();
-    if (statusOf(error) === 404 || codeOf(error) === 'job_not_found') return null;
+    if (isMissingJob(error)) return null;
     return { success: false, error: codeOf(error) ?? 'team_ai_job_read_failed', serverBacked: true };
   }
   if (!isSameRequest(request, found, feature)) {

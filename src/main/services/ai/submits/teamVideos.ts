@@ -4,9 +4,8 @@
  */
 import { buildTeamVideoRecipe } from '../../../../shared/ai/teamVideoRecipe.ts';
 import type { VideoAnswer } from '../../../../shared/channels/ai.ts';
-import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { type JobStatusReads, type JobTransport, statusOf } from './jobSubmit.ts';
+import { isMissingJob, type JobStatusReads, type JobTransport } from './jobSubmit.ts';
 import type { RequestAccount } from './requestAccount.ts';
 import type { VideoPayload } from './videoSubmit.ts';
 
@@ -15,8 +14,6 @@ interface Adoption {
   account: RequestAccount;
   server: Pick<JobStatusReads, 'getTeamTextToImageJobStatus'>;
 }
-
-const NO_SUCH_JOB: readonly unknown[] = ['job_not_found', 'team_ai_job_not_found'];
 
 /** Returns null if the server has no job with this id. Throws if the server can't be reached. */
 export async function adoptTeamVideo(
@@ -30,7 +27,7 @@ export async function adoptTeamVideo(
     account.assertCurrent();
   } catch (error) {
     account.assertCurrent();
-    if (statusOf(error) === 404 || NO_SUCH_JOB.includes(codeOf(error))) return null;
+    if (isMissingJob(error)) return null;
     throw error;
   }
   if (!isSameRequest(payload, found)) {

@@ -1,6 +1,7 @@
 import sharp from 'sharp';
 import { beforeAll, describe, expect, it, vi } from 'vitest';
 import type { TextureRequest } from '../../../../shared/channels/ai.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createTestHost, type HostScript, serverFailure, USER } from './testHost.ts';
 import { createSeamlessTextureSubmit, createTextureSubmit } from './textureSubmit.ts';
@@ -155,6 +156,12 @@ describe('a texture on a team board', () => {
     expect([saved, sent, watched.length]).toEqual([[], [], 1]);
     const other = await submit('texture', { status: held({ sourceAssetId: 'another' }) }, ofTeam());
     expect(other.answer).toMatchObject({ success: false, error: 'team_ai_operation_conflict' });
+  });
+
+  it('is requested if the server knows no such job', async () => {
+    const status = codedError('team_ai_job_not_found');
+    const { answer, sent } = await submit('texture', { status }, ofTeam());
+    expect([answer, sent]).toMatchObject([{ success: true }, [{ operationId: 'job-1' }]]);
   });
 
   it('is refused without a draft for the crop', async () => {
