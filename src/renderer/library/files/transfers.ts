@@ -4,7 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import type { DownloadRow, LibraryFileAction, UploadAnswer, UploadRow } from '../../../shared/channels/fileLibrary.ts';
 import { pathForFile } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
-import { downloadActivity, readDownloadActivity } from '../../platform/downloads/downloadActivity.ts';
+import { followDownloads } from '../../platform/downloads/downloadActivity.ts';
 import { addToast } from '../../ui/index.ts';
 import { callFileLibrary, libraryScope, notifyOnFailure, setLibraryScope } from './libraryCalls.ts';
 
@@ -32,7 +32,7 @@ let pollNow: () => void = () => {};
 /** Polls the transfers. The first request also resumes uploads that the previous run did not finish. */
 export function useFileTransfers(userId: string): void {
   useEffect(() => {
-    downloadActivity.setState(readDownloadActivity(userId));
+    const unfollowDownloads = followDownloads(userId);
     let timer: ReturnType<typeof setTimeout> | undefined;
     let isOver = false;
     async function ask(): Promise<void> {
@@ -64,6 +64,7 @@ export function useFileTransfers(userId: string): void {
       isOver = true;
       pollNow = () => {};
       clearTimeout(timer);
+      unfollowDownloads();
     };
   }, [userId]);
 }

@@ -3,6 +3,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { LibraryFolder, LibraryItem } from '../../../shared/library/libraryRecords.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { noteSavedFile } from '../../platform/downloads/downloadActivity.ts';
 import { addToast } from '../../ui/index.ts';
 import { followTransfer } from '../boardTransfer.ts';
 import { fileNameOf } from '../draggedItems.ts';
@@ -95,7 +96,12 @@ export async function exportItem(item: LibraryItem): Promise<void> {
   const answer = await invokeMain('library:export-item', request).catch(() => null);
   if (!answer) addToast({ type: 'error', message: i18n.t('library:notSaved') });
   else if ('success' in answer) addToast({ type: 'error', message: i18n.t('library:fileMissing') });
-  else if (answer.saved) addToast({ type: 'success', message: i18n.t('library:saved', { name: answer.fileName }) });
+  else if (answer.saved) {
+    const { fileName, filePath: path } = answer;
+    const payload = { source: { assetId }, defaultName: request.defaultName, origin: 'local-library' };
+    noteSavedFile({ ...payload, title: item.name || fileName }, { fileName, path });
+    addToast({ type: 'success', message: i18n.t('library:saved', { name: fileName }) });
+  }
 }
 
 export function createFolder(name: string): Promise<unknown> {

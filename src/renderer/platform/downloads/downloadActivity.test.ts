@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { DownloadAnswer } from '../../../shared/channels/export.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { buildDownloadActivity, downloadActivity, readDownloadActivity, saveDownload } from './downloadActivity.ts';
 
@@ -28,6 +29,18 @@ test.for<[string, Promise<DownloadAnswer>, object[]]>([
   expect(downloadActivity.getState().items).toMatchObject([{ status: 'running', fileName: 'sofa.webp' }]);
   await saving;
   expect(downloadActivity.getState().items).toMatchObject(items);
+});
+
+test('keeps the downloads that other windows have stored', async () => {
+  const others = [
+    { id: '1', status: 'success', fileName: 'kept.pdf', startedAt: 2 },
+    { id: '2', status: 'success', fileName: 'dismissed.pdf', startedAt: 1 },
+  ];
+  stored.set('sorn.downloads.jun', JSON.stringify({ items: others, dismissedSourceKeys: ['download:2'] }));
+  setCurrentAccount({ userId: 'jun', sessionIncarnation: 1 });
+  await saveDownload({ source: { assetId: 'a' }, defaultName: 'sofa.webp' }, answering(Promise.resolve(FILE)));
+  setCurrentAccount({ userId: null, sessionIncarnation: 1 });
+  expect(readDownloadActivity('jun').items.map(({ fileName }) => fileName)).toEqual(['sofa.png', 'kept.pdf']);
 });
 
 test('classifies a download with both an asset id and a URL as an asset', () => {

@@ -99,9 +99,33 @@ function normalized(entry: unknown): DownloadActivity | null {
   return buildDownloadActivity({ id: asText(id), payload, status, patch: { startedAt } });
 }
 
+/** Shows the stored downloads, and from then on also those of other windows. Returns the function that stops it. */
+export function followDownloads(userId: string): () => void {
+  downloadActivity.setState(readDownloadActivity(userId));
+  const onStorage = ({ key }: StorageEvent) => {
+    if (key === keyOf(userId)) downloadActivity.setState(withOtherWindows(downloadActivity.getState()));
+  };
+  addEventListener('storage', onStorage);
+  return () => removeEventListener('storage', onStorage);
+}
+
+/** All windows store their downloads in the same list. */
+function withOtherWindows({ items, dismissedSourceKeys }: StoredActivity): StoredActivity {
+  const stored = readDownloadActivity();
+  const dismissed = new Set([...stored.dismissedSourceKeys, ...dismissedSourceKeys]);
+  const byId = new Map([...stored.items, ...items].map((item) => [item.id, item]));
+  return {
+    items: [...byId.values()]
+      .filter(({ sourceKey }) => !dismissed.has(sourceKey))
+      .sort((a, b) => b.startedAt - a.startedAt),
+    dismissedSourceKeys: [...dismissed],
+  };
+}
+
 function change(next: StoredActivity): void {
-  const items = next.items.slice(0, MOST_ITEMS);
-  const dismissedSourceKeys = next.dismissedSourceKeys.slice(-MOST_ITEMS);
+  const all = withOtherWindows(next);
+  const items = all.items.slice(0, MOST_ITEMS);
+  const dismissedSourceKeys = all.dismissedSourceKeys.slice(-MOST_ITEMS);
   downloadActivity.setState({ items, dismissedSourceKeys });
   const userId = currentExpectedUserId();
   if (!userId) return;
@@ -126,6 +150,11 @@ export function dismissDownload({ sourceKey }: Pick<DownloadActivity, 'sourceKey
     items: items.filter((item) => item.sourceKey !== sourceKey),
     dismissedSourceKeys: [...dismissedSourceKeys, sourceKey],
   });
+}
+
+/** Adds a file that was saved without `saveDownload`. */
+export function noteSavedFile(payload: DownloadPayload, saved: { fileName: string; path: string }): void {
+  put(buildDownloadActivity({ id: crypto.randomUUID(), payload, status: 'success', patch: saved }));
 }
 
 /** Asks the user for a place, saves the file and shows the progress in the list. Returns how it ended. */
