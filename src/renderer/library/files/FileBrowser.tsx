@@ -18,7 +18,7 @@ import {
 import { CategoryBar } from './CategoryBar.tsx';
 import { FILE_DRAG_TYPE, readDraggedFiles } from './draggedFiles.ts';
 import styles from './FileBrowser.module.css';
-import { FileRows } from './FileRows.tsx';
+import { type FileNaming, FileRows } from './FileRows.tsx';
 import { FILE_KINDS, FILE_ORDERS, type FileFilter, isInCategory, listFiles, renamed } from './fileList.ts';
 import { fileMenu, moveMenu } from './fileMenu.ts';
 import { type LibraryPlace, useLibraryContent } from './libraryContent.ts';
@@ -50,7 +50,7 @@ export function FileBrowser(props: FileBrowserProps) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [menu, setMenu] = useState<{ file: LibraryFile; anchor: MenuAnchor } | null>(null);
   const [moving, setMoving] = useState<MenuAnchor | null>(null);
-  const [naming, setNaming] = useState<string | null>(null);
+  const [naming, setNaming] = useState<FileNaming | null>(null);
   const [isOver, setOver] = useState(false);
   const [imported, setImported] = useState<LibraryFile | null>(null);
   const [isTrashOpen, setTrashOpen] = useState(false);
@@ -73,7 +73,7 @@ export function FileBrowser(props: FileBrowserProps) {
     </Button>
   );
   const commands = {
-    rename: ({ id }: Pick<LibraryFile, 'id'>) => setNaming(id),
+    rename: ({ id }: Pick<LibraryFile, 'id'>) => setNaming({ id }),
     remove: (removed: readonly LibraryFile[]) => {
       selection.clear();
       void library.remove(removed);
@@ -185,10 +185,11 @@ export function FileBrowser(props: FileBrowserProps) {
             onMenu={setMenu}
             onRename={commands.rename}
             onRemove={commands.remove}
-            onNamed={(file, stem) => {
+            onNamed={async (file, stem) => {
               setNaming(null);
               const name = renamed(file.name, stem);
-              if (name) void library.rename(file, name);
+              if (!name || (await library.rename(file, name))) return;
+              setNaming((held) => held ?? { id: file.id, stem });
             }}
           />
         </ListState>

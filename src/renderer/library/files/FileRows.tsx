@@ -24,13 +24,20 @@ export const KIND_ICONS: Readonly<Record<FileKind, LucideIcon>> = {
   other: File,
 };
 
+/** The file that is being renamed. */
+export interface FileNaming {
+  id: string;
+  /** The new name without its extension, if it was entered before but could not be saved. */
+  stem?: string | null;
+}
+
 export interface FileRowsProps {
   files: readonly LibraryFile[];
   scroller: HTMLElement | null;
   selection: FileSelection<LibraryFile>;
   writable: boolean;
   showsProjects: boolean;
-  naming: string | null;
+  naming: FileNaming | null;
   menuOf: string | null;
   onMenu: (menu: { file: LibraryFile; anchor: MenuAnchor } | null) => void;
   onRename: (file: LibraryFile) => void;
@@ -54,7 +61,11 @@ export function FileRows(props: FileRowsProps) {
         sizeText(sizeBytes),
         timeAgo(Date.parse(createdAt), i18n.language),
       ]}
-      nameFieldOf={(file) => naming === file.id && <Naming file={file} onDone={(stem) => props.onNamed(file, stem)} />}
+      nameFieldOf={(file) =>
+        naming?.id === file.id && (
+          <Naming file={file} entered={naming.stem} onDone={(stem) => props.onNamed(file, stem)} />
+        )
+      }
       menuLabelOf={({ name }) => t('more', { name })}
       menuOf={props.menuOf}
       onMenu={props.onMenu}
@@ -67,12 +78,18 @@ export function FileRows(props: FileRowsProps) {
   );
 }
 
-function Naming({ file, onDone }: { file: LibraryFile; onDone: (stem: string | null) => void }) {
+interface NamingProps {
+  file: LibraryFile;
+  entered: FileNaming['stem'];
+  onDone: (stem: string | null) => void;
+}
+
+function Naming({ file, entered, onDone }: NamingProps) {
   const { t } = useTranslation('fileLibrary');
   const { stem, ending } = splitName(file.name);
   return (
     <span className={styles.naming}>
-      <InlineName name={stem} label={t('nameOf', { name: file.name })} maxLength={200} onDone={onDone} />
+      <InlineName name={entered ?? stem} label={t('nameOf', { name: file.name })} maxLength={200} onDone={onDone} />
       {ending}
     </span>
   );

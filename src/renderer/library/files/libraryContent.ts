@@ -1,12 +1,14 @@
 /** Loads and changes the files of one project or of one space. */
 import { useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
+import { codeOf } from '../../../shared/errors/codedError.ts';
 import {
   type LibraryCategory,
   type LibraryFile,
   type LibraryList,
   libraryList,
   REMOVED_FILE_DAYS,
+  STALE_LIST_CODES,
 } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { textOf } from '../../locales/index.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
@@ -60,7 +62,17 @@ export function useLibraryContent(place: LibraryPlace) {
     content,
     reload,
 
-    rename: (file: LibraryFile, name: string) => change(() => changeFiles([file], { action: 'rename', name })),
+    /** Returns false if the same name can be tried again, for example after a connection failure. */
+    async rename(file: LibraryFile, name: string): Promise<boolean> {
+      let isOutdated = false;
+      const isDone = await change(() =>
+        changeFiles([file], { action: 'rename', name }).catch((error) => {
+          isOutdated = STALE_LIST_CODES.includes(codeOf(error));
+          throw error;
+        }),
+      );
+      return isDone || isOutdated;
+    },
 
     async move(files: readonly LibraryFile[], target: { id: string | null; name: string }): Promise<void> {
       const moved = files.filter(({ categoryId }) => categoryId !== target.id);
