@@ -10,6 +10,7 @@ import {
   type PendingLayer,
 } from '../../../shared/layers/layerStack.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { cutText } from '../../../shared/records/texts.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
 import { type NodePicture, pictureOf, turnsOf } from '../../board/nodes/picture/pictureOf.ts';
@@ -93,7 +94,7 @@ export async function prepareLayer(
     inputAssetId: assetId,
     intent: { maskAssetId: intentMask && (await storeMask(intentMask, turns, boardId)) },
     visibleLayerIds: known?.view.visibleLayerIds ?? [],
-    promptSummary: promptSummary.slice(0, MAX_SUMMARY_LENGTH),
+    promptSummary: cutText(promptSummary, MAX_SUMMARY_LENGTH),
     ...(sizeChoice && { sizeChoice }),
     ...(whole && { whole }),
     ...(open && { open }),

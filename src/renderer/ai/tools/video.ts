@@ -2,6 +2,7 @@
 import { maxReferenceImages, supportsReferenceInputs } from '../../../shared/ai/videoReferenceInputs.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { finiteNumberOf, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { cutText } from '../../../shared/records/texts.ts';
 import { type Restore, refusalOf, requireSource, type SubmitTool } from './tool.ts';
 import {
   type ButtonSelection,
@@ -119,7 +120,7 @@ export const submitVideo: SubmitTool = ({ request, settings: saved, source, invo
     directorBoard: { mode, duration, resolution, aspectRatio: aspect, domain, buttons, wishes },
     // Shown in the history. The text is saved, so that a repeated request is identical even if the language of the
     // window has changed.
-    promptSummary: (wishes.trim() || videoPrompt(settings)).slice(0, LONGEST_SUMMARY).trim(),
+    promptSummary: cutText(wishes.trim() || videoPrompt(settings), LONGEST_SUMMARY).trim(),
   };
   return invoke('video:submit', asked).catch(refusalOf);
 };

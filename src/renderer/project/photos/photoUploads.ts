@@ -8,6 +8,7 @@ import { createPermits } from '../../../shared/async/permits.ts';
 import type { BoardContent, Size } from '../../../shared/board/model.ts';
 import { PHOTO_CARD_ID_PREFIX, photoCardSize } from '../../../shared/board/nodes/boardPhotoDrop.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { cutText } from '../../../shared/records/texts.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { preparePictures, readPictures } from '../../board/clipboard/importPictures.ts';
 import { captureAccountScope, type InvokeMain, invokeMain } from '../../bridge/index.ts';
@@ -142,7 +143,7 @@ async function storeOnServer(
     storageFormatRole: 'import',
     includeRemoteMetadata: true,
   });
-  const photo = { id, assetId, mimeType, ...natural, fileName: fileName.slice(0, 200), photoDate };
+  const photo = { id, assetId, mimeType, ...natural, fileName: cutText(fileName, 200), photoDate };
   const answer = await invoke('pages:mobile-photo-send', { boardId, canvasId, expectedUserId, photo });
   if (!answer.success) throw codedError(answer.error);
 }

@@ -3,6 +3,7 @@
  * nodes are stored.
  */
 
+import { cutText } from '../../records/texts.ts';
 import { cloneBoardList } from '../content/plainValues.ts';
 import type { BoardNode, PlainRecord, Point, Size } from '../model.ts';
 import { createTable, naturalTableSize, normalizeTable } from '../table/tableModel.ts';
@@ -238,7 +239,7 @@ export function createImageDocNode({
       mimeType: preview.mimeType,
       width,
       height,
-      label: (label ?? '').slice(0, IMAGE_DOC_LABEL_MAX),
+      label: cutText(label ?? '', IMAGE_DOC_LABEL_MAX),
       imageDocRef: { docId, saveId },
       layerResults: cloneBoardList(layerResults),
       locked: false,
