@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../locales/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -29,22 +29,26 @@ const NOTHING: AnalysisSnapshot = { sceneType: null, originalCount: 0, items: []
 /** Returns the analysis of the source, and a function that starts a new one. */
 export function useAnalysis(session: BoardSession | null, source: SourcePicture | null): Analysis {
   const [found, setFound] = useState<{ assetId: string; analysis: AnalysisSnapshot } | null>(null);
-  const [step, setStep] = useState<AnalysisStep | null>(null);
+  /**
+   * The current steps, by picture. The next picture can be analyzed while the analysis of the previous one is still
+   * running.
+   */
+  const [steps, setSteps] = useState<Readonly<Record<string, AnalysisStep | null>>>({});
+  const step = (source && steps[source.assetId]) ?? null;
   const known = useMemo(() => {
     const node = session && source && findSourceNode(session, source);
     return node ? knownAnalysis(session.board, node) : null;
   }, [session, source]);
   const own = found && found.assetId === source?.assetId ? found.analysis : null;
   const { items, sceneType } = own ?? known ?? NOTHING;
-  // The next picture can be analyzed while the analysis of the previous one is still running.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the source picture changes
-  useEffect(() => () => setStep(null), [source?.assetId]);
 
   async function run({ assetId, nodeId }: SourcePicture, open: BoardSession): Promise<void> {
     const recorded = { boardId: open.boardId, sourceAssetId: assetId, sourceNodeId: nodeId };
+    const showStep = (next: AnalysisStep | null) => setSteps((before) => ({ ...before, [assetId]: next }));
+    showStep('scene');
     try {
       const picture = await readLargePicture(open.assets, assetId);
-      const analysis = await analyzeScene({ picture, feature: 'detail_edit_analysis', ...recorded }, setStep);
+      const analysis = await analyzeScene({ picture, feature: 'detail_edit_analysis', ...recorded }, showStep);
       const node = findSourceNode(open, { assetId, nodeId, boardId: open.boardId, name: '' });
       if (node && !open.viewOnly) saveAnalysis(open.board, node, analysis);
       setFound({ assetId, analysis });
@@ -53,7 +57,7 @@ export function useAnalysis(session: BoardSession | null, source: SourcePicture 
     } catch (error) {
       reportFailure(error, recorded);
     }
-    setStep(null);
+    showStep(null);
   }
 
   return {
@@ -62,9 +66,7 @@ export function useAnalysis(session: BoardSession | null, source: SourcePicture 
     step,
     canStart: session !== null && source !== null,
     start: () => {
-      if (!session || !source || step) return;
-      setStep('scene');
-      void run(source, session);
+      if (session && source && !step) void run(source, session);
     },
   };
 }
