@@ -11,6 +11,7 @@ import {
   globalReferenceLabel,
   globalReferencePromptLines,
   manualMaskLabel,
+  referenceInstruction,
   requestReferenceLabel,
 } from '../../ai/regions/request/editPrompt.ts';
 import { attachManualEditMasks } from '../../ai/regions/request/manualEditMasks.ts';
@@ -43,11 +44,7 @@ export const submitImageEdit: SubmitTool = async (run) => {
   const edit = readImageEditSettings(run.settings);
   const { requests, references, width, height } = edit;
   const prompt = buildDetailEditPrompt({
-    // Requests without a mask are for the whole picture.
-    basePrompt: requests
-      .filter(({ maskAssetId }) => !maskAssetId)
-      .map((request) => request.prompt)
-      .join('\n'),
+    basePrompt: wholePicturePrompt(requests),
     requests: requests.flatMap((request, index) =>
       request.maskAssetId
         ? [
@@ -81,6 +78,14 @@ export const submitImageEdit: SubmitTool = async (run) => {
     policy: {},
   });
 };
+
+/** Requests without a mask are for the whole picture. */
+export function wholePicturePrompt(requests: readonly EditRequest[]): string {
+  const lines = requests.flatMap(({ prompt, maskAssetId, reference }, index) =>
+    maskAssetId ? [] : [prompt, reference && referenceInstruction(requestReferenceLabel(index + 1))],
+  );
+  return lines.filter(Boolean).join('\n');
+}
 
 const FOCUS_PROMPT =
   'Redraw this part of a photograph with more detail. Keep its composition, perspective, light and colors, so that it fits into the photograph again.';

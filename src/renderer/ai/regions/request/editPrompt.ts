@@ -25,6 +25,8 @@ export interface EditPrompt {
 
 export const manualMaskLabel = (requestIndex: number) => `request_${requestIndex}_manual_edit_mask`;
 export const requestReferenceLabel = (requestIndex: number) => `request_${requestIndex}_ref`;
+export const referenceInstruction = (label: string) =>
+  `Follow the reference image "${label}" for its material and look.`;
 
 export const globalReferenceLabel = (label: string | undefined, index: number) => label?.trim() || `ref_${index + 1}`;
 
@@ -32,7 +34,7 @@ export function buildDetailEditPrompt({ basePrompt, requests, items, globalRefer
   const lines = requests.flatMap((request, index) => [
     `${index + 1}. ${describeRegionTarget(request, index)}: ${buildAtmosphereLine(request.prompt)}`,
     ...[
-      request.referenceLabel && `Follow the reference image "${request.referenceLabel}" for its material and look.`,
+      request.referenceLabel && referenceInstruction(request.referenceLabel),
       buildSurfaceBoundaryInstructions(request.item),
       buildSelectionScopeInstruction(request, items),
     ].flatMap((line) => (line ? [`   ${line}`] : [])),
