@@ -8,8 +8,13 @@ it('names a converted model of a team after the file that was created', async ()
   const scope = { success: true, serverBacked: true, jobId: 'job' };
   const pending = { conversionId: 'c', format: 'obj', status: 'running', assetId: null, fileExt: null };
   const made = { ...pending, status: 'succeeded', assetId: 'archive', fileExt: 'zip' };
-  const invoke = async (_channel: string, { statusOnly }: { statusOnly?: boolean }) =>
-    statusOnly ? { ...scope, convertedFormats: [made] } : { ...scope, ...pending, ext: '.obj' };
+  let questions = 0;
+  const invoke = async (_channel: string, { statusOnly }: { statusOnly?: boolean }) => {
+    if (!statusOnly) return { ...scope, ...pending, ext: '.obj' };
+    questions += 1;
+    // The conversion takes almost two minutes.
+    return { ...scope, convertedFormats: [questions < 7 ? pending : made] };
+  };
   const model = { assetId: 'chair', boardId: 'teamboard_a', name: 'Chair', jobId: 'job' };
   const converted = convertModel(model, 'obj', invoke as never);
   await vi.runAllTimersAsync();

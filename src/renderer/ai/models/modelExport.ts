@@ -63,7 +63,8 @@ function conversionMessage(code: string | null): TextKey {
   return (code && Object.hasOwn(MESSAGES, code) && MESSAGES[code]) || 'tools:threed.notDownloaded';
 }
 
-const TEAM_STATUS_DELAYS_MS = [1_000, 2_000, 4_000, 8_000, 15_000, 30_000, 60_000];
+/** The first answer may already contain the result. */
+const TEAM_STATUS_DELAYS_MS = [0, 1_000, 2_000, 4_000, 8_000, 15_000, 30_000, 60_000];
 
 export async function convertModel(
   { jobId, boardId }: SavedModel,
@@ -84,16 +85,18 @@ export async function convertModel(
     const ext = 'ext' in answer ? answer.ext : `.${format}`;
     let found: TeamConversion | null = 'assetId' in answer ? answer : null;
     for (const delay of TEAM_STATUS_DELAYS_MS) {
+      if (delay) {
+        await pause(delay);
+        const status = requireSuccess(await invoke('convert-and-save', { ...request, statusOnly: true }));
+        const all = 'convertedFormats' in status ? status.convertedFormats : [];
+        found = all.find((each) => each.conversionId === conversionId || each.format === format) ?? null;
+      }
       if (found?.failureCode) throw codedError(found.failureCode);
       if (found?.assetId) {
         const source = { assetId: found.assetId, sharedBoardId: boardId };
         // A model with separate materials is saved as an archive. This is only known after the conversion.
         return { source, ext: found.fileExt ? `.${found.fileExt}` : ext };
       }
-      await pause(delay);
-      const status = requireSuccess(await invoke('convert-and-save', { ...request, statusOnly: true }));
-      const all = 'convertedFormats' in status ? status.convertedFormats : [];
-      found = all.find((each) => each.conversionId === conversionId || each.format === format) ?? null;
     }
     throw codedError('threed_convert_failed');
   } finally {
