@@ -76,6 +76,15 @@ test('restores the reference pictures of a created picture', () => {
 });
 
 test.each([
+  [{ optionId: '4k', request: { optionId: '2k' } }, '4k'],
+  [{ request: { upscaler: { optionId: '2k' } } }, '2k'],
+  [{ requestSummary: { optionId: '4k' } }, '4k'],
+  [{}, null],
+])('restores the size of an enlarged picture from %j', (options, optionId) => {
+  expect(aiToolOf('upscale')?.restore?.({ options } as never)).toEqual({ optionId });
+});
+
+test.each([
   [
     { width: 2880, height: 1620 },
     { width: 1440, height: 810, scale: 0.5, wasDownscaled: true },

@@ -1,6 +1,6 @@
 /** Enlarges a picture, or only sharpens it. */
 import { normalizeUpscaleOptionId } from '../../../shared/ai/upscalePolicy.ts';
-import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { firstText, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type Restore, requireSource, type SubmitTool } from './tool.ts';
 
 export const submitUpscale: SubmitTool = async ({ request, settings, source, invoke }) => {
@@ -16,4 +16,9 @@ export const submitUpscale: SubmitTool = async ({ request, settings, source, inv
   });
 };
 
-export const restoreUpscale: Restore = ({ options }) => ({ optionId: normalizeUpscaleOptionId(options.optionId) });
+/** Older entries of the history contain the size in the summary of their request. */
+export const restoreUpscale: Restore = ({ options }) => {
+  const request = recordOf(options.request ?? options.requestSummary);
+  const upscaler = recordOf(request.upscaler ?? options.upscaler);
+  return { optionId: normalizeUpscaleOptionId(firstText(options.optionId, request.optionId, upscaler.optionId)) };
+};
