@@ -10,6 +10,7 @@ import {
   buildSurfaceLayouts,
   describeCameraAim,
 } from './brief/conceptPrompt.ts';
+import { applyDesignReference } from './brief/designReference.ts';
 import { customDraftOf, resolveDimensionSelection } from './brief/dimensions.ts';
 import { EMPTY_HISTORY, recordHistoryEdit, stepHistory } from './furniture/editHistory.ts';
 import { addFurniture, changeMockupLook } from './furniture/furnitureEdits.ts';
@@ -240,6 +241,15 @@ describe('the prompt', () => {
       'The space is an interior room with approximate dimensions of 4 m width, 5 m depth, and 2.5 m ceiling height.',
     );
   });
+});
+
+it('replaces paint and materials with the surfaces of a photographed room', () => {
+  const { domain, surfaces } = readConceptBrief({ surfaces: { floor: { color: '#3b4a5c', description: 'blue' } } });
+  const photo = { sourceMetadata: { recipe: { faces: { floor: 'oak planks' } } } } as never;
+  const taken = applyDesignReference({ domain, surfaces }, photo, { assetId: 'room', name: '', boardId: null }, 'en');
+  const brief = { ...readConceptBrief({}), ...taken };
+  const { positivePrompt } = assembleConceptPrompt({ brief, captureSize: size, surfacePolygons: {} });
+  expect(positivePrompt).toContain('floor: oak planks.');
 });
 
 it('reopens a result from the history', async () => {

@@ -77,7 +77,7 @@ export type ConceptBrief = Quality & {
 };
 
 const WALLS = { frontWall: '#f4f2ec', leftWall: '#f4f2ec', rightWall: '#f4f2ec' };
-const FIRST_COLORS: Readonly<Record<Domain, Readonly<Record<SurfaceId, string>>>> = {
+export const FIRST_COLORS: Readonly<Record<Domain, Readonly<Record<SurfaceId, string>>>> = {
   interior: { ...WALLS, ceiling: '#f8f7f3', floor: '#c9b79c' },
   architecture: { ...WALLS, ceiling: '#b9b6af', floor: '#b5b8ab' },
 };

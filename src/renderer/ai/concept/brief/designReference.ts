@@ -1,7 +1,7 @@
 /** Applies the surfaces of a photographed room from the online library. */
 import type { OnlineLibraryItem, RECIPE_FACES } from '../../../../shared/library/online/onlineRecords.ts';
 import { SURFACE_IDS, type SurfaceId } from '../room/roomShape.ts';
-import type { ConceptBrief, ReferencePicture } from './conceptBrief.ts';
+import { type ConceptBrief, FIRST_COLORS, type ReferencePicture } from './conceptBrief.ts';
 import { SURFACE_LABELS } from './conceptPrompt.ts';
 
 const FACES: Readonly<Record<SurfaceId, (typeof RECIPE_FACES)[number]>> = {
@@ -12,7 +12,7 @@ const FACES: Readonly<Record<SurfaceId, (typeof RECIPE_FACES)[number]>> = {
   floor: 'floor',
 };
 
-/** Removes the selected materials, because they would contradict the photo. */
+/** Removes the selected materials and colors, because they would contradict the photo. */
 export function applyDesignReference(
   { domain, surfaces }: Pick<ConceptBrief, 'domain' | 'surfaces'>,
   { sourceMetadata }: Pick<OnlineLibraryItem, 'sourceMetadata'>,
@@ -25,7 +25,7 @@ export function applyDesignReference(
     const description = texts
       ? (texts[FACES[id]] ?? '')
       : `like the ${SURFACE_LABELS[domain][id]} of the design reference`;
-    return [id, { ...surfaces[id], materialSelection: null, description }] as const;
+    return [id, { ...surfaces[id], color: FIRST_COLORS[domain][id], materialSelection: null, description }] as const;
   });
   return { surfaces: Object.fromEntries(described) as ConceptBrief['surfaces'], designReference: picture };
 }
