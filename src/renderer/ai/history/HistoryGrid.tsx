@@ -19,12 +19,13 @@ import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
 import { timeAgo } from '../../ui/timeAgo.ts';
 import { reopenEntry } from '../kit/page/openTool.ts';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
+import { saveModel } from '../models/modelExport.ts';
 import { toolOfEntry } from '../tools/registry.ts';
 import { saveVideo } from '../videos/saveVideo.ts';
 import styles from './HistoryPanel.module.css';
 import { pictureIdOf, reusePrompt } from './historyEntries.ts';
 import { type HistoryListState, nameOfEntry } from './historyList.ts';
-import { isVideoEntry } from './saveEntries.ts';
+import { isModelEntry, isVideoEntry } from './saveEntries.ts';
 
 type EntryAssets = Pick<BoardAssets, 'loadAsset' | 'readFile'>;
 
@@ -109,7 +110,7 @@ function useEntryMenu({
   onPick,
   onRemove,
 }: HistoryGridProps): (entry: HistoryEntry) => MenuGroup[] {
-  const { t } = useTranslation(['textToImage', 'canvas', 'aiTools', 'video']);
+  const { t } = useTranslation(['textToImage', 'canvas', 'aiTools', 'tools', 'video']);
   const settingsLabel = t('aiTools:result.settings');
 
   async function reuse(entry: HistoryEntry): Promise<void> {
@@ -124,6 +125,10 @@ function useEntryMenu({
     if (isVideoEntry(entry) && resultAssetId) {
       const video = { assetId: resultAssetId, boardId, name };
       return [{ label: t('video:save'), icon: Download, run: () => void saveVideo(video) }];
+    }
+    if (isModelEntry(entry) && resultAssetId) {
+      const model = { assetId: resultAssetId, boardId, name, jobId: null };
+      return [{ label: t('tools:threed.download'), icon: Download, run: () => void saveModel(model) }];
     }
     if (!pictureId) return [];
     const picture = { assets: assetsOf(entry), assetId: pictureId };
