@@ -24,13 +24,18 @@ interface AnalyzedPicture {
 interface FoundSurface {
   surface: string;
   mask: Uint8Array<ArrayBuffer> | null;
+  /** True if the surface has a mask that could not be created or downloaded this time. */
+  hasFailed?: boolean;
 }
 
 /** Returns null if the picture doesn't contain such a surface. */
 export async function autoSelect(picture: AnalyzedPicture, type: SurfaceType): Promise<AlphaMask | null> {
   const surfaces = (await knownSurfaces(picture.key)) ?? (await findSurfaces(picture));
-  const masks = surfaces.flatMap(({ surface, mask }) => (surface === type && mask ? [mask] : []));
-  return masks.length ? joinMasks(masks) : null;
+  const wanted = surfaces.filter(({ surface }) => surface === type);
+  const masks = wanted.flatMap(({ mask }) => (mask ? [mask] : []));
+  if (masks.length) return joinMasks(masks);
+  if (wanted.some(({ hasFailed }) => hasFailed)) throw codedError('material_visualizer_auto_select_empty_mask_bytes');
+  return null;
 }
 
 async function knownSurfaces(key: string): Promise<FoundSurface[] | null> {
@@ -48,14 +53,15 @@ async function findSurfaces({ key, assets, assetId, nodeId }: AnalyzedPicture): 
   const asked = { feature: 'material_visualizer_analysis', sourceAssetId: assetId, sourceNodeId: nodeId };
   const { items } = await analyzeScene({ picture, ...asked });
   const elements = items.map(elementOf);
-  const masks = await requestMasks(picture, elements);
-  const missing = elements.filter(({ id }) => !masks.has(id)).map(({ id }) => id);
+  const { masks, failed } = await requestMasks(picture, elements);
+  const hasNoMask = ({ id }: AnalysisElement) => !masks.has(id) && !failed.has(id);
   await saveAnalysis(
     key,
-    elements.map((element) => (missing.includes(element.id) ? { ...element, maskUnavailable: true } : element)),
+    // After a failure, the result stays incomplete, so that the next attempt asks the server again.
+    elements.map((element) => (hasNoMask(element) ? { ...element, maskUnavailable: true } : element)),
     [...masks].map(([id, bytes]) => ({ id, bytes })),
   ).catch((error) => console.warn('[MaterialVisualizer] the surfaces could not be kept:', error));
-  return elements.map(({ id, surface }) => ({ surface, mask: masks.get(id) ?? null }));
+  return elements.map(({ id, surface }) => ({ surface, mask: masks.get(id) ?? null, hasFailed: failed.has(id) }));
 }
 
 function elementOf({
@@ -76,11 +82,11 @@ function elementOf({
   };
 }
 
-/** Returns the masks by element. Surfaces without a valid mask are missing. */
+/** Returns the masks by element, and the elements whose masks could not be created or downloaded. */
 async function requestMasks(
   picture: Blob,
   elements: readonly AnalysisElement[],
-): Promise<Map<string, Uint8Array<ArrayBuffer>>> {
+): Promise<{ masks: Map<string, Uint8Array<ArrayBuffer>>; failed: Set<string> }> {
   const { width: imgW, height: imgH } = await createImageBitmap(picture);
   const data = new Uint8Array(await picture.arrayBuffer()).toBase64();
   const answer = await invokeMain('fal:sam-segment', {
@@ -90,14 +96,16 @@ async function requestMasks(
   });
   if (!Array.isArray(answer)) throw codedError('paid_ai_account_changed');
   const masks = new Map<string, Uint8Array<ArrayBuffer>>();
+  const failed = new Set<string>();
   for (const [index, result] of answer.filter(isRecord).entries()) {
     const url = textOf(result.maskUrl);
     const id = textOf(result.id) || elements[index]?.id;
-    if (!url || !id) continue;
-    const mask = await invokeMain('material-visualizer:fetch-mask-image-bytes', { url });
-    if (mask.ok) masks.set(id, mask.bytes);
+    if (!id) continue;
+    const mask = url ? await invokeMain('material-visualizer:fetch-mask-image-bytes', { url }) : null;
+    if (mask?.ok) masks.set(id, mask.bytes);
+    else if (mask || result.error === true) failed.add(id);
   }
-  return masks;
+  return { masks, failed };
 }
 
 async function joinMasks(files: readonly Uint8Array<ArrayBuffer>[]): Promise<AlphaMask> {
