@@ -158,6 +158,17 @@ test('reads texts, values, styles and sizes of the first rows', () => {
   });
 });
 
+test('reads the texts after an empty one', () => {
+  const cellData = { 0: { 0: { v: '빈칸', t: 1 }, 1: { v: '수량', t: 1 }, 2: { v: '단가', t: 1 } } };
+  const snapshot = { sheetOrder: ['a'], sheets: { a: { name: 'A', cellData } } };
+  const files = unzipSync(writeXlsx({ title: '', snapshot }));
+  const texts = strFromU8(files['xl/sharedStrings.xml'] ?? bytesOf());
+  files['xl/sharedStrings.xml'] = strToU8(texts.replace(/<si><t[^>]*>빈칸<\/t><\/si>/, '<si/>'));
+  const { opened, readRange } = openWorkbook(zipSync(files));
+  const range = { startRow: 0, endRow: 0, startColumn: 0, endColumn: 2 };
+  expect(readRange(opened.sheets[0]?.id ?? '', range).cells.map(({ value }) => value)).toEqual(['', '수량', '단가']);
+});
+
 describe('the preview of a sheet', () => {
   it.each([
     [45_292, 'yyyy-mm-dd', '2024-01-01'],

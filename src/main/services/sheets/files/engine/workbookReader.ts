@@ -152,10 +152,10 @@ function sharedTexts(read: () => string | null): (index: number) => string {
     xml ??= withoutPrefixes(read() ?? '');
     while (texts.length <= index) {
       const start = nextItem(xml, at);
-      const end = start < 0 ? -1 : xml.indexOf('</si>', start);
-      if (end < 0) return '';
-      at = end + '</si>'.length;
-      texts.push(textsIn(parseXml(xml.slice(start, at))));
+      if (start < 0 || !xml.includes('</si>', start)) return '';
+      const item = parseXml(xml, { from: start });
+      at = item.end;
+      texts.push(textsIn(item));
     }
     return texts[index] ?? '';
   };
