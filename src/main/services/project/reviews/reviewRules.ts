@@ -67,7 +67,8 @@ const mediaAssetIds = z
   .transform((ids) => [...new Set(ids)]);
 
 const shared = createShareRules('board_review', SAFE_RPC_ERROR_CODES, { unknownStatus: 'rpc_receipt_invalid' });
-const commentId = idRule('board_review_comment_id_invalid');
+const wrongCommentId = 'board_review_comment_id_invalid';
+const commentId = idRule(wrongCommentId);
 const brokenSnapshot = 'board_review_snapshot_invalid';
 const orNull = <Value>(schema: z.ZodType<Value>) => z.union([z.null(), schema]).default(null);
 
@@ -76,7 +77,7 @@ export const reviewRules = {
   boardId: rule(trimmedPoints(200), 'board_review_board_id_invalid'),
   threadId: idRule('board_review_thread_id_invalid'),
   commentId,
-  commentIdOrNull: orNull(commentId),
+  commentIdOrNull: rule(orNull(commentId), wrongCommentId),
   anchor: rule(anchor, 'board_review_anchor_invalid'),
   body: rule(trimmedPoints(4000), 'board_review_body_invalid'),
   mediaAssetIds: rule(mediaAssetIds, 'board_review_media_invalid'),
@@ -85,7 +86,7 @@ export const reviewRules = {
   threadStatus: rule(z.enum(['open', 'resolved']), 'board_review_thread_status_invalid'),
   time: rule(time, 'board_review_timestamp_invalid'),
   timeOrNull: rule(orNull(time), 'board_review_timestamp_invalid'),
-  userIdOrNull: orNull(shared.userId),
+  userIdOrNull: rule(orNull(shared.userId), 'board_review_user_id_invalid'),
 };
 
 const rules = reviewRules;

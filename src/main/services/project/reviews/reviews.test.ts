@@ -110,6 +110,8 @@ describe('a snapshot', () => {
     ['a duplicated comment', [saying(comment, comment)], 'board_review_snapshot_duplicate'],
     ['a reply to itself', [saying(replyTo(OTHER))], 'board_review_snapshot_invalid'],
     ['a reply to a missing comment', [saying(replyTo(id(9)))], 'board_review_snapshot_invalid'],
+    ['a reply to no comment id', [saying(replyTo('x'))], 'board_review_comment_id_invalid'],
+    ['an author without a user id', [saying({ ...comment, authorUserId: 'x' })], 'board_review_user_id_invalid'],
     ['a deleted comment with a text', [saying({ ...comment, isDeleted: true })], 'board_review_snapshot_invalid'],
     ['the server’s own words', refusal('relation "x" does not exist'), 'board_review_remote_request_failed'],
   ])('with %s is rejected as a whole', async (_what, answer, code) => {
