@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createNativeWindowCloseHandshake } from './closeHandshake.ts';
+import { type CloseLifecycle, createNativeWindowCloseHandshake } from './closeHandshake.ts';
 import { createFakeChannels, createFakeWindow } from './fakeWindow.ts';
 
 const FENCE = {
@@ -99,6 +99,22 @@ test('keeps the window after the user goes back, whatever the page answers later
   await vi.advanceTimersByTimeAsync(30_000);
   expect(window.destroyed).toBe(false);
   expect(prompts).toHaveLength(1);
+});
+
+test('gives the main process no more time to prepare than it waits for it', async () => {
+  const deadlines: number[] = [];
+  const { close, respond, prompts } = setUp({
+    prepareClose({ mainLeaseFence }: CloseLifecycle) {
+      deadlines.push(mainLeaseFence.deadlineAt - Date.now());
+      return new Promise(() => undefined);
+    },
+  });
+  await close();
+  const answer = respond({ ready: true, mainLeaseFence: { ...FENCE, deadlineAt: Date.now() + 30_000 } });
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(await answer).toMatchObject({ closed: false });
+  expect(prompts).toMatchObject([{ code: 'window_close_preparation_timeout' }]);
+  expect(deadlines).toEqual([25_000]);
 });
 
 test('closes the window when its page crashes during a close, but not after the user went back', async () => {

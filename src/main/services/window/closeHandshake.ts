@@ -146,7 +146,9 @@ export function createNativeWindowCloseHandshake(parts: CloseHandshakeParts) {
     state.rendererUnresponsive = false;
     if (answer.ready !== true) return refuse(state, answer.error);
     if (!isRendererReadyFence(answer.mainLeaseFence)) return refuse(state, 'window_close_renderer_fence_invalid');
-    const lifecycle = { requestId: answer.requestId, mainLeaseFence: answer.mainLeaseFence };
+    // A preparation that succeeds after its time-out would refuse every later write, although the window stays open.
+    const deadlineAt = Math.min(answer.mainLeaseFence.deadlineAt, Date.now() + responseTimeoutMs);
+    const lifecycle = { requestId: answer.requestId, mainLeaseFence: { ...answer.mainLeaseFence, deadlineAt } };
     const prepared = await prepareWithinTimeout(state, lifecycle);
     if (!prepared.ready) {
       state.mainPreparationFailed = true;
