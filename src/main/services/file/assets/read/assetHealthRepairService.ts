@@ -159,10 +159,10 @@ export function createAssetReader({
     const inputs = [input];
     const read = readRemoteAsset({ ...lookup, scope, sharedBoardId }, { client, accounts })
       .then((resolution) => {
-        const { result, remote } = resolution;
+        const { result } = resolution;
         // Original files in the file library have other ids, which never match the hash. Accept them after one
         // download.
-        if (remote && !isShared(input)) verified.add(assetId);
+        if (result.status === 'repaired_from_remote') verified.add(assetId);
         const lifeMs = isShared(input) ? sharedRepairNegativeTtlMs : repairNegativeTtlMs;
         if (TERMINAL_REPAIR_FAILURE_STATUSES.includes(result.status)) missing.set(key, result, lifeMs);
         else missing.delete(key);
