@@ -163,6 +163,19 @@ it('completes the upload of a deleted image if it would not continue by itself',
   expect(placed.all().size).toBe(0);
 });
 
+it('continues an abandoned upload only if its node is on the board', async () => {
+  const { open } = createComputer();
+  const record = { operationId: 'operation', transferId: 'transfer', nodeId: NODE.id, assetId: 'asset' };
+  const records = [{ ...record, state: 'uploading', isAbandoned: true }];
+  const resume = vi.fn(async () => ({}));
+  const client = { list: async () => ({ records, elsewhere: [] }), resume, onResult: () => () => {} };
+  const { board } = await open([], client as unknown as PictureUploadClient);
+  expect(board.store.getState().content.nodes).toEqual([]);
+  expect(resume).not.toHaveBeenCalled();
+  await open([pictureNode], client as unknown as PictureUploadClient);
+  expect(resume).toHaveBeenCalledOnce();
+});
+
 it.each([
   ['restores an image whose node was lost with the window', [], [{ id: NODE.id, data: { assetId: 'asset' } }]],
   ['does not restore an image that was never saved on this computer', ['asset_local_first_local_file_unavailable'], []],
@@ -201,10 +214,20 @@ it('waits while the upload queue is full, unless no upload makes progress', asyn
   const { assets } = await computer.open();
   await assets.saveImage(IMAGE, NODE);
   computer.refusals.push('asset_local_first_backpressure', 'asset_local_first_outbox_backpressure');
+  computer.refusals.push('team_asset_upload_v2_store_backpressure');
   await expect(assets.saveImage(IMAGE, { ...NODE, id: 'second' })).resolves.toMatchObject({ assetId: 'asset' });
   computer.result('failed', 'asset_local_first_remote_uncertain');
   computer.refusals.push('asset_local_first_backpressure');
   await expect(assets.saveImage(IMAGE, NODE)).rejects.toThrow('asset_local_first_backpressure');
+});
+
+it('does not wait for stored images that are not on the board, because they stay in the queue', async () => {
+  const computer = createComputer();
+  const { assets } = await computer.open();
+  await assets.saveImage(IMAGE, NODE);
+  computer.result('succeeded');
+  computer.refusals.push('team_asset_upload_v2_store_backpressure');
+  await expect(assets.saveImage(IMAGE, NODE)).rejects.toThrow('team_asset_upload_v2_store_backpressure');
 });
 
 it('reports the upload progress, and delays closing the window for images that are not saved locally', async () => {

@@ -55,7 +55,12 @@ interface Upload {
   isPlaced: boolean;
 }
 
-const BACKPRESSURE = ['asset_local_first_backpressure', 'asset_local_first_outbox_backpressure'];
+const BACKPRESSURE = [
+  'asset_local_first_backpressure',
+  'asset_local_first_outbox_backpressure',
+  'team_asset_upload_v2_store_backpressure',
+  'team_pending_image_journal_backpressure',
+];
 const FILE_MISSING = 'asset_local_first_local_file_unavailable';
 /** The upload queue no longer has this upload, because the server has had the image for a long time. */
 const FORGOTTEN = 'asset_local_first_operation_not_found';
@@ -143,12 +148,18 @@ export function createBoardPictures(options: BoardPicturesOptions) {
         return await start();
       } catch (error) {
         const isFull = BACKPRESSURE.includes(codeOf(error) ?? messageOf(error));
-        const isMoving = [...uploads.values()].some(({ operationId, state }) => operationId && state !== 'waiting');
-        if (!isFull || !isMoving) throw error;
+        if (!isFull || ![...uploads.values()].some(makesRoom)) throw error;
+        void finish();
         await wait(FULL_WAIT_MS);
       }
     }
     throw codedError('board_closed');
+  }
+
+  /** A stored image leaves the queue only after its node was added to the board. */
+  function makesRoom(upload: Upload): boolean {
+    if (!upload.operationId) return false;
+    return upload.state === 'uploading' || (upload.state === 'stored' && isShown(upload));
   }
 
   function takeResult(result: UploadResult): void {
@@ -240,7 +251,9 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     if (isClosed) return;
     showElsewhere(elsewhere);
     const kept = placed.all();
-    const left = records.filter(({ transferId }) => !uploads.has(transferId));
+    const left = records.filter(
+      ({ transferId, isAbandoned, nodeId }) => !uploads.has(transferId) && (!isAbandoned || isNodeThere(nodeId)),
+    );
     const isPlaced = ({ operationId }: UploadRecord) => kept.has(operationId);
     const isOnBoard = (record: UploadRecord) => (isPlaced(record) ? isShown(record) : isNodeThere(record.nodeId));
     const following = left.filter(isOnBoard).map(follow);

@@ -12,7 +12,10 @@ export interface UploadName {
 export type UploadRecord = Pick<
   LocalFirstRecord,
   'transferId' | 'operationId' | 'nodeId' | 'assetId' | 'mimeType' | 'geometry' | 'state' | 'errorCode'
->;
+> & {
+  /** Such an upload only continues if its node is still on the board. */
+  isAbandoned?: boolean;
+};
 
 export type UploadElsewhere = UploadName & Pick<LocalFirstRecord, 'assetId' | 'state' | 'errorCode'>;
 

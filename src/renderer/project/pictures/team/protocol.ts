@@ -10,6 +10,8 @@ export interface TeamUpload {
   mimeType: string;
   geometry: TeamImageGeometry;
   isUploaded: boolean;
+  /** True if the server no longer holds the upload, but this computer can still send the image again. */
+  isAbandoned?: boolean;
 }
 
 export interface TeamImage {

@@ -26,7 +26,7 @@ export function createSecondProtocol(
 
   async function readRecords(): Promise<readonly TeamAssetUploadV2RecoveryRecord[]> {
     const { records } = await invoke('asset:team-upload-v2-recovery-list', { ...place, expectedAuthorityKind });
-    return records.filter(({ state }) => state !== 'renderer_acked');
+    return records;
   }
 
   function find(operationId: string): Operation {
@@ -126,5 +126,6 @@ export function createSecondProtocol(
 
 function uploadOf({ operationId, nodeId, assetId, mimeType, geometry, state }: TeamAssetUploadV2RecoveryRecord) {
   const isUploaded = state === 'verified_pending_snapshot' || state === 'terminal_pending_renderer_ack';
-  return { operationId, nodeId, assetId, mimeType, geometry, isUploaded } satisfies TeamUpload;
+  const isAbandoned = state === 'renderer_acked';
+  return { operationId, nodeId, assetId, mimeType, geometry, isUploaded, isAbandoned } satisfies TeamUpload;
 }

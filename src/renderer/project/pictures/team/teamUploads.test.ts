@@ -69,6 +69,15 @@ it('resends an image after its upload has expired, also if the first attempt fai
   expect(main.states()).toEqual(['renderer_acked', 'verified_pending_snapshot']);
 });
 
+it('resends an image if the program was closed before it could', async () => {
+  const main = createMain();
+  await main.invoke('asset:team-upload-v2-renderer-ack', { operationId: 'first' } as never);
+  const client = createTeamUploadClient(main.invoke, PLACE);
+  expect((await client.list()).records).toMatchObject([{ ...UPLOAD, isAbandoned: true }]);
+  await client.resume(UPLOAD);
+  expect(main.states()).toEqual(['renderer_acked', 'verified_pending_snapshot']);
+});
+
 it('forgets a deleted image instead of resending it', async () => {
   const main = createMain();
   const client = createTeamUploadClient(main.invoke, PLACE);
