@@ -5,7 +5,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
-import { type LocalCloud, signUp } from './support/program.ts';
+import { type LocalCloud, signIn, signUp } from './support/program.ts';
 import { dropFiles, makeSharedFolder, openCloud, openProgram, switchToEnglish } from './support/screens.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
@@ -71,7 +71,7 @@ test('adds a dropped plan exactly once despite a lost response and a crash', asy
   expect(await cloud.sql("select 1 from api.asset_objects where file_ext = 'pdf'")).toHaveLength(1);
 
   const [otherComputer, elsewhere] = await openProgram({ cloud });
-  await otherComputer.invoke('auth:signin', ACCOUNT);
+  await signIn(otherComputer, ACCOUNT);
   await switchToEnglish(elsewhere);
   await elsewhere.getByRole('link', { name: 'New project', exact: true }).click();
   await elsewhere.getByRole('link', { name: 'Board 1' }).click();

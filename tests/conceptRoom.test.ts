@@ -3,7 +3,7 @@ import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { recordOf, textOf } from '../src/shared/records/looseValues.ts';
-import { signUp } from './support/program.ts';
+import { signIn, signUp } from './support/program.ts';
 import { button, openCloud, openProgram } from './support/screens.ts';
 
 const SOON = { timeout: 240_000 };
@@ -73,8 +73,7 @@ test('generates a room as the camera shows it, and reopens it on another compute
   await first.kill();
 
   const [second, other] = await openProgram({ cloud });
-  await second.invoke('auth:signin', ACCOUNT);
-  await other.getByRole('link', { name: '새 프로젝트' }).first().waitFor();
+  await signIn(second, ACCOUNT);
   const [board] = await cloud.sql<{ id: string }>('select id from boards');
   await other.evaluate((id) => location.assign(`#/board?id=${id}`), board?.id);
   // The captured view and the result next to it.

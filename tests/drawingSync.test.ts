@@ -6,7 +6,7 @@ import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import type { DrawingDocumentCalls } from '../src/shared/channels/drawingDocument.ts';
 import type { DrawingServerStatus } from '../src/shared/drawing/serverStatus.ts';
-import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { type LocalCloud, type Program, signIn, signUp } from './support/program.ts';
 import { openCloud, openProgram } from './support/screens.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
@@ -28,7 +28,7 @@ beforeAll(async () => {
     [BOARD, userId, `personal_${userId}`],
   );
   [second] = await openProgram({ cloud });
-  await second.invoke('auth:signin', ACCOUNT);
+  await signIn(second, ACCOUNT);
 });
 
 type Channel = keyof DrawingDocumentCalls;

@@ -9,7 +9,7 @@ import { crc32, deflateSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test, vi } from 'vitest';
-import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { type LocalCloud, type Program, signIn, signUp } from './support/program.ts';
 import { dropFiles, makeSharedFolder, openCloud, openProgram, switchToEnglish } from './support/screens.ts';
 
 const PHOTOGRAPHS = 40;
@@ -97,7 +97,7 @@ test('keeps photos that were visible on the board after a network failure and a 
   await vi.waitFor(async () => expect(await unfinished(nextDay, userId)).toEqual([]), PATIENCE);
 
   const [otherComputer, elsewhere] = await openProgram({ cloud });
-  await otherComputer.invoke('auth:signin', ACCOUNT);
+  await signIn(otherComputer, ACCOUNT);
   await switchToEnglish(elsewhere);
   await elsewhere.getByRole('link', { name: 'New project', exact: true }).click();
   await elsewhere.getByRole('link', { name: 'Board 1' }).click();

@@ -4,7 +4,7 @@
  */
 import { createHash } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
-import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { type LocalCloud, type Program, signIn, signUp } from './support/program.ts';
 import { openCloud, openProgram } from './support/screens.ts';
 import { seededRandom } from './support/seededRandom.ts';
 
@@ -92,7 +92,7 @@ test('uploads photos that were dropped right before a crash', async () => {
   );
 
   const [otherComputer] = await openProgram({ cloud });
-  await otherComputer.invoke('auth:signin', ACCOUNT);
+  await signIn(otherComputer, ACCOUNT);
   for (const assetId of shown) {
     const loaded = await otherComputer.invoke('asset:load', { assetId });
     const bytes = Buffer.from('dataUrl' in loaded ? (loaded.dataUrl.split(',')[1] ?? '') : '', 'base64');

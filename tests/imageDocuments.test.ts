@@ -6,7 +6,7 @@ import { writePsdBuffer } from 'ag-psd';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
-import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { type LocalCloud, type Program, signIn, signUp } from './support/program.ts';
 import { boxWhenStill, openCloud, openProgram } from './support/screens.ts';
 
 const SOON = { timeout: 120_000 };
@@ -165,7 +165,7 @@ test('keeps both versions when two computers edit the same base', async () => {
   const documents = () => cloud.sql<{ id: string; revision: number }>('select id, revision from api.image_documents');
   const [document] = await documents();
   const [other, otherPage] = await openProgram({ cloud });
-  await other.invoke('auth:signin', ACCOUNT);
+  await signIn(other, ACCOUNT);
   await openEditor(otherPage, `&document=${document?.id}`);
   await otherPage.getByText('소파', { exact: true }).first().waitFor(SOON);
   await paint(otherPage, [0.2, 0.7], [0.3, 0.7]);

@@ -5,7 +5,7 @@ import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import { type LayerStackSnapshot, layersOf } from '../src/shared/layers/layerStack.ts';
 import type { LocalCloud, Program } from './support/program.ts';
-import { signUp } from './support/program.ts';
+import { signIn, signUp } from './support/program.ts';
 import { boxWhenStill, button, openCloud, openProgram } from './support/screens.ts';
 
 const SOON = { timeout: 120_000 };
@@ -132,7 +132,7 @@ test('adds each edit of a sideways photo as a layer, and shows the original with
 test('merges the layers when two computers add the first one to an image at the same time', async () => {
   const photoId = await createBoard('Kitchen', '#c4d8d0');
   const [other, otherPage] = await openProgram({ cloud });
-  await other.invoke('auth:signin', ACCOUNT);
+  await signIn(other, ACCOUNT);
   await Promise.all([openBoard(page, 'Kitchen'), openBoard(otherPage, 'Kitchen')]);
   await Promise.all([eraseAsLayer(page, 0.22, 0.4), eraseAsLayer(otherPage, 0.68, 0.4)]);
   await expect.poll(async () => idsOf((await storedPicture('Kitchen')).layers).length, SOON).toBe(2);

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
-import { type LocalCloud, signUp } from './support/program.ts';
+import { type LocalCloud, signIn, signUp } from './support/program.ts';
 import {
   button,
   dragToBoard,
@@ -113,12 +113,10 @@ test('adds a library item to another board, where other users see it too', async
   await signOut(second);
   await closed;
   expect(await clipboard()).toBe('');
-  await second.invoke('auth:signin', { email: 'jun@example.com', password: PASSWORD });
+  await signIn(second, { email: 'jun@example.com', password: PASSWORD });
   expect(await second.invoke('library:item-counts')).toMatchObject({ itemCount: 0 });
-  // The window checks only at its start whether another window has signed in.
-  await board.reload();
   await button(board, '새 프로젝트').first().waitFor();
   await signOut(second);
-  await second.invoke('auth:signin', { email: 'mina@example.com', password: PASSWORD });
+  await signIn(second, { email: 'mina@example.com', password: PASSWORD });
   expect(await second.invoke('library:item-counts')).toMatchObject({ itemCount: 1 });
 });

@@ -5,7 +5,7 @@ import type { Locator, Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { writeDocx } from '../server/shared/officeFormats/docxWrite.ts';
 import { writeHwpx } from '../server/shared/officeFormats/hwpxWrite.ts';
-import { type Program, signUp } from './support/program.ts';
+import { type Program, signIn, signUp } from './support/program.ts';
 import { button, dropFiles, makeSharedFolder, openCloud, openProgram, signOut } from './support/screens.ts';
 
 const PATIENCE = { timeout: 120_000 };
@@ -18,12 +18,8 @@ const cardOf = (page: Page, title: string): Locator => page.locator('.react-flow
 
 /** Retries, because a window that has just signed in may still navigate to the home page. */
 async function showBoard(page: Page, address: string): Promise<void> {
-  await vi.waitFor(async () => {
-    await page.evaluate((hash) => {
-      location.hash = hash;
-    }, address);
-    await cardOf(page, '일정').waitFor({ timeout: 20_000 });
-  }, PATIENCE);
+  await page.evaluate((hash) => location.assign(hash), address);
+  await cardOf(page, '일정').waitFor(PATIENCE);
 }
 
 /** Opens the file from its card and returns the path where the external program saves it. */
@@ -59,7 +55,7 @@ test('edits a dropped file in its own program', async () => {
   await page.getByText('저장됨').waitFor(PATIENCE);
 
   const [second, elsewhere] = await openProgram({ cloud });
-  await second.invoke('auth:signin', ACCOUNT);
+  await signIn(second, ACCOUNT);
   const address = await page.evaluate(() => location.hash);
   await showBoard(elsewhere, address);
   await cardOf(elsewhere, '일정').getByText('버전 1').waitFor(PATIENCE);
@@ -83,7 +79,7 @@ test('edits a dropped file in its own program', async () => {
 
   // After signing out and in again, the user can continue to edit the file.
   await signOut(program);
-  await program.invoke('auth:signin', ACCOUNT);
+  await signIn(program, ACCOUNT);
   await showBoard(page, address);
   const afterSignIn = await openCard(program, cardOf(page, '일정'));
   expect(afterSignIn).not.toBe(again);

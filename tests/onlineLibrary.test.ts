@@ -4,7 +4,7 @@
  */
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { type Program, signUp } from './support/program.ts';
+import { type Program, signIn, signUp } from './support/program.ts';
 import { button, dragToBoard, openCloud, openProgram, shareBoard } from './support/screens.ts';
 
 const PASSWORD = 'correct horse 1';
@@ -68,7 +68,7 @@ test('finds and stars a material, and adds it to a shared board exactly once', a
   await expect.poll(() => nodes(board).count(), PATIENCE).toBe(2);
 
   const [second] = await openProgram({ cloud });
-  await second.invoke('auth:signin', { email: 'mina@example.com', password: PASSWORD });
+  await signIn(second, { email: 'mina@example.com', password: PASSWORD });
   const elsewhere = await openLibrary(second);
   await button(elsewhere, '자재 즐겨찾기').click();
   await card(elsewhere, '월넛 헤링본').waitFor(PATIENCE);

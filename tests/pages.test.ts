@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
-import { type LocalCloud, signUp } from './support/program.ts';
+import { type LocalCloud, signIn, signUp } from './support/program.ts';
 import { button, makeSharedFolder, openCloud, openProgram, openProgramFor } from './support/screens.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
@@ -81,8 +81,7 @@ test('keeps a page after kills and lost responses, and continues on a second com
   await reopened.getByText('저장됨').waitFor();
 
   const [second, other] = await openProgram({ cloud });
-  await second.invoke('auth:signin', ACCOUNT);
-  await other.locator('a[href^="#/board"], a[href^="#/project"]').first().waitFor(PATIENCE);
+  await signIn(second, ACCOUNT);
   await other.evaluate((hash) => {
     location.hash = hash;
   }, address);

@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, it } from 'vitest';
-import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { type LocalCloud, type Program, signIn, signUp } from './support/program.ts';
 import { button, makeSharedFolder, openCloud, openProgram, switchToEnglish } from './support/screens.ts';
 import { createTouchInput, type TouchInput } from './support/touch.ts';
 
@@ -128,7 +128,7 @@ it('uploads photos, which two computers add only once, in a frame for each day',
   };
   const files = [await photo('hall', '2026-11-15T03:00Z'), await photo('door', '2026-11-16T03:00Z')];
   const desks = [await openProgram({ cloud }), await openProgram({ cloud })];
-  for (const [desk] of desks) expect(await desk.invoke('auth:signin', ACCOUNT)).toMatchObject({ ok: true });
+  for (const [desk] of desks) await signIn(desk, ACCOUNT);
 
   await tapInNewView('Back');
   await page.waitForURL(/#\/project/);

@@ -3,7 +3,7 @@
  */
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { type LocalCloud, signUp } from './support/program.ts';
+import { type LocalCloud, signIn, signUp } from './support/program.ts';
 import { openCloud, openProgram, switchToEnglish } from './support/screens.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
@@ -57,7 +57,7 @@ it('keeps a project that was renamed, copied, deleted and restored', async () =>
   await expectKitchen(await again.page('main'));
 
   const [second, elsewhere] = await openProgram({ cloud });
-  await second.invoke('auth:signin', ACCOUNT);
+  await signIn(second, ACCOUNT);
   await switchToEnglish(elsewhere);
   await expectKitchen(elsewhere);
 });
@@ -98,7 +98,7 @@ it('asks what to do with an edit when another computer has saved in the meantime
   await here.getByRole('button', { name: 'New project' }).first().click();
   await here.getByText('Saved').waitFor();
   const [second, there] = await openProgram({ cloud });
-  await second.invoke('auth:signin', ACCOUNT);
+  await signIn(second, ACCOUNT);
   await switchToEnglish(there);
   await projectOf(there, 'New project').getByRole('link').click();
   await there.getByRole('link', { name: 'Board 1' }).click();

@@ -3,7 +3,7 @@
  */
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import type { LocalCloud, Program } from './support/program.ts';
+import { type LocalCloud, type Program, signIn } from './support/program.ts';
 import { button, openCloud, openProgram, openProgramFor, textOnBoard, writeOnBoard } from './support/screens.ts';
 
 const PASSWORD = 'correct horse 1';
@@ -118,7 +118,7 @@ test('invites a person who edits and leaves, and then makes the project private 
 
 test('keeps text that the owner types on another computer while the sharing ends', async () => {
   const [program, laptop] = await openProgram({ cloud });
-  await program.invoke('auth:signin', { email: 'mina@example.com', password: PASSWORD });
+  await signIn(program, { email: 'mina@example.com', password: PASSWORD });
   await laptop.getByRole('link', { name: '새 프로젝트' }).first().click();
   await laptop.getByRole('link', { name: '보드 1' }).click();
   await textOnBoard(laptop, 'alone').waitFor();

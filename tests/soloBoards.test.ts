@@ -1,5 +1,6 @@
 /** Boards of a single person that are stored as shared documents. */
 import { expect, test } from 'vitest';
+import { signIn } from './support/program.ts';
 import { button, openCloud, openProgram, openProgramFor, textOnBoard, writeOnBoard } from './support/screens.ts';
 
 test('edits a private board on two computers at once, and shares it with the latest edits', async () => {
@@ -19,7 +20,7 @@ test('edits a private board on two computers at once, and shares it with the lat
   await writeOnBoard(mina, 'floor', 500, 300);
   await expect.poll(sharingModes).toEqual(['solo']);
 
-  await otherComputer.invoke('auth:signin', { email: 'mina@example.com', password: 'correct horse 1' });
+  await signIn(otherComputer, { email: 'mina@example.com', password: 'correct horse 1' });
   await laptop.getByRole('link', { name: '새 프로젝트' }).first().click();
   await laptop.getByRole('link', { name: '보드 1' }).click();
   await textOnBoard(laptop, 'floor').waitFor();

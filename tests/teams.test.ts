@@ -6,7 +6,7 @@ import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import type { ProjectRecord } from '../src/shared/board/records.ts';
 import type { Calls } from '../src/shared/channels/index.ts';
-import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { type LocalCloud, type Program, signIn, signUp } from './support/program.ts';
 import {
   button,
   dropFiles,
@@ -252,13 +252,12 @@ test('uploads an image for the whole team after the next sign-in when a crash in
   await cloud.fault({ path: '/api/team/assets/upload-session', effect: 'refuse' });
 
   const [program, page] = await openProgram({ cloud, profile: jun.program.profile });
-  await button(page, /^계정/).waitFor();
+  await page.getByRole('banner').waitFor();
   await signOut(program);
-  await program.invoke('auth:signin', { email: mina.email, password: PASSWORD });
-  await button(page, /^계정/).waitFor();
+  await signIn(program, { email: mina.email, password: PASSWORD });
   await signOut(program);
   await cloud.clearFaults();
-  await program.invoke('auth:signin', { email: jun.email, password: PASSWORD });
+  await signIn(program, { email: jun.email, password: PASSWORD });
   await openProject({ ...jun, program, page }, '별관');
   await expect.poll(() => picturesOn({ ...jun, page }).count(), SOON).toBe(2);
   const states = () => cloud.sql("select 1 from api.team_asset_uploads where state <> 'finalized'");

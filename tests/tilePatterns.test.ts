@@ -9,7 +9,7 @@ import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
 import type { paintTiles } from '../src/renderer/ai/tiles/paintTiles.ts';
 import { normalizeTileManagerSettings } from '../src/shared/tiles/tileManagerSettings.ts';
 import { TILE_PATTERN_PRESETS } from '../src/shared/tiles/tilePatternPresets.ts';
-import { signUp } from './support/program.ts';
+import { signIn, signUp } from './support/program.ts';
 import { button, openCloud, openProgram } from './support/screens.ts';
 
 declare global {
@@ -137,8 +137,7 @@ test('shows a herringbone floor identically in the preview, the file and on anot
   await expect.poll(() => first.invoke('job:list', { expectedUserId: userId }), SOON).toEqual([]);
 
   const [second, other] = await openProgram({ cloud });
-  await second.invoke('auth:signin', ACCOUNT);
-  await other.getByRole('link', { name: '새 프로젝트' }).first().waitFor();
+  await signIn(second, ACCOUNT);
   const [board] = await cloud.sql<{ id: string }>('select id from boards');
   await other.evaluate((id) => location.assign(`#/board?id=${id}`), board?.id);
   const floor = other.locator('.react-flow__node img').first();

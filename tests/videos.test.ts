@@ -1,7 +1,7 @@
 /** A video from its start frame to the board, with a kill, without a connection, and on a second computer. */
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
-import { type Program, signUp } from './support/program.ts';
+import { type Program, signIn, signUp } from './support/program.ts';
 import { button, openCloud, openProgram } from './support/screens.ts';
 
 const PATIENCE = { timeout: 240_000 };
@@ -45,9 +45,7 @@ test('adds a video exactly once after a kill, and streams it on another computer
   await again.quit();
 
   const [second, other] = await openProgram({ cloud });
-  await second.invoke('auth:signin', ACCOUNT);
-  // Signing in opens the home page, which would replace the board.
-  await other.locator('a[href^="#/board"], a[href^="#/project"]').first().waitFor();
+  await signIn(second, ACCOUNT);
   await other.evaluate(() => location.assign('#/board?id=board_video'));
   await button(other, '재생').first().click();
   const player = other.locator('video');

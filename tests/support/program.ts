@@ -72,6 +72,11 @@ export interface Program {
   quit(): Promise<number | null>;
 }
 
+interface Account {
+  email: string;
+  password: string;
+}
+
 /** The cloud stops when the test process ends. */
 export function startLocalCloud(settings: Record<string, string> = {}): Promise<LocalCloud> {
   return startCloud({ folder: makeTestFolder('tarvexbrd-cloud'), settings });
@@ -154,19 +159,25 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
 }
 
 /** Creates an account, confirms it with the link in the email, and signs in. */
-export async function signUp(
-  program: Program,
-  { email, password }: { email: string; password: string },
-): Promise<{ userId: string }> {
-  await program.invoke('auth:signup', { email, password });
+export async function signUp(program: Program, account: Account): Promise<{ userId: string }> {
+  await program.invoke('auth:signup', account);
   const [mail] = await program.cloud.sql<{ link: string }>(
     'select link from local_cloud.outbox where to_address = $1 order by id desc limit 1',
-    [email],
+    [account.email],
   );
   await fetch(String(mail?.link), { redirect: 'manual' });
-  const answer = await program.invoke('auth:signin', { email, password });
-  if (!answer.ok) throw new Error(`Signing in failed: ${answer.error}`);
-  return { userId: answer.user.id };
+  return signIn(program, account);
+}
+
+/** Signs in with the form of the main window, and waits for the home page. */
+export async function signIn(program: Program, { email, password }: Account): Promise<{ userId: string }> {
+  const page = await program.page('main');
+  await page.locator('input[type=email]').fill(email);
+  await page.locator('input[type=password]').fill(password);
+  await page.keyboard.press('Enter');
+  await page.getByRole('banner').waitFor();
+  const { user } = await program.invoke('auth:get-session');
+  return { userId: String(user?.id) };
 }
 
 let built: Promise<string> | undefined;

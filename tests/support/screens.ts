@@ -2,11 +2,11 @@
  * Setup and actions that most end-to-end tests share. Everything that is opened here is closed after the tests of the
  * file.
  */
-import { chmod, mkdtemp, rm } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll } from 'vitest';
+import { afterAll, afterEach } from 'vitest';
 import {
   type LocalCloud,
   type Program,
@@ -18,7 +18,20 @@ import {
 
 export * from './pageActions.ts';
 
+/** Screenshots of the windows of failed tests. */
+const FAILURES = join(tmpdir(), 'tarvexbrd-failures');
+
+const opened: { program: Program; page: Page }[] = [];
 const cleanups: (() => Promise<unknown>)[] = [];
+afterEach(async ({ task }) => {
+  if (task.result?.state !== 'fail') return;
+  await mkdir(FAILURES, { recursive: true });
+  for (const { program, page } of opened.filter((one) => !one.page.isClosed())) {
+    const path = join(FAILURES, `${Date.now()}.png`);
+    await page.screenshot({ path, timeout: 10_000 }).catch(() => undefined);
+    console.error(`Failed: ${task.name}\n${page.url()}\n${path}\n${program.log().slice(-2_000)}`);
+  }
+});
 afterAll(async () => {
   // In reverse order: programs are closed before their cloud, and files are deleted last.
   for (const cleanUp of cleanups.splice(0).reverse()) await cleanUp();
@@ -35,6 +48,7 @@ export async function openProgram(options: ProgramOptions): Promise<[Program, Pa
   const program = await startProgram(options);
   cleanups.push(() => program.kill());
   const page = await program.page('main');
+  opened.push({ program, page });
   await page.setViewportSize({ width: 1400, height: 900 });
   // Clicks and drags miss elements that are still moving, and on a busy computer animations take long.
   await page.emulateMedia({ reducedMotion: 'reduce' });
