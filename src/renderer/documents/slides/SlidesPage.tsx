@@ -36,7 +36,12 @@ export default function SlidesPage({ params: { id = '', document: documentId = '
     setSession(opened);
     void opened.open(page);
     touchRecentItem(documentId);
-    return () => setSession(null);
+    return () => {
+      setSession(null);
+      // The workspace closes the session, but it only exists once the slides are loaded. Without this, other users could
+      // not edit them until this window closes.
+      if (!opened.store.getState().document) void opened.close();
+    };
   }, [id, documentId, isReady]);
 
   if (!documentId) {
