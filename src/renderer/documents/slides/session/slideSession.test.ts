@@ -8,6 +8,7 @@ type Ask = Parameters<typeof createSlideSession>[1]['ask'];
 function createStore() {
   const stored = { revision: 1, pageRevision: 1, title: '평면도', overlayJson: {} as object };
   const calls: string[] = [];
+  const loading: { task: Promise<void> | null } = { task: null };
   const answer = () => ({
     previewError: null,
     status: { documentId: 'drawing_1', state: 'synced' },
@@ -23,6 +24,7 @@ function createStore() {
   const ask = async (channel: string, request: Record<string, unknown>) => {
     const { operation, expectedRevision, expectedPageRevision } = request;
     calls.push(String(operation ?? channel.replace('drawing-document:', '')));
+    if (channel === 'drawing-document:load') await loading.task;
     if (channel !== 'drawing-document:save') return answer();
     if (operation === 'save-page') {
       if (expectedPageRevision !== stored.pageRevision) throw codedError('drawing_document_page_revision_conflict');
@@ -35,7 +37,7 @@ function createStore() {
     }
     return answer();
   };
-  return { stored, calls, ask: ask as unknown as Ask };
+  return { stored, calls, loading, ask: ask as unknown as Ask };
 }
 
 async function openSession() {
@@ -85,6 +87,18 @@ test('does not save the content of the previous page to a page that is still loa
   await session.flush({ withPreview: true });
   await vi.advanceTimersByTimeAsync(60_000);
   expect(stored.overlayJson).toEqual({ objects: ['of the new page'] });
+});
+
+test('accepts no changes while a page is loading, and stays on the master page if that fails', async () => {
+  const { session, loading } = await openSession();
+  await session.openMaster(true);
+  const { promise, reject } = Promise.withResolvers<void>();
+  loading.task = promise;
+  const opened = session.openPage('page_1');
+  expect(session.store.getState().isChanging).toBe(true);
+  reject(codedError('drawing_document_page_not_found'));
+  await opened;
+  expect(session.store.getState()).toMatchObject({ isMasterOpen: true, isChanging: false });
 });
 
 test('retries a new title with the latest revision if the server has a newer version', async () => {

@@ -63,11 +63,12 @@ export function createSlideSession(
 
   // Opening
 
-  async function load(pageId?: string | null): Promise<void> {
+  async function load(pageId?: string | null, { isMasterOpen = get().isMasterOpen } = {}): Promise<void> {
     const { document } = await ask('drawing-document:load', { ...place, pageId: pageId ?? null });
     isPageDirty = false;
     const saveState = document.recovered ? 'recovered' : 'saved';
-    set({ document, status: 'ready', error: null, saveState, canvasVersion: get().canvasVersion + 1 });
+    const canvasVersion = get().canvasVersion + 1;
+    set({ document, isMasterOpen, status: 'ready', error: null, saveState, canvasVersion });
     if (!document.pages.find(({ id }) => id === document.activePageId)?.thumbnailUrl) isPreviewOld = true;
   }
 
@@ -126,8 +127,10 @@ export function createSlideSession(
    * decide.
    */
   async function reload(): Promise<void> {
-    await flush();
-    if (get().saveState !== 'conflict') await runQueued(() => load(get().document?.activePageId)).catch(showFailure);
+    await withoutInput(async () => {
+      await flush();
+      if (get().saveState !== 'conflict') await runQueued(() => load(get().document?.activePageId)).catch(showFailure);
+    });
   }
 
   function showFailure(error: unknown): void {
@@ -258,20 +261,24 @@ export function createSlideSession(
     });
   }
 
-  /**
-   * For changes after which the canvas is filled again. Unsaved changes would be lost then, so they are saved first,
-   * and the canvas accepts no new ones in the meantime.
-   */
-  async function changeShown<Result>(change: () => Promise<Result>): Promise<Result> {
+  /** For tasks after which the canvas is filled again: whatever the user draws in the meantime would be lost. */
+  async function withoutInput<Result>(task: () => Promise<Result>): Promise<Result> {
     runningChanges += 1;
     set({ isChanging: true });
     try {
-      if (!(await flush())) throw new Error(get().error ?? 'drawing_document_unsaved');
-      return await runQueued(change);
+      return await task();
     } finally {
       runningChanges -= 1;
       set({ isChanging: runningChanges > 0 });
     }
+  }
+
+  /** Saves unsaved changes first, because the canvas is filled again after the change. */
+  function changeShown<Result>(change: () => Promise<Result>): Promise<Result> {
+    return withoutInput(async () => {
+      if (!(await flush())) throw new Error(get().error ?? 'drawing_document_unsaved');
+      return runQueued(change);
+    });
   }
 
   /** For all operations that add, remove or resize pages. Shows the page that is active afterwards. */
@@ -312,9 +319,11 @@ export function createSlideSession(
         await runQueued(() => load(get().document?.activePageId)).catch(showFailure);
     },
     async openPage(pageId: string): Promise<void> {
-      if (!(await flush({ withPreview: true }))) return;
-      set({ isMasterOpen: false });
-      await runQueued(() => load(pageId)).catch(showFailure);
+      await withoutInput(async () => {
+        if (!(await flush({ withPreview: true }))) return;
+        // If the page can't be loaded, the canvas still contains the master page, which must not be saved as a page.
+        await runQueued(() => load(pageId, { isMasterOpen: false })).catch(showFailure);
+      });
     },
     async openMaster(isOpen: boolean): Promise<void> {
       if (get().isMasterOpen === isOpen || !(await flush({ withPreview: true }))) return;
