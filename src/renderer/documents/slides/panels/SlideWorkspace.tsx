@@ -27,7 +27,7 @@ import { objectMenu } from './objectMenu.ts';
 import { PageStrip } from './PageStrip.tsx';
 import { PropertyPanel } from './PropertyPanel.tsx';
 import { ToolRail } from './ToolRail.tsx';
-import { useShortcuts } from './useShortcuts.ts';
+import { canEdit, useShortcuts } from './useShortcuts.ts';
 import styles from './Workspace.module.css';
 
 const NOBODY = { id: '' };
@@ -166,7 +166,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           onDragOver={(event) => event.preventDefault()}
           onDrop={(event) => {
             event.preventDefault();
-            take([...event.dataTransfer.files], event.nativeEvent);
+            if (workspace && canEdit(workspace)) take([...event.dataTransfer.files], event.nativeEvent);
           }}
         >
           {workspace && <Notices boardId={boardId} />}

@@ -48,7 +48,8 @@ function isElsewhere(target: EventTarget | null): boolean {
   );
 }
 
-function canEdit({ surface, session }: Workspace): boolean {
+/** Returns false for users who may only view the slides, while another user edits them, and while a page is loading. */
+export function canEdit({ surface, session }: Workspace): boolean {
   return surface.page()?.isReadOnly === false && !session.store.getState().isChanging;
 }
 
