@@ -3,10 +3,13 @@
  * pasting, the marker shows whether something else was copied since.
  */
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
+import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 
 export interface CopiedObjects {
+  /** Images are read from these slides, which can be in a project of a team while the open ones are personal. */
+  documentSpace: DrawingSpace;
   documentId: string;
   objects: readonly LooseRecord[];
 }

@@ -65,14 +65,10 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     mediaAddress: media.address,
     numberBase,
     author: ports.author,
-    documentId: () => session.id,
-    async adoptMedia(documentId, mediaId) {
-      const { documentSpace } = session;
-      const { buffer } = await callDrawings('drawing-document:read-overlay-media', {
-        documentSpace,
-        id: documentId,
-        mediaId,
-      });
+    onFailure: ports.onFailure,
+    source: { documentSpace: session.documentSpace, documentId: session.id },
+    async adoptMedia({ documentSpace, documentId: id }, mediaId) {
+      const { buffer } = await callDrawings('drawing-document:read-overlay-media', { documentSpace, id, mediaId });
       return (await session.importPicture(new Uint8Array(buffer))).id;
     },
   });

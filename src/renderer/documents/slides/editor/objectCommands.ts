@@ -15,11 +15,15 @@ export type StackDirection = 'front' | 'forward' | 'backward' | 'back';
 export interface CommandPorts {
   mediaAddress: MediaAddress;
   /** Copies an image to the open document. Returns its new id. */
-  adoptMedia: (documentId: string, mediaId: string) => Promise<DrawingOverlayMediaEntry['id']>;
-  documentId: () => string;
+  adoptMedia: (source: CopySource, mediaId: string) => Promise<DrawingOverlayMediaEntry['id']>;
+  /** The open document. */
+  source: CopySource;
   numberBase: () => number;
   author: () => string;
+  onFailure: (error: unknown) => void;
 }
+
+type CopySource = Omit<CopiedObjects, 'objects'>;
 
 const PASTE_OFFSET = 24;
 
@@ -40,11 +44,11 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     commit();
   }
 
-  async function place({ documentId, objects }: CopiedObjects): Promise<void> {
+  async function place({ objects, ...source }: CopiedObjects): Promise<void> {
     const copies: LooseRecord[] = [];
     let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
     for (const object of objects) {
-      const adopted = documentId === ports.documentId() ? object : await adoptPictures(object, documentId);
+      const adopted = source.documentId === ports.source.documentId ? object : await adoptPictures(object, source);
       const review = isRecord(object.sornReview) && { ...object.sornReview, ...idAndNumber(number++) };
       copies.push({
         ...adopted,
@@ -67,32 +71,36 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
   const idAndNumber = (number: number) => ({ id: newReviewMark(number, '').id, number });
 
   /** Each document has its own images, so images from another document are copied. */
-  async function adoptPictures(object: LooseRecord, documentId: string): Promise<LooseRecord> {
+  async function adoptPictures(object: LooseRecord, source: CopySource): Promise<LooseRecord> {
     const mediaId = object.sornDrawingMediaId;
     const members = Array.isArray(object.objects)
-      ? { objects: await Promise.all(object.objects.map((member) => adoptPictures(recordOf(member), documentId))) }
+      ? { objects: await Promise.all(object.objects.map((member) => adoptPictures(recordOf(member), source))) }
       : {};
     if (typeof mediaId !== 'string') return { ...object, ...members };
-    return { ...object, sornDrawingMediaId: await ports.adoptMedia(documentId, mediaId) };
+    return { ...object, sornDrawingMediaId: await ports.adoptMedia(source, mediaId) };
   }
 
   return {
     remove,
     copy(): void {
       const objects = storedSelection();
-      if (objects.length) setCopiedObjects({ documentId: ports.documentId(), objects });
+      if (objects.length) setCopiedObjects({ ...ports.source, objects });
     },
     cut(): void {
       const objects = storedSelection();
       if (!objects.length) return;
-      setCopiedObjects({ documentId: ports.documentId(), objects });
+      setCopiedObjects({ ...ports.source, objects });
       remove();
     },
     async paste(copied: CopiedObjects): Promise<void> {
-      await place(copied);
-      moveCopied({ documentId: ports.documentId(), objects: storedSelection() });
+      try {
+        await place(copied);
+        moveCopied({ ...ports.source, objects: storedSelection() });
+      } catch (error) {
+        ports.onFailure(error);
+      }
     },
-    duplicate: () => place({ documentId: ports.documentId(), objects: storedSelection() }),
+    duplicate: () => place({ ...ports.source, objects: storedSelection() }),
     selectAll: () => select(surface.ownObjects().filter((object) => !isLocked(object))),
     order(direction: StackDirection): void {
       const own = surface.ownObjects();

@@ -25,7 +25,7 @@ test('pastes the content that was copied last', async () => {
     const texts: Record<string, string> = { 'text/html': html, 'text/plain': text };
     pasteOnSlide(workspace, { files: files as unknown as FileList, getData: (type) => texts[type] ?? '' });
   };
-  const copied = { documentId: 'drawing_1', objects: [{ text: 'wall' }] };
+  const copied = { documentSpace: { kind: 'personal' as const }, documentId: 'drawing_1', objects: [{ text: 'wall' }] };
   setCopiedObjects(copied);
   // Right after copying, the system clipboard may still have the previous content.
   paste({ text: 'older' });
