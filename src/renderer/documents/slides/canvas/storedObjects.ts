@@ -49,6 +49,7 @@ async function drawnObject(record: LooseRecord, mediaAddress: MediaAddress): Pro
     });
     table.set({ originX, originY, left, top, scaleX: scaleX ?? 1, scaleY: scaleY ?? 1, angle: angle ?? 0 });
     table.set({ id, sornLocked, visible: record.visible !== false });
+    if (typeof record.opacity === 'number') table.set({ opacity: record.opacity });
     return table;
   }
   const ready = await withPictures(record, mediaAddress);
