@@ -33,7 +33,7 @@ if (element && location.search.includes('bare')) {
     background: { preset: 'solid', color: '#FFFFFF', patternScale: 1 },
     own: objects,
     master: [],
-    viewport: null,
+    viewKey: '',
     measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
     isReadOnly: false,
   });

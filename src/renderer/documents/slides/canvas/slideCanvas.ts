@@ -4,7 +4,7 @@
  */
 import { ActiveSelection, Canvas, type FabricObject, IText } from 'fabric';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
-import type { DrawingPageMeasure, DrawingViewport } from '../../../../shared/drawing/pageView.ts';
+import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { createLegend, isLegendCurrent, type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
@@ -26,7 +26,8 @@ export interface CanvasPage {
   own: readonly LooseRecord[];
   /** The objects of the master page. They are above the page's own objects and cannot be selected. */
   master: readonly LooseRecord[];
-  viewport: DrawingViewport | null;
+  /** Pages with the same key share their zoom. */
+  viewKey: string;
   measure: DrawingPageMeasure;
   isReadOnly: boolean;
   /**
@@ -109,7 +110,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     for (const object of [...own, ...master]) applyAccess(object);
     history = createHistory(stateOf());
     isSwapping = false;
-    view.showPage(next, next.viewport);
+    view.showPage(next, next.viewKey);
     ports.onSelection();
     canvas.requestRenderAll();
   }

@@ -17,6 +17,9 @@ export function createViewport(canvas: Canvas, changed: () => void) {
   let page: Size = { width: 1, height: 1 };
   /** True until the user zooms or pans. The page is then fitted to the canvas again whenever its size changes. */
   let isWhole = true;
+  /** What the user has zoomed to on each page. All other pages are fitted to the canvas. */
+  const chosen = new Map<string, DrawingViewport>();
+  let shownKey = '';
 
   function set({ zoom, panX, panY }: DrawingViewport): void {
     canvas.setViewportTransform([zoom, 0, 0, zoom, panX, panY]);
@@ -68,10 +71,18 @@ export function createViewport(canvas: Canvas, changed: () => void) {
       if (isWhole) showWhole();
     },
     zoomBy: (factor: number) => zoomTo(canvas.getZoom() * factor),
-    /** Restores `viewport` if the user has zoomed or panned. Otherwise, fits the page to the canvas. */
-    showPage(size: Size, viewport: DrawingViewport | null): void {
+    /**
+     * Restores what the user has zoomed to on this page. Otherwise, fits the page to the canvas. `key` identifies the
+     * page and its size.
+     */
+    showPage(size: Size, key: string): void {
+      if (isWhole) chosen.delete(shownKey);
+      else chosen.set(shownKey, get());
       page = size;
-      if (viewport && !isWhole) set(viewport);
+      shownKey = key;
+      const viewport = chosen.get(key);
+      isWhole = viewport === undefined;
+      if (viewport) set(viewport);
       else showWhole();
     },
   };

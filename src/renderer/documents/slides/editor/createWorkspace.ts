@@ -72,7 +72,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       return (await session.importPicture(new Uint8Array(buffer))).id;
     },
   });
-  let fittedPage = '';
 
   session.connect({
     canvasVersion: () => surface.page()?.key ?? null,
@@ -100,16 +99,12 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     const { own, master } = isMasterOpen
       ? { own: unlockedOverlay(masterPage.overlayJson, frame, texts), master: [] }
       : composePageOverlay({ ...page, texts }, masterPage.overlayJson, frame);
-    // Keep the zoom only if the same page is shown again. Another page is fitted to the window.
-    const key = `${document.id} ${page.id} ${pageSetup.width} ${pageSetup.height}`;
-    const viewport = key === fittedPage ? surface.view.get() : null;
-    fittedPage = key;
     await surface.show({
       width: pageSetup.width,
       height: pageSetup.height,
       own,
       master,
-      viewport,
+      viewKey: `${page.id} ${pageSetup.width} ${pageSetup.height}`,
       background: isMasterOpen ? { preset: 'none', color: '#FFFFFF', patternScale: 1 } : backgroundOf(document),
       measure: page.measure,
       isReadOnly: access !== 'editing',
