@@ -195,8 +195,9 @@ async function fillDocument(
     const { activePageId: pageId, pageRevision: expectedPageRevision } = document;
     await save({ operation: 'save-page', pageId, expectedPageRevision, pageTitle: page.title, overlayJson });
   }
-  if (afterPageId) {
-    const others = document.pages.map(({ id }) => id).filter((id) => !added.includes(id));
+  const others = document.pages.map(({ id }) => id).filter((id) => !added.includes(id));
+  // If that page has been deleted, the new ones stay at the end.
+  if (afterPageId && others.includes(afterPageId)) {
     others.splice(others.indexOf(afterPageId) + 1, 0, ...added);
     await save({ operation: 'reorder-pages', pageIds: others });
   }
