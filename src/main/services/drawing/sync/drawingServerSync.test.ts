@@ -290,6 +290,23 @@ test('delays only one opening when the server never answers, and not for long', 
   expect(await first.open(id)).toEqual({ ok: true });
 });
 
+test('loads a newer version as soon as a server that was silent answers again', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await second.open(id);
+  await first.write(id, 'newer');
+  await first.push(id);
+  server.fault('edit_status', 'silence');
+  const opening = second.open(id);
+  await until(() => server.calls.at(-1)?.procedure.endsWith('status'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await opening).toEqual({ ok: true, offline: true });
+  await second.sync.holdLease(second.scoped, id);
+  expect(second.statuses.at(-1)).toMatchObject({ reload: true });
+  await second.open(id);
+  expect(await second.textOf(id)).toBe('newer');
+});
+
 test.each([
   ['markup_edit_forbidden', 'readonly'],
   ['markup_document_not_found', 'local'],

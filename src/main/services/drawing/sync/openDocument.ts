@@ -84,7 +84,9 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     pageId: string | null,
   ): Promise<OpenReply> {
     const isHere = async () => !pageId || !isPending((await readState(scoped, documentId))?.pages[pageId]);
-    if (Date.now() < silentUntil && (await isHere())) return { ok: true, offline: true };
+    // If the document is stale, the server has answered since, and the window was asked to load the newer version.
+    const isSilent = Date.now() < silentUntil && !lease.isStale(documentId);
+    if (isSilent && (await isHere())) return { ok: true, offline: true };
     try {
       // If this computer holds the lease, nobody else can have changed the document.
       const mayHaveMoved = !lease.holdsToken(documentId) || lease.isStale(documentId);
