@@ -1,7 +1,12 @@
 /** Edits texts inside of objects, such as table cells, in a text field over the canvas. */
 import { type FabricObject, Group, IText, Point, util } from 'fabric';
 import type { StoreApi } from 'zustand';
-import { applyTableCommand, type TableCommand } from '../../../../shared/board/table/tableCommands.ts';
+import {
+  applyTableCommand,
+  moveTableSelection,
+  type TableCommand,
+} from '../../../../shared/board/table/tableCommands.ts';
+import type { TableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import {
   cellIndex,
   EMPTY_CELL,
@@ -25,9 +30,11 @@ export interface OpenText {
   fontSize: number;
   align: string;
   done: (text: string) => void;
-  /** Only for tables: opens the next or the previous cell. */
-  next?: (step: 1 | -1) => void;
+  /** Only for tables: opens another cell. */
+  move?: (direction: CellDirection) => void;
 }
+
+export type CellDirection = Extract<TableKeyCommand, { type: 'move' }>['direction'];
 
 interface TextState {
   openText: OpenText | null;
@@ -84,9 +91,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
   }
 
   function openCell(object: Group, row: number, column: number): void {
-    const boxes = tableCellBoxes(object);
-    const index = boxes.findIndex((box) => box.row === row && box.column === column);
-    const box = boxes[index];
+    const box = tableCellBoxes(object).find((cell) => cell.row === row && cell.column === column);
     const table = object.sornTable;
     if (!box || !table) return;
     const cell = table.cells[cellIndex(table, row, column)];
@@ -99,9 +104,9 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       done(text) {
         current = changeTable(object, { action: 'change-cells', payload: { text } }) ?? object;
       },
-      next(step) {
-        const target = boxes[index + step];
-        if (target) openCell(current, target.row, target.column);
+      move(direction) {
+        const target = moveTableSelection({ row, column }, current.sornTable ?? table, direction);
+        if (target.row !== row || target.column !== column) openCell(current, target.row, target.column);
       },
     });
   }

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { OpenText } from '../editor/textEditing.ts';
+import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
+import type { CellDirection, OpenText } from '../editor/textEditing.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './Workspace.module.css';
 
@@ -38,21 +39,24 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
     return () => clearTimeout(timer);
   }, []);
 
-  function finish(step?: 1 | -1): void {
+  function finish(direction?: CellDirection): void {
     if (isDone.current) return;
     isDone.current = true;
     onClose();
-    if (text !== field.text || !field.next) field.done(text);
-    if (step) field.next?.(step);
+    if (text !== field.text || !field.move) field.done(text);
+    if (direction) field.move?.(direction);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Tab' && field.next) {
+    // The cells of a table have the same keys as on boards.
+    const command = field.move && tableKeyCommand(event);
+    if (command) {
       event.preventDefault();
-      finish(event.shiftKey ? -1 : 1);
-    } else if (event.key === 'Escape' || (event.key === 'Enter' && !event.shiftKey)) {
+      if (command.type === 'newline') document.execCommand('insertText', false, '\n');
+      else finish(command.type === 'move' ? command.direction : undefined);
+    } else if (!field.move && (event.key === 'Escape' || (event.key === 'Enter' && !event.shiftKey))) {
       event.preventDefault();
       finish();
     }
@@ -63,7 +67,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
       ref={area}
       className={styles.openText}
       data-own-escape
-      aria-label={t(field.next ? 'table.cell' : 'review.memo')}
+      aria-label={t(field.move ? 'table.cell' : 'review.memo')}
       value={text}
       style={{
         left: field.left,
