@@ -26,6 +26,7 @@ import { magicWandTool } from '../tools/magicWand.ts';
 import { calibrateTool, legendTool, measureTool, polygonTool } from '../tools/measureTools.ts';
 import type { ToolContext, ToolEvent, ToolRun } from '../tools/toolContext.ts';
 import type { ToolId } from '../tools/toolList.ts';
+import { leaveTextField } from './leaveTextField.ts';
 import { type SelectionRecord, selectionRecordOf } from './selectionRecord.ts';
 import { createTextEditing, type OpenText } from './textEditing.ts';
 
@@ -256,6 +257,10 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
         canRedo: surface.canRedo(),
       });
     },
-    followView: () => store.setState({ zoom: canvas.getZoom(), openText: null }),
+    followView(): void {
+      // The text field does not move with the canvas, so it closes. Its text is kept.
+      if (get().openText) leaveTextField();
+      store.setState({ zoom: canvas.getZoom(), openText: null });
+    },
   };
 }

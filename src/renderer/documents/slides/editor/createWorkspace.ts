@@ -19,6 +19,7 @@ import type { SlideState } from '../session/slideState.ts';
 import { createThumbnails } from '../session/thumbnails.ts';
 import { createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
+import { leaveTextField } from './leaveTextField.ts';
 import { createObjectCommands } from './objectCommands.ts';
 
 const PREVIEW_WIDTH = 512;
@@ -75,7 +76,10 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   session.connect({
     canvasVersion: () => surface.page()?.key ?? null,
-    settle: surface.endTextEditing,
+    settle() {
+      leaveTextField();
+      surface.endTextEditing();
+    },
     content() {
       const { document, isMasterOpen } = session.store.getState();
       const objects = surface.storedObjects();

@@ -1,0 +1,11 @@
+const TEXT_FIELDS = 'textarea, input[type="text"]:not([readonly])';
+
+/**
+ * Ends typing in a field of the canvas or the properties panel, which applies the text to its object. Without this,
+ * text that was typed last would not be saved when the page changes or the window closes.
+ */
+export function leaveTextField(): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLElement) || !field.matches(TEXT_FIELDS)) return;
+  if (field.closest('aside, [data-slide-stage]')) field.blur();
+}
