@@ -71,8 +71,9 @@ function eraseAt({ canvas, ownObjects }: SlideCanvas, point: XY, radius: number)
   return hasHit;
 }
 
-function strokeWidthOf({ strokeWidth, scaleX, scaleY }: FabricObject): number {
-  return strokeWidth * (Math.max(Math.abs(scaleX), Math.abs(scaleY)) || 1);
+/** Returns the visible width. Strokes keep their width when they are scaled, except for older ones. */
+function strokeWidthOf({ strokeWidth, strokeUniform, scaleX, scaleY }: FabricObject): number {
+  return strokeWidth * (strokeUniform ? 1 : Math.max(Math.abs(scaleX), Math.abs(scaleY)) || 1);
 }
 
 /** Converts the stroke to short straight segments in page coordinates. */
@@ -99,6 +100,7 @@ function strokePieceToPath(points: readonly XY[], stroke: Path): Path {
       strokeDashArray,
       opacity,
       globalCompositeOperation,
+      strokeUniform: true,
       sornTool: stroke.sornTool ?? 'pen',
     },
   );

@@ -30,7 +30,18 @@ function magicWandSelect({ surface, style }: ToolContext, point: XY): boolean {
   const canvas = new OffscreenCanvas(Math.ceil(picture.width * scale), Math.ceil(picture.height * scale));
   const pen = canvas.getContext('2d', { willReadFrequently: true });
   if (!pen) return false;
-  pen.drawImage(picture.getElement() as CanvasImageSource, 0, 0, canvas.width, canvas.height);
+  const { cropX, cropY, width, height } = picture;
+  pen.drawImage(
+    picture.getElement() as CanvasImageSource,
+    cropX,
+    cropY,
+    width,
+    height,
+    0,
+    0,
+    canvas.width,
+    canvas.height,
+  );
   const start = {
     x: Math.floor((inside.x / picture.width + 0.5) * canvas.width),
     y: Math.floor((inside.y / picture.height + 0.5) * canvas.height),
