@@ -10,6 +10,14 @@ export function cutText(text: string, maxLength: number): string {
   return removeUnpairedSurrogates(text.slice(0, maxLength));
 }
 
+let segmenter: Intl.Segmenter | undefined;
+
+/** Splits the text into the characters that a reader sees. An emoji can consist of several code points. */
+export function visibleCharacters(text: string): string[] {
+  segmenter ??= new Intl.Segmenter();
+  return Array.from(segmenter.segment(text), ({ segment }) => segment);
+}
+
 /** For ids and titles that other programs may store as numbers. */
 export function textOrNumber(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : '';

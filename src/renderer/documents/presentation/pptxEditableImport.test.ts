@@ -66,7 +66,7 @@ test.each([
   expect(parsePathCommands(path).map(({ op }) => op)).toEqual(commands);
 });
 
-test('ignores line breaks in the ranges of a text', () => {
+test('counts an emoji as one character and ignores line breaks in the ranges of a text', () => {
   const [plain, bold] = [{ fontWeight: 'normal' }, { fontWeight: 'bold' }] as const;
   const styles = new Map<number, Partial<OverlayTextStyle>>([
     [0, plain],
@@ -74,6 +74,10 @@ test('ignores line breaks in the ranges of a text', () => {
   ]);
   expect(textStyleRanges('ab\ncd', [0, 1, 0, 1, 0], styles, plain as never)).toEqual([
     { start: 1, end: 3, style: bold },
+  ]);
+  // The check mark consists of two code points.
+  expect(textStyleRanges('\u2714\ufe0fab', [0, 0, 0, 1], styles, plain as never)).toEqual([
+    { start: 2, end: 3, style: bold },
   ]);
 });
 

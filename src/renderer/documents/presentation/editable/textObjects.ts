@@ -1,5 +1,6 @@
 import { slideDraftFontFamily } from '../../../../shared/drawing/slideDraft/slideDraft.ts';
 import { SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
+import { visibleCharacters } from '../../../../shared/records/texts.ts';
 import { presetGeometry } from '../geometry/presetGeometry.ts';
 import type { ShapeElement } from '../model/elements.ts';
 import type { TextBody, TextParagraph, TextRun } from '../model/text.ts';
@@ -209,11 +210,14 @@ export function textStyleRanges(
   const differing = new Map([...styles].map(([key, style]) => [key, differingStyle(style, defaults)]));
   const serialized = new Map([...differing].map(([key, style]) => [key, JSON.stringify(style)]));
   let position = -1;
+  let index = 0;
   let lastLook: string | undefined;
-  for (const [index, character] of [...text].entries()) {
+  // The canvas counts characters as a reader sees them, and `styleKeys` has one entry for each code point.
+  for (const character of visibleCharacters(text)) {
+    const key = styleKeys[index] ?? -1;
+    index += [...character].length;
     if (character === '\n') continue;
     position++;
-    const key = styleKeys[index] ?? -1;
     const style = differing.get(key) ?? {};
     if (Object.keys(style).length === 0) continue;
     const last = ranges.at(-1);

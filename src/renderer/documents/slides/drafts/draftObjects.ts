@@ -9,6 +9,7 @@ import type {
   SlideDraftTable,
   SlideDraftText,
 } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
+import { visibleCharacters } from '../../../../shared/records/texts.ts';
 import { createLineObject } from '../objects/lines.ts';
 import { createShape } from '../objects/shapes.ts';
 import { breaksBetweenCharacters, MARKUP_FONT } from '../objects/style.ts';
@@ -92,7 +93,7 @@ function draftText(element: SlideDraftText): FabricObject {
   });
   let position = 0;
   for (const run of runs ?? []) {
-    const end = position + [...run.text].length;
+    const end = position + visibleCharacters(run.text).length;
     words.setSelectionStyles(runStyle(run), position, end);
     position = end;
   }
