@@ -8,7 +8,7 @@ type Ask = Parameters<typeof createSlideSession>[1]['ask'];
 function createStore() {
   const stored = { revision: 1, pageRevision: 1, title: '평면도', overlayJson: {} as object };
   const calls: string[] = [];
-  const loading: { task: Promise<void> | null } = { task: null };
+  const loading = { run: async (_request: Record<string, unknown>): Promise<void> => {} };
   const answer = () => ({
     previewError: null,
     status: { documentId: 'drawing_1', state: 'synced' },
@@ -24,7 +24,7 @@ function createStore() {
   const ask = async (channel: string, request: Record<string, unknown>) => {
     const { operation, expectedRevision, expectedPageRevision } = request;
     calls.push(String(operation ?? channel.replace('drawing-document:', '')));
-    if (channel === 'drawing-document:load') await loading.task;
+    if (channel === 'drawing-document:load') await loading.run(request);
     if (channel !== 'drawing-document:save') return answer();
     if (operation === 'save-page') {
       if (expectedPageRevision !== stored.pageRevision) throw codedError('drawing_document_page_revision_conflict');
@@ -93,12 +93,22 @@ test('accepts no changes while a page is loading, and stays on the master page i
   const { session, loading } = await openSession();
   await session.openMaster(true);
   const { promise, reject } = Promise.withResolvers<void>();
-  loading.task = promise;
+  loading.run = () => promise;
   const opened = session.openPage('page_1');
   expect(session.store.getState().isChanging).toBe(true);
   reject(codedError('drawing_document_page_not_found'));
   await opened;
   expect(session.store.getState()).toMatchObject({ isMasterOpen: true, isChanging: false });
+});
+
+test('shows the first page if another user has deleted the open one', async () => {
+  const { session, loading } = await openSession();
+  const { canvasVersion } = session.store.getState();
+  loading.run = async ({ pageId }) => {
+    if (pageId) throw codedError('drawing_document_page_not_found');
+  };
+  await session.reload();
+  expect(session.store.getState()).toMatchObject({ saveState: 'saved', canvasVersion: canvasVersion + 1 });
 });
 
 test('retries a new title with the latest revision if the server has a newer version', async () => {

@@ -72,6 +72,16 @@ export function createSlideSession(
     if (!document.pages.find(({ id }) => id === document.activePageId)?.thumbnailUrl) isPreviewOld = true;
   }
 
+  /** Loads the open page again, or the first one if another user has deleted it. */
+  async function loadAgain(): Promise<void> {
+    try {
+      await load(get().document?.activePageId);
+    } catch (error) {
+      if (codeOf(error) !== 'drawing_document_page_not_found') throw error;
+      await load();
+    }
+  }
+
   async function open(pageId?: string): Promise<void> {
     set({ status: 'loading' });
     try {
@@ -129,7 +139,7 @@ export function createSlideSession(
   async function reload(): Promise<void> {
     await withoutInput(async () => {
       await flush();
-      if (get().saveState !== 'conflict') await runQueued(() => load(get().document?.activePageId)).catch(showFailure);
+      if (get().saveState !== 'conflict') await runQueued(loadAgain).catch(showFailure);
     });
   }
 
@@ -315,8 +325,7 @@ export function createSlideSession(
     },
     async claimAgain(): Promise<void> {
       await readServerStatus();
-      if (await claim().catch(() => false))
-        await runQueued(() => load(get().document?.activePageId)).catch(showFailure);
+      if (await claim().catch(() => false)) await runQueued(loadAgain).catch(showFailure);
     },
     async openPage(pageId: string): Promise<void> {
       await withoutInput(async () => {
@@ -364,7 +373,7 @@ export function createSlideSession(
     },
     /** Ends the conflict after somebody else has changed the same page. */
     async settleConflict(keep: 'mine' | 'theirs'): Promise<void> {
-      if (keep === 'theirs') return runQueued(() => load(get().document?.activePageId)).catch(showFailure);
+      if (keep === 'theirs') return runQueued(loadAgain).catch(showFailure);
       await runQueued(async () => {
         const { document } = await ask('drawing-document:load', { ...place, pageId: current().activePageId });
         set({ document, saveState: 'unsaved' });
