@@ -2,6 +2,7 @@
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
+import { cutText } from '../../../shared/records/texts.ts';
 import { completeStyle } from '../../ai/kit/presets/presetGroups.ts';
 import { storePicture } from '../../ai/run/storePicture.ts';
 import { nearestAspect, readCreateSettings } from '../../ai/tools/create.ts';
@@ -67,10 +68,7 @@ async function runImageEdit(editor: ImageEditor, { scope, quality, requests }: A
     ? areas.map((area) => area && selectionOutlinePath(area)).join('')
     : '';
   const change: PlainRecord = {
-    name: wanted
-      .map(({ prompt }) => prompt.trim())
-      .join(', ')
-      .slice(0, 60),
+    name: cutText(wanted.map(({ prompt }) => prompt.trim()).join(', '), 60),
   };
   const placement = { keepSource: true, change };
   return startEditorRun(editor, {

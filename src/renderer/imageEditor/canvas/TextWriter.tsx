@@ -6,6 +6,7 @@ import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { findLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import { cutText } from '../../../shared/records/texts.ts';
 import { layoutTextLayer } from '../document/compositing/textLayers.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { addLayerAbove, changeLayer, removeLayers } from '../editor/layerEdits.ts';
@@ -65,7 +66,7 @@ export function TextWriter() {
       }}
       onPointerDown={(event) => event.stopPropagation()}
       onChange={({ currentTarget: { value: text } }) => {
-        const name = text.trim().split('\n')[0]?.slice(0, 40) || t('layers.textName');
+        const name = cutText(text.trim().split('\n')[0] ?? '', 40) || t('layers.textName');
         const next = { ...layer, text, name };
         document.change(
           (doc) => (written ? changeLayer(doc, layer.id, () => next) : addLayerAbove(doc, doc.activeLayerId, next)),

@@ -9,6 +9,7 @@ import {
   type TextLayer,
   walkLayers,
 } from '../../../shared/imageEditor/imageDocument.ts';
+import { cutText } from '../../../shared/records/texts.ts';
 import { composeDocument } from './compositing/composeDocument.ts';
 import type { SurfaceTriple } from './editorDocument.ts';
 import { type Canvas, type CanvasFactory, createCanvas, penOf, type SurfaceStore } from './surfaces.ts';
@@ -40,7 +41,7 @@ export function createRasterLayer(name: string, box: Rect = { x: 0, y: 0, width:
   return {
     id: crypto.randomUUID(),
     type: 'raster',
-    name: name.slice(0, MAX_LAYER_NAME_LENGTH),
+    name: cutText(name, MAX_LAYER_NAME_LENGTH),
     visible: true,
     opacity: 1,
     blend: 'normal',

@@ -11,6 +11,7 @@ import {
   mapLayers,
   type RasterLayer,
 } from '../../../shared/imageEditor/imageDocument.ts';
+import { cutText } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import { mergeVisibleLayers } from '../document/documentActions.ts';
@@ -113,7 +114,7 @@ export function createLayerCommands(editor: ImageEditor) {
       add({ ...COMMON_FIELDS, id: newLayerId(), type: 'adjustment', name, kind, params } as AdjustmentLayer);
     },
     rename(id: string, name: string): void {
-      const clean = name.trim().slice(0, MAX_LAYER_NAME_LENGTH);
+      const clean = cutText(name.trim(), MAX_LAYER_NAME_LENGTH);
       if (clean) patch(id, { name: clean });
     },
     remove: () => document.change((each) => removeLayers(each, chosen())),
@@ -136,7 +137,7 @@ export function createLayerCommands(editor: ImageEditor) {
             const copy = copyOfLayer(layer, newLayerId, copied);
             for (const [from, to] of copied) surfaces.push(...copiesOf(from, to));
             last = copy.id;
-            const name = i18n.t('imageEditor:layers.copyOf', { name: layer.name }).slice(0, MAX_LAYER_NAME_LENGTH);
+            const name = cutText(i18n.t('imageEditor:layers.copyOf', { name: layer.name }), MAX_LAYER_NAME_LENGTH);
             return addLayerAbove(next, layer.id, { ...copy, name });
           }, each),
         { surfaces },

@@ -8,6 +8,7 @@ import {
   type LayerMask,
   MAX_LAYER_NAME_LENGTH,
 } from '../../../../shared/imageEditor/imageDocument.ts';
+import { cutText } from '../../../../shared/records/texts.ts';
 import type { SurfaceTriple } from '../editorDocument.ts';
 import { type Canvas, type CanvasFactory, penOf, type SurfaceField } from '../surfaces.ts';
 import { blendFromPsd, hasOtherChannels, psdAdjustmentToLayer } from './psdRules.ts';
@@ -121,7 +122,7 @@ export function convertPsd(
     const opacity = Number.isFinite(source.opacity) ? Number(source.opacity) : 1;
     const shared = {
       id,
-      name: (source.name || untitled).slice(0, MAX_LAYER_NAME_LENGTH),
+      name: cutText(source.name || untitled, MAX_LAYER_NAME_LENGTH),
       visible: !source.hidden,
       opacity: Math.min(1, Math.max(0, Math.round(opacity * 100) / 100)),
       blend: source.children || blend !== 'pass-through' ? blend : 'normal',
