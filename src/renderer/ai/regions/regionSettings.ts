@@ -24,6 +24,8 @@ export type StoredArea = {
 
 export type RegionSettings = Quality & {
   areas: readonly StoredArea[];
+  /** All items of the analysis. The prompt protects those that were not selected. */
+  analysisItems: readonly AnalysisItem[];
   /** Requests for the whole picture. */
   wishes: string;
   atmosphere: ChosenAtmosphere;
@@ -47,6 +49,7 @@ export function readRegionSettings(settings: LooseRecord): RegionSettings {
     ...readQuality({ tier: textOf(tier), size: textOf(size) }),
     ...(tier === GPT && { tier: GPT }),
     areas: listOf(areas).map((area) => readArea(recordOf(area))),
+    analysisItems: readAnalysis({ items: settings.analysisItems })?.items ?? [],
     wishes: typeof wishes === 'string' ? wishes : '',
     atmosphere: readAtmosphere(settings.atmosphere),
     references: listOf(references)

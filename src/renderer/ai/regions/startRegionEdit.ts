@@ -14,6 +14,7 @@ import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { startRun } from '../run/runs.ts';
 import { storePicture } from '../run/storePicture.ts';
+import { knownAnalysis } from './analysis/nodeAnalysis.ts';
 import { type Area, MOST_AREAS } from './areas.ts';
 import { isGpt, REGION_TOOL, type RegionSettings, wholePictureRequests } from './regionSettings.ts';
 
@@ -27,7 +28,7 @@ const SURFACE_POINT = '#0000ff';
 
 export type EditedArea = Omit<Area, 'number' | 'color'>;
 
-export interface RegionEdit extends Omit<RegionSettings, 'areas' | 'width' | 'height'> {
+export interface RegionEdit extends Omit<RegionSettings, 'areas' | 'analysisItems' | 'width' | 'height'> {
   areas: readonly EditedArea[];
   pictureSize: Size;
 }
@@ -55,7 +56,8 @@ export async function startRegionEdit(
       return { id, label, prompt, reference, item, figure, maskAssetId };
     }),
   );
-  const settings: RegionSettings = { ...edit, areas, ...pictureSize };
+  const analysisItems = knownAnalysis(session.board, node)?.items ?? [];
+  const settings: RegionSettings = { ...edit, areas, analysisItems, ...pictureSize };
   const layer = await prepareLayer(session, node, {
     promptSummary: summaryOf(settings),
     intentMask: areas.length > 0 ? await intentMaskOf(edit.areas, maskSize) : null,

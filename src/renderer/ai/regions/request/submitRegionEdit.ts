@@ -51,11 +51,10 @@ export const submitRegionEdit: SubmitTool = async ({ request, settings, source, 
   });
   const padding = recordOf(prepared.paddingMetadata);
   const transform = recordOf(padding.providerInputTransform ?? padding.source);
-  const items = areas.flatMap(({ item }) => item ?? []);
   const prompt = buildDetailEditPrompt({
     basePrompt: wholePictureRequests(edit).join('\n'),
     requests: requestsOf(areas, transform),
-    items,
+    items: edit.analysisItems,
     globalReferences: globalReferencePromptLines(references),
   });
   const refImages = [
