@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { analysisItemCenter, classifySceneFromAnalysisItems, normalizeAnalysis } from './analysis/analysisItems.ts';
+import {
+  analysisItemCenter,
+  classifySceneFromAnalysisItems,
+  mergeAudit,
+  normalizeAnalysis,
+} from './analysis/analysisItems.ts';
 import { addArea, describeArea, drawInArea, listAreas, NO_AREAS, removeArea, undoStep } from './areas.ts';
 import { spreadOverlappingPins } from './pins.ts';
 import { buildDetailEditPrompt } from './request/editPrompt.ts';
@@ -64,6 +69,14 @@ test('limits an analysis to the picture, and gives each item a position', () => 
     items: { length: 16 },
   });
   expect(analysisItemCenter({ box_2d: [100, 200, 300, 600] })).toEqual({ x: 400, y: 200 });
+});
+
+test('gives items without an id different ids if they come from several answers', () => {
+  const [first, second] = ['sofa', 'floor'].map((surface) =>
+    normalizeAnalysis([{ label: surface, surface, x: 500, y: 800 }]),
+  );
+  const merged = mergeAudit(first?.items ?? [], second?.items ?? [], 'floor');
+  expect(new Set(merged.map(({ id }) => id)).size).toBe(2);
 });
 
 test('spreads pins at the same position, and leaves others in place', () => {

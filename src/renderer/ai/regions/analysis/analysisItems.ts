@@ -58,7 +58,7 @@ export function normalizeExteriorAppearanceAnalysis(answer: unknown): AnalysisSn
 }
 
 function snapshotOf(found: readonly unknown[], most: number, name: string) {
-  const items = withoutRepeats(found.flatMap((item, index) => normalizeItem(recordOf(item), index) ?? []));
+  const items = withoutRepeats(found.flatMap((item) => normalizeItem(recordOf(item)) ?? []));
   if (items.length > most) {
     const counts = { received: found.length, kept: most, normalized: items.length, dropped: items.length - most };
     console.warn(`[${name}] the model returned too many items:`, counts);
@@ -67,17 +67,19 @@ function snapshotOf(found: readonly unknown[], most: number, name: string) {
 }
 
 /** Returns null for an item without a name or a position. */
-function normalizeItem(item: LooseRecord, index: number): AnalysisItem | null {
+function normalizeItem(item: LooseRecord): AnalysisItem | null {
   const pin = recordOf(item.pin_position);
   const x = finiteNumberOf(item.x) ?? finiteNumberOf(pin.x);
   const label = firstText(item.label, item.name);
   if (!label || x === null) return null;
+  const y = finiteNumberOf(item.y) ?? finiteNumberOf(pin.y) ?? 0;
   const text = (field: keyof AnalysisItem) => textOf(item[field]);
   return {
-    id: text('id') || `item_${index + 1}`,
+    // The position, not the index: items of several answers are merged, and their ids must be different.
+    id: text('id') || `item_${text('surface')}_${x}_${y}`,
     label,
     x,
-    y: finiteNumberOf(item.y) ?? finiteNumberOf(pin.y) ?? 0,
+    y,
     box_2d: readBox(item.box_2d_normalized) ?? readBox(item.box_2d),
     samBox_2d: readBox(item.samBox_2d),
     surface: text('surface').toLowerCase(),
@@ -100,7 +102,7 @@ function withoutRepeats(items: readonly AnalysisItem[]): AnalysisItem[] {
 export function readAnalysis(saved: unknown): AnalysisSnapshot | null {
   const { sceneType, originalCount, items } = recordOf(saved);
   if (!Array.isArray(items)) return null;
-  const read = items.flatMap((item, index) => normalizeItem(recordOf(item), index) ?? []);
+  const read = items.flatMap((item) => normalizeItem(recordOf(item)) ?? []);
   return {
     sceneType: textOf(sceneType) || null,
     originalCount: finiteNumberOf(originalCount) ?? read.length,
