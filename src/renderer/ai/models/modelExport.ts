@@ -89,7 +89,11 @@ export async function convertModel(
         await pause(delay);
         const status = requireSuccess(await invoke('convert-and-save', { ...request, statusOnly: true }));
         const all = 'convertedFormats' in status ? status.convertedFormats : [];
-        found = all.find((each) => each.conversionId === conversionId || each.format === format) ?? null;
+        // The server may reuse a conversion, but the list can also contain an earlier one that has failed.
+        found =
+          all.find((each) => each.conversionId === conversionId) ??
+          all.find((each) => each.format === format && !each.failureCode) ??
+          null;
       }
       if (found?.failureCode) throw codedError(found.failureCode);
       if (found?.assetId) {
