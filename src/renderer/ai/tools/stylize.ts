@@ -1,6 +1,6 @@
 /** Changes the mood, material or drawing style of a picture, and keeps its room unchanged. */
 import type { PlainRecord } from '../../../shared/board/model.ts';
-import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { firstText, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type Quality, qualityPolicy, readQuality } from './quality.ts';
 import type { SavedStyle } from './savedStyle.ts';
 import { findBuiltInStyle } from './stylePresets.ts';
@@ -53,11 +53,19 @@ export const submitStylize: SubmitTool = async ({ request, settings, source, ass
   });
 };
 
+/** Other versions store the fields of the style separately, in one of the two records. */
 export const restoreStylize: Restore = ({ options }) => {
   const edit = recordOf(options.img2imgEdit);
-  const { id, label, category, promptText } = recordOf(edit.stylePreset);
+  const policy = recordOf(options.requestPolicy);
+  const preset = recordOf(policy.stylePreset ?? edit.stylePreset);
+  const read = (name: string, own: unknown) => firstText(policy[name], edit[name], own) ?? '';
   return {
-    style: { id: textOf(id), label: textOf(label), category: textOf(category), promptText: textOf(promptText) },
+    style: {
+      id: read('stylePresetId', preset.id),
+      label: read('stylePresetLabel', preset.label),
+      category: read('styleCategory', preset.category),
+      promptText: read('stylePresetPromptText', preset.promptText),
+    },
     domain: textOf(edit.domain),
     wishes: textOf(edit.basePrompt),
     tier: textOf(edit.engineTier),

@@ -85,6 +85,15 @@ test.each([
 });
 
 test.each([
+  { img2imgEdit: { stylePreset: { id: 'oak', promptText: 'Oak' } } },
+  { requestPolicy: { stylePresetId: 'oak', stylePresetPromptText: 'Oak' } },
+])('restores the style of a picture from %j', (options) => {
+  expect(aiToolOf('stylise')?.restore?.({ options } as never)).toMatchObject({
+    style: { id: 'oak', promptText: 'Oak' },
+  });
+});
+
+test.each([
   [
     { width: 2880, height: 1620 },
     { width: 1440, height: 810, scale: 0.5, wasDownscaled: true },
