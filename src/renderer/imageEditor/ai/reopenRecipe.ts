@@ -65,11 +65,11 @@ async function restoreAreas(
       return mask?.kind === 'picture' ? selectPicture(editor.doc(), mask.picture, layer) : null;
     }),
   );
-  const last = areas.at(-1);
-  if (last) editor.document.select(last);
+  // Requests for the whole picture must not take over the current selection.
+  editor.document.select(areas.at(-1) ?? null);
   aiPanel.setState(({ requests: drafts }) => ({
     requests: drafts.map((draft, index) =>
-      index < drafts.length - 1 && areas[index] ? { ...draft, area: areas[index] } : draft,
+      index < drafts.length - 1 ? { ...draft, area: areas[index] ?? null } : draft,
     ),
   }));
 }
