@@ -9,6 +9,7 @@ import { nearestAspect, readCreateSettings } from '../../ai/tools/create.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { cropDocument } from '../editor/layerEdits.ts';
+import { checkDocumentSize } from '../editor/notices.ts';
 import { boundFrameToImage, extendedCanvas, marginsOf, resultPlacement } from '../focusExtend/frame.ts';
 import type { AiPanelState, EditDraft } from './aiPanelState.ts';
 import type { FocusExtendSettings, ImageEditSettings } from './imageEditSettings.ts';
@@ -127,7 +128,7 @@ async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiP
   const sourceRect = isExtended ? null : boundFrameToImage(frame, doc.width, doc.height);
   const mode = isExtended ? 'extend' : 'focus';
   const place = resultPlacement({ mode, dimensions, sourceRect, margins });
-  if (!place) return null;
+  if (!place || (isExtended && !checkDocumentSize(place.at))) return null;
   const selection = currentSelection(editor);
   // The document is only enlarged after the run has started, so that it stays unchanged if the start fails.
   const at: Rect = isExtended ? { ...place.at, x: 0, y: 0 } : place.at;

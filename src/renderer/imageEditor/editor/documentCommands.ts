@@ -7,6 +7,7 @@ import { selectedPixels } from '../tools/movePixels.ts';
 import { fillArea, paintTarget } from '../tools/paintTools.ts';
 import type { ImageEditor } from './imageEditor.ts';
 import { cropDocument, resizeCanvas } from './layerEdits.ts';
+import { checkDocumentSize } from './notices.ts';
 import { type Matrix, type SurfaceChange, transformLayer } from './transformLayer.ts';
 
 export type DocumentCommands = ReturnType<typeof createDocumentCommands>;
@@ -92,7 +93,7 @@ export function createDocumentCommands(editor: ImageEditor) {
     },
 
     crop(box: Rect): void {
-      if (box.width < 1 || box.height < 1) return;
+      if (box.width < 1 || box.height < 1 || !checkDocumentSize(box)) return;
       document.change((each) => cropDocument(each, box), { selection: null });
       editor.ui.setState({ crop: null });
       editor.fit();

@@ -375,6 +375,7 @@ const imageEditor: English<typeof korean> = {
   },
   compare: { title: 'Compare', open: 'Compare with original', close: 'Stop comparing' },
   notices: {
+    tooLarge: 'A picture can have at most {{max}} pixels per side.',
     notCopied: 'You can open a copied image document once you’re online.',
     hiddenLayer: 'You can’t paint on a hidden layer. Show it first.',
     noPixels: 'Select a layer that has pixels.',

@@ -366,6 +366,7 @@ const imageEditor = {
   },
   compare: { title: '비교', open: '원본과 비교', close: '비교 끝내기' },
   notices: {
+    tooLarge: '이미지의 한 변은 최대 {{max}}픽셀까지 가능해요.',
     notCopied: '복사한 이미지 문서는 인터넷에 연결되면 열 수 있어요.',
     hiddenLayer: '숨긴 레이어에는 그릴 수 없어요. 먼저 레이어를 표시하세요.',
     noPixels: '픽셀이 있는 레이어를 선택하세요.',
