@@ -13,7 +13,7 @@ import {
 
 /** Includes the layers in groups. */
 export const MAX_DOCUMENT_LAYERS = 500;
-const MAX_TEXT_LENGTH = 20_000;
+export const MAX_TEXT_LENGTH = 20_000;
 const MAX_TILES = 1_000;
 
 export const imageDocId = z.string().regex(/^[A-Za-z0-9_-]{1,64}$/);

@@ -6,6 +6,7 @@ import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { findLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import { MAX_TEXT_LENGTH } from '../../../shared/imageEditor/imageDocumentShape.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import { layoutTextLayer } from '../document/compositing/textLayers.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
@@ -55,6 +56,7 @@ export function TextWriter() {
       className={styles.writing}
       aria-label={t('text.field')}
       spellCheck={false}
+      maxLength={MAX_TEXT_LENGTH}
       value={layer.text}
       style={{
         transform: `matrix(${matrix.join()}) translate(${box.x}px, ${(layer.size - step) / 2}px)`,

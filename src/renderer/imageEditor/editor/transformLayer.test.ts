@@ -16,4 +16,6 @@ test('changes the font size of an enlarged text, and keeps the font size of a ro
   const change = (matrix: Matrix) => transformLayer(text, matrix, createSurfaceStore(), []);
   expect(change([2, 0, 0, 2, 5, 0])).toEqual({ ...text, x: 25, y: 40, size: 24 });
   expect(change(quarterTurn)).toEqual({ ...text, x: -20, y: 10, matrix: quarterTurn });
+  // Font sizes below 1 can't be saved.
+  expect(change([0.05, 0, 0, 0.05, 0, 0])).toMatchObject({ size: 12, matrix: [0.05, 0, 0, 0.05, 0, 0] });
 });

@@ -1,7 +1,7 @@
 /** Rotates, scales and mirrors layers. Raster layers get new canvases; texts stay editable. */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import type { ImageLayer, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import { IMAGE_DOC_MAX_SIDE, type ImageLayer, type TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import { type Canvas, createCanvas, penOf, type SurfaceField, type SurfaceStore } from '../document/surfaces.ts';
 import { changeLayers, type LayerIds, topLayers } from './layerEdits.ts';
@@ -111,7 +111,9 @@ function transformText(layer: TextLayer, matrix: Matrix): TextLayer {
   const anchor = applyTo(matrix, layer);
   const [a, b, c, d] = matrix;
   const isEven = b === 0 && c === 0 && a === d && a > 0;
-  // A text that is only scaled gets a new font size, which the user can read and change.
-  if (isEven && !layer.matrix) return { ...layer, ...anchor, size: layer.size * a };
+  const size = layer.size * a;
+  // A text that is only scaled gets a new font size, which the user can read and change. Documents with a smaller or
+  // larger font size can't be saved.
+  if (isEven && !layer.matrix && size >= 1 && size <= IMAGE_DOC_MAX_SIDE) return { ...layer, ...anchor, size };
   return { ...layer, ...anchor, matrix: multiply([a, b, c, d, 0, 0], layer.matrix ?? IDENTITY) };
 }
