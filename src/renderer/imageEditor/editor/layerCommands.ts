@@ -167,7 +167,10 @@ export function createLayerCommands(editor: ImageEditor) {
       const parent = findLayer(doc().layers, place?.parentId ?? null);
       const siblings = parent?.type === 'group' ? parent.children : doc().layers;
       const below = siblings[(place?.index ?? 0) - 1];
-      if (below) merge([below, first], below.name);
+      if (!below) return;
+      // Hidden pixels would be lost, because the merged layer only contains what is visible.
+      if (below.visible && first.visible) merge([below, first], below.name);
+      else notifyEditor('imageEditor:notices.nothingToMerge');
     },
     flatten: () => merge(doc().layers, i18n.t('imageEditor:layers.backgroundName')),
     /** Converts a text or a group to pixels. */
