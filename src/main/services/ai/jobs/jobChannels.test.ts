@@ -156,6 +156,7 @@ it('lists running and unacknowledged jobs, and prefers the status from the serve
   });
   expect(resumed).toContain('elsewhere');
   expect(jobs.row('still waiting')).toMatchObject({ status: 'success', asset_id: 'new', ack: 0 });
+  expect(jobs.row('elsewhere')?.type).toBe('img2style');
 
   remoteRows = new Error('offline');
   expect((await list()).map(({ id }) => id)).toEqual(['old failure', 'done', 'still waiting', 'elsewhere']);

@@ -98,7 +98,7 @@ function readRow(row: JobRow) {
   const type = textOf(row.type);
   const kind = JOB_KINDS.find((candidate) => candidate.takesType(type));
   const from = readWatchSource(row, {});
-  const job = readWatchedJob(from) as WatchedJob;
+  const job = { ...(readWatchedJob(from) as WatchedJob), ...kind?.readFacts(from) };
   const status = {
     ...row,
     resultAssetId: firstText(row.resultAssetId, row.result_asset_id, row.asset_id),
@@ -108,7 +108,7 @@ function readRow(row: JobRow) {
   };
   const isTile = type === 'tile_manager' || type === 'team_tile_manager';
   const completed = kind
-    ? kind.completed({ ...job, ...kind.readFacts(from) }, status)
+    ? kind.completed(job, status)
     : completedJob(job, status, {
         type,
         label: getFeatureBaseName(type) ?? TYPE_LABELS[type] ?? type,
