@@ -91,9 +91,11 @@ export function createJobList(
     const isModel = row.type === 'threed' && row.status === 'completed';
     if ((!isTeam && !isModel) || !server.isConfigured()) return row;
     const jobId = String(row.id);
+    let hasAnswered = false;
     try {
       const read = isTeam ? server.getTeamTextToImageJobStatus : server.getJobStatus;
       const status = await read(jobId, account);
+      hasAnswered = true;
       if (!isTeam) return { ...row, ...status, type: row.type };
       if (!account.isCurrent() || !isSameTeamJob(row, status)) return null;
       const { failureCode: failure_code, failureMessageForUser: failure_message_for_user } = status;
@@ -104,7 +106,7 @@ export function createJobList(
       console.warn('[job:list] the status of a job could not be read:', jobId, codeOf(error) ?? messageOf(error));
       if (!isTeam) return row;
       // The server did not answer. Leaving out the job would make it look deleted.
-      if (isStrict && !isAnswered(error)) throw error;
+      if (isStrict && !hasAnswered && !isAnswered(error)) throw error;
       return null;
     }
   }

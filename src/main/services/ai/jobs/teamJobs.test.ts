@@ -70,3 +70,9 @@ it('does not count as missing while the server is unreachable, and is left out i
   expect(await list({ requireServer: true })).toEqual([]);
   expect(jobs.row('job')?.status).toBe('pending');
 });
+
+it('leaves out a team job whose answer cannot be read', async () => {
+  const video = { ...STATUS, type: 'team_video', feature: 'video', status: 'completed', video: { model: 'unknown' } };
+  jobs.answers.push(video);
+  expect(await list({ requireServer: true })).toEqual([]);
+});
