@@ -145,8 +145,8 @@ export function createProviderLifecycle(parts: ConnectionParts) {
       return;
     }
     const told = normalizeProviderReason(reason);
-    if (told === 'collaboration-update-required') parts.onDesktopUpdateRequired();
     const code = isDocumentNameRefused(record, told) ? 'collaboration-unavailable' : told;
+    if (code === 'collaboration-update-required') parts.onDesktopUpdateRequired();
     if (fail(code) || !record.ready) return;
     const isTokenStale =
       parts.isAccountContextCurrent(record, { token: false }) && !parts.isAccountContextCurrent(record);
