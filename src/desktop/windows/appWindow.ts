@@ -63,8 +63,8 @@ export function createAppWindow(parts: WindowParts): WindowHost {
   let openWindow: (url: string) => void = () => {};
   let { titleBar } = options;
 
-  const openOnce = () => {
-    opening ??= open();
+  const openOnce = (address?: string) => {
+    opening ??= open(address);
     return opening;
   };
   const runInPage = (expression: string) => {
@@ -110,13 +110,14 @@ export function createAppWindow(parts: WindowParts): WindowHost {
       })
     : null;
 
-  async function open() {
+  async function open(address: string | null = null) {
     // A listener for 'ready-to-show' shows the window with the first paint. Opening it in its final place causes less
     // flicker than moving it there later.
     const hidden = !headless && !frame.visible && !events.hasListener('ready-to-show');
-    const { start, ...found } = await natives.open({ size: options, hidden });
+    const { start, ...found } = await natives.open({ size: options, hidden, address });
     const loads = preparePage(found.session, found.targetId, {
       events: pageEvents,
+      firstAddress: address,
       topFrame,
       gate,
       script: bridgeEnd && bridgeScript(bridgeEnd.token, options.prePageScript ?? ''),

@@ -62,11 +62,8 @@ test.runIf(hasDisplay)('keeps a hidden window invisible at its full size until i
   const window = await desktop.open('index.html', { show: false, width: 1000, height: 700 });
   expect(window.visible).toBe(false);
   expect(await nativeState(window)).toMatchObject({ windowState: 'minimized' });
-  expect(await window.page.evaluate('[innerWidth, innerHeight, document.visibilityState]')).toEqual([
-    1000,
-    700,
-    'visible',
-  ]);
+  const shownSize = () => window.page.evaluate('[innerWidth, innerHeight, document.visibilityState]');
+  await eventually(async () => expect(await shownSize()).toEqual([1000, 700, 'visible']));
   const drawn = Number(await window.page.evaluate('count'));
   await eventually(async () => expect(await window.page.evaluate('count')).toBeGreaterThan(drawn + 2));
 

@@ -25,6 +25,11 @@ export interface NativeWindows {
     size: Size;
     /** The window must not be visible yet. */
     hidden: boolean;
+    /**
+     * The page that the window will load first. The window then opens with it if possible: loading it later would make
+     * the browser start a second process.
+     */
+    address: string | null;
   }): Promise<NativeWindow & { start(): Promise<void> }>;
 }
 
@@ -32,8 +37,8 @@ export interface NativeWindows {
 export const FIRST_WINDOW = `${PAGES_ORIGIN}${BLANK_PATH}first`;
 
 /**
- * The address with which a page opens a new window. From the command line, the browser doesn't open it, so those
- * windows use `BLANK_PATH`.
+ * The address with which a page opens a window whose own page isn't known yet. From the command line, the browser
+ * doesn't open it, so those windows use `BLANK_PATH`.
  */
 const EMPTY_PAGE = 'about:blank';
 const OPENER_PATIENCE_MS = 1_000;
@@ -66,6 +71,8 @@ export function createNativeWindows({
   const requestedAddresses = new Map<string, string>();
   /** Pending windows that were opened by a page, by the requested address. */
   const pendingFromPages = new Map<string, (attached: Attached) => void>();
+  /** Addresses of windows that took too long to open, and were opened again in another way. */
+  const lateAddresses = new Set<string>();
   /** Pending windows that were opened without a page, in order. They appear before their address is known. */
   const pendingFromOutside: ((attached: Attached) => void)[] = [];
   let lastId = 0;
@@ -79,10 +86,11 @@ export function createNativeWindows({
     const address = (openerId && requestedAddresses.get(openerId)) || url;
     const opening = openerId ? pendingFromPages.get(address) : pendingFromOutside.shift();
     pendingFromPages.delete(address);
+    const isLate = lateAddresses.delete(address);
     if (opening) {
       pages.set(targetId, session);
       session.on('Page.windowOpen', (asked) => requestedAddresses.set(targetId, asked.url));
-      const ready = untilArrived(session, openerId ? EMPTY_PAGE : PAGES_ORIGIN);
+      const ready = untilArrived(session, openerId && isBlankPage(address) ? EMPTY_PAGE : 'http:');
       // The browser may end before any code waits for this promise.
       dismiss(ready);
       opening({ targetId, session, ready });
@@ -92,7 +100,7 @@ export function createNativeWindows({
     dismiss(session.send('Runtime.runIfWaitingForDebugger'));
     if (url.startsWith('devtools://')) return;
     dismiss(protocol.send('Target.closeTarget', { targetId }));
-    if (openerId && !isBlankPage(address)) onPopup(openerId, address);
+    if (openerId && !isLate && !isBlankPage(address)) onPopup(openerId, address);
   });
   protocol.on('Target.detachedFromTarget', ({ targetId = '' }) => {
     pages.delete(targetId);
@@ -113,7 +121,7 @@ export function createNativeWindows({
     return Promise.race([Promise.any(answers).catch(() => patience), patience]);
   }
 
-  async function requestWindow(size: Size, hidden: boolean): Promise<Attached> {
+  async function requestWindow(size: Size, hidden: boolean, page: string | null): Promise<Attached> {
     lastId += 1;
     const id = lastId;
     const opener = await findOpener();
@@ -122,14 +130,17 @@ export function createNativeWindows({
         requestFromOutside(id, size, resolve);
         return;
       }
-      const address = `${EMPTY_PAGE}#${id}`;
+      // Each pending window needs an address of its own.
+      const address = page && !pendingFromPages.has(page) ? page : `${EMPTY_PAGE}#${id}`;
       pendingFromPages.set(address, resolve);
       const expression = openExpression(address, size, hidden);
       dismiss(opener.send('Runtime.evaluate', { expression, userGesture: true }));
       // The opener may have started to hang after it was checked. Then the window is opened without it, and a window
       // that the opener still opens later is closed.
       setTimeout(() => {
-        if (pendingFromPages.delete(address)) requestFromOutside(id, size, resolve);
+        if (!pendingFromPages.delete(address)) return;
+        lateAddresses.add(address);
+        requestFromOutside(id, size, resolve);
       }, OPENING_PATIENCE_MS).unref();
     });
   }
@@ -151,8 +162,8 @@ export function createNativeWindows({
       flatten: true,
       filter: [{ type: 'page' }],
     }),
-    async open({ size, hidden }) {
-      const attached = isFirstTaken ? requestWindow(size, hidden) : first;
+    async open({ size, hidden, address }) {
+      const attached = isFirstTaken ? requestWindow(size, hidden, address) : first;
       isFirstTaken = true;
       const { targetId, session, ready } = await attached;
       const windowId = protocol.send('Browser.getWindowForTarget', { targetId }).then((found) => found.windowId);
@@ -179,16 +190,28 @@ async function untilLoaded(patienceMs: number): Promise<void> {
 }
 
 /**
- * A page that is still loading its initial address can't navigate yet. The browser may not report when that page
- * arrives, but it always reports when it has loaded.
+ * Waits until the window shows the page that it opened with. Before that, it can't navigate. The browser may not report
+ * when an empty page arrives, but it always reports when it has loaded.
  */
 async function untilArrived(session: Session, openedOn: string) {
   dismiss(session.send('Page.enable'));
   dismiss(session.send('Runtime.enable'));
+  let hasLoaded = false;
+  let changed = Promise.withResolvers<void>();
+  const noteChange = (loaded: boolean) => () => {
+    hasLoaded = loaded;
+    changed.resolve();
+  };
+  const listeners = [
+    session.on('Page.frameNavigated', noteChange(false)),
+    session.on('Page.loadEventFired', noteChange(true)),
+  ];
   for (;;) {
-    const loaded = new Promise((resolve) => session.on('Page.loadEventFired', resolve));
-    const { frameTree } = await session.send('Page.getFrameTree');
-    if (frameTree.frame.url.startsWith(openedOn)) return;
-    await loaded;
+    changed = Promise.withResolvers();
+    const { frame } = (await session.send('Page.getFrameTree')).frameTree;
+    // The browser's own error page would abort the next navigation while it loads.
+    if (frame.url.startsWith(openedOn) || (frame.unreachableUrl && hasLoaded)) break;
+    await changed.promise;
   }
+  for (const off of listeners) off();
 }

@@ -16,8 +16,8 @@ export interface PageParts {
   topFrame: TopFrame;
   frame: WindowFrame;
   watchdog: Watchdog;
-  /** Opens the browser's window when it is first needed. */
-  native(): Promise<NativeWindow & { loads: PageLoads }>;
+  /** Opens the browser's window when it is first needed, with the page at `address` if it is given. */
+  native(address?: string): Promise<NativeWindow & { loads: PageLoads }>;
   isDestroyed(): boolean;
   addressOf(path: string, query?: Record<string, string>): string;
   send(channel: string, args: Data[]): void;
@@ -50,7 +50,10 @@ export function createPage(parts: PageParts): Page {
     get topFrame() {
       return topFrame.current;
     },
-    load: async (path, query) => (await native()).loads.load(parts.addressOf(path, query)),
+    async load(path, query) {
+      const address = parts.addressOf(path, query);
+      return (await native(address)).loads.load(address);
+    },
     reload: () => dismiss(native().then(({ loads }) => loads.reload())),
     crash: () => dismiss(native().then(({ loads }) => loads.crash())),
     focus: () => parts.frame.focus(),

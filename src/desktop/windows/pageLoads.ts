@@ -26,17 +26,21 @@ export function createPageLoads(
   {
     events,
     topFrame,
+    firstAddress,
     untilMovable,
   }: {
     events: Events<PageEvents>;
     topFrame: TopFrame;
+    /** The page that the program is about to load, if it is already known. The window may open with it. */
+    firstAddress: string | null;
     /** Settles when the page can navigate. */
     untilMovable(): Promise<unknown>;
   },
 ): PageLoads {
-  let ownAddress: string | null = null;
-  /** Until the first load, the window shows its initial page. */
+  let ownAddress = firstAddress;
+  /** Until the first load, the window shows the page that it opened with. */
   let isUntouched = true;
+  let openedWith = '';
   /** Loader id of the document that finished loading last. */
   let finishedLoader = '';
   /** True while the browser shows its own error page for a failed load. */
@@ -59,6 +63,7 @@ export function createPageLoads(
     isGone = false;
     showsError = Boolean(frame.unreachableUrl);
     topFrame.committed(frame.url);
+    if (isUntouched) openedWith = frame.url;
     if (!frame.unreachableUrl && !isBlankPage(frame.url)) events.emit('did-navigate', frame.url);
     // When the program itself started the load, the result of that command reports the failure with its cause.
     if (frame.unreachableUrl && !ownAddress) events.emit('did-fail-load', loadFailure('', frame.unreachableUrl, true));
@@ -73,8 +78,9 @@ export function createPageLoads(
   async function load(address: string) {
     await untilMovable();
     const isFirst = isUntouched;
-    const cameWithWindow = isFirst && topFrame.current.url === address;
+    const cameWithWindow = isFirst && openedWith === address;
     isUntouched = false;
+    ownAddress = null;
     if (cameWithWindow) {
       if (!finishedLoader) await untilFinished();
       return;

@@ -10,6 +10,8 @@ import type { TopFrame } from './topFrame.ts';
 export interface PagePreparation {
   events: Events<PageEvents>;
   topFrame: TopFrame;
+  /** The page that the program is about to load, if it is already known. */
+  firstAddress: string | null;
   gate: NavigationGate;
   /** Runs before any script of the page. */
   script: string | null;
@@ -21,9 +23,14 @@ export interface PagePreparation {
 
 /** Applies all settings that must be active before the page of a new window runs its first script. */
 export function preparePage(session: Session, targetId: string, parts: PagePreparation): PageLoads {
-  const { events, topFrame, gate, isEnding, onClose, onNotice, script } = parts;
+  const { events, topFrame, firstAddress, gate, isEnding, onClose, onNotice, script } = parts;
   const questions = answerBeforeUnloadDialogs(session, targetId, { admits, isEnding, onClose });
-  const loads = createPageLoads(session, targetId, { events, topFrame, untilMovable: questions.settled });
+  const loads = createPageLoads(session, targetId, {
+    events,
+    topFrame,
+    firstAddress,
+    untilMovable: questions.settled,
+  });
 
   function admits(request: NavigationRequest): boolean {
     if (request.mainFrame && !request.redirected && loads.isOwn(request.url)) return true;
