@@ -29,7 +29,7 @@ export default function VideoPage({ params }: PageProps) {
   const { source, boardId } = session;
   const isTeam = boardId !== null && teamScopeOf(boardId) !== null;
   const settings = readVideoSettings(session.settings, { isTeam });
-  const { tier, mode, endAssetId, references, wishes } = settings;
+  const { tier, mode, endAssetId, referenceAssetIds, wishes } = settings;
   const change = (changes: Partial<VideoSettings>) => session.change({ settings: { ...settings, ...changes } });
   const takesReferences = !isTeam && supportsReferenceInputs(videoTier(tier).modelId);
 
@@ -80,7 +80,9 @@ export default function VideoPage({ params }: PageProps) {
             async ({ boardId: target }) => ({
               ...settings,
               endAssetId: endAssetId && (await settingsPictureFor(endAssetId, target, 'video')),
-              references: await Promise.all(references.map((id) => settingsPictureFor(id, target, 'video'))),
+              referenceAssetIds: await Promise.all(
+                referenceAssetIds.map((id) => settingsPictureFor(id, target, 'video')),
+              ),
             }),
             shapeOf(settings),
           ),

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { buildVideoRequest } from '../../../shared/ai/videoPolicy.ts';
 import { ENGINE_TIERS } from '../../../shared/ai/videoPolicyData.ts';
+import { collectBoardAssetIds } from '../../../shared/board/assets/boardAssetIdCollector.ts';
 import { readVideoSettings, restoreVideo, submitVideo, videoPrompt } from './video.ts';
 import { buildVideoButtonPrompt, NO_BUTTONS, toggleVideoButton, videoButtons } from './videoButtons.ts';
 import { snapVideoDuration, videoResolutionOptions, videoTier } from './videoOptions.ts';
@@ -88,6 +89,14 @@ it('always sends valid requests, whatever was saved, and restores them from the 
     };
     expect(restoreVideo(entry as never), tier).toEqual(settings);
     expect(videoPrompt(settings)).toContain('rain');
+  }
+});
+
+it('keeps the reference pictures with the board that contains the settings', () => {
+  for (const field of ['referenceAssetIds', 'references']) {
+    const settings = readVideoSettings({ tier: 'balanced', mode: 'references', [field]: ['chair', 'lamp'] });
+    const nodes = [{ id: 'node', data: { generation: { settings } } }];
+    expect(collectBoardAssetIds({ nodes })).toEqual(['chair', 'lamp']);
   }
 });
 

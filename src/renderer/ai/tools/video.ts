@@ -35,8 +35,10 @@ export type VideoSettings = {
   wishes: string;
   mode: 'frames' | 'references';
   endAssetId: string | null;
-  /** Additional reference pictures. The source is the first reference. */
-  references: string[];
+  /**
+   * Additional reference pictures. The source is the first reference. The field name marks them as assets of the board.
+   */
+  referenceAssetIds: string[];
   referenceVideo: { assetId: string; name: string; seconds: number } | null;
 };
 
@@ -72,7 +74,8 @@ export function readVideoSettings(saved: PlainRecord, { isTeam = false } = {}): 
     wishes: typeof saved.wishes === 'string' ? saved.wishes : '',
     mode,
     endAssetId,
-    references: listOf(saved.references)
+    // Older boards have the same ids in another field.
+    referenceAssetIds: listOf(saved.referenceAssetIds ?? saved.references)
       .map(textOf)
       .filter(Boolean)
       .slice(0, maxReferenceImages(tier.modelId, referenceVideo !== null) - 1),
@@ -91,7 +94,7 @@ export function videoPrompt({ buttons, domain, wishes }: VideoSettings): string 
 export const submitVideo: SubmitTool = ({ request, settings: saved, source, invoke }) => {
   const { nodeId, assetId } = requireSource({ source });
   const settings = readVideoSettings(saved, { isTeam: request.teamScope !== undefined });
-  const { tier, duration, resolution, aspect, hasSound, mode, references, referenceVideo } = settings;
+  const { tier, duration, resolution, aspect, hasSound, mode, referenceAssetIds, referenceVideo } = settings;
   const { domain, buttons, wishes } = settings;
   const engine = videoTier(tier);
   const isOfReferences = mode === 'references';
@@ -101,7 +104,7 @@ export const submitVideo: SubmitTool = ({ request, settings: saved, source, invo
     sourceAssetId: assetId,
     sourceNodeId: nodeId,
     ...(endAssetId && { endAssetId }),
-    ...(isOfReferences && { referenceAssetIds: references }),
+    ...(isOfReferences && { referenceAssetIds }),
     ...(isOfReferences && referenceVideo && { referenceVideoAssetId: referenceVideo.assetId }),
     modelId: engine.submitModelId,
     options: {
@@ -112,7 +115,7 @@ export const submitVideo: SubmitTool = ({ request, settings: saved, source, invo
       ...(hasSoundChoice(engine) && { generate_audio: hasSound }),
       ...(isOfReferences && {
         input_mode: 'reference',
-        reference_image_count: references.length + 1,
+        reference_image_count: referenceAssetIds.length + 1,
         ...(referenceVideo && { reference_video_seconds: referenceVideo.seconds }),
       }),
     },
@@ -141,7 +144,7 @@ export const restoreVideo: Restore = ({ engineId, options: saved }) => {
     wishes: isWhole ? textOf(board.wishes) : textOf(options.prompt),
     mode: options.sourceMode === 'reference' ? 'references' : 'frames',
     endAssetId: textOf(options.endAssetId),
-    references: listOf(options.referenceAssetIds).map(textOf),
+    referenceAssetIds: listOf(options.referenceAssetIds).map(textOf),
     referenceVideo: textOf(options.referenceVideoAssetId)
       ? {
           assetId: textOf(options.referenceVideoAssetId),

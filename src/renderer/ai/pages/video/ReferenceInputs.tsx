@@ -29,25 +29,25 @@ const MEGABYTE = 1_000_000;
 export function ReferenceInputs({ boardId, settings, onChange }: ReferenceInputsProps) {
   const { t } = useTranslation('video');
   const [isPicking, setPicking] = useState(false);
-  const { references, referenceVideo, tier } = settings;
+  const { referenceAssetIds, referenceVideo, tier } = settings;
   const most = maxReferenceImages(videoTier(tier).modelId, referenceVideo !== null) - 1;
   return (
     <fieldset className={styles.references}>
       <legend>{t('references')}</legend>
-      {references.map((assetId) => (
+      {referenceAssetIds.map((assetId) => (
         <span key={assetId} className={styles.reference}>
           <Thumbnail assets={assetsOfBoard(boardId)} assetId={assetId} />
           <button
             type="button"
             className={styles.remove}
             aria-label={t('removeReference')}
-            onClick={() => onChange({ references: references.filter((other) => other !== assetId) })}
+            onClick={() => onChange({ referenceAssetIds: referenceAssetIds.filter((other) => other !== assetId) })}
           >
             <X size={14} aria-hidden />
           </button>
         </span>
       ))}
-      {references.length < most && (
+      {referenceAssetIds.length < most && (
         <button
           type="button"
           className={styles.reference}
@@ -66,7 +66,7 @@ export function ReferenceInputs({ boardId, settings, onChange }: ReferenceInputs
           isForSettings
           boardId={boardId}
           onClose={() => setPicking(false)}
-          onPick={({ assetId }) => onChange({ references: [...new Set([...references, assetId])] })}
+          onPick={({ assetId }) => onChange({ referenceAssetIds: [...new Set([...referenceAssetIds, assetId])] })}
         />
       )}
     </fieldset>
