@@ -15,6 +15,7 @@ import { runTool } from '../board/runTool.ts';
 import { shownSize } from '../board/shownPicture.ts';
 import { openToolWith } from '../kit/page/openToolWith.ts';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
+import { settingsPictureFor } from '../kit/source/sourcePicture.ts';
 import { MODEL_VIEWS, type ModelSettings, readModelSettings } from '../tools/model.ts';
 import styles from './ModelPanel.module.css';
 
@@ -40,7 +41,8 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
     if (!file || !expectedUserId) return;
     setSaving(side);
     try {
-      setView(side, (await uploadReviewPhoto(file, { expectedUserId, assets })).assetId);
+      const { assetId: uploadedId } = await uploadReviewPhoto(file, { expectedUserId, assets });
+      setView(side, await settingsPictureFor(uploadedId, canvas.board.boardId, 'threed'));
     } catch (error) {
       console.warn('[ai] a further view could not be stored:', messageOf(error));
       addToast({ type: 'error', message: t('threed.viewFailed') });
