@@ -22,7 +22,7 @@ export function MobileProjectRow({
   return (
     <li className={styles.row}>
       <span className={styles.picture}>
-        <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} />
+        <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} boardId={board.id} />
       </span>
       <div className={styles.words}>
         {isRenaming ? (

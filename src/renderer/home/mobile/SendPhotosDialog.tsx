@@ -38,7 +38,7 @@ export function SendPhotosDialog({ files, onClose }: { files: readonly File[]; o
                 }}
               >
                 <span className={styles.picture}>
-                  <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} />
+                  <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} boardId={board.id} />
                 </span>
                 <span className={styles.name}>{board.name}</span>
               </button>

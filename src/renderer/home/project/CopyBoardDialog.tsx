@@ -5,6 +5,7 @@ import { canRenameTeamBoard } from '../../../shared/board/access/boardAccessMode
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf, listProjects, type ProjectItem } from '../../project/projectItems.ts';
+import { resolveBoardThumbnailAssetId } from '../../project/records/boardRecord.ts';
 import styles from '../../ui/folderPicker.module.css';
 import { Dialog, moveFocusWithArrows, SearchField } from '../../ui/index.ts';
 import { ProjectPicture } from '../ProjectPicture.tsx';
@@ -50,7 +51,7 @@ export function CopyBoardDialog({ item, board, onClose }: CopyBoardDialogProps) 
             }}
           >
             <i className={picture.picture}>
-              <ProjectPicture seed={target.id} assetId={target.thumbnailAssetId ?? null} />
+              <ProjectPicture seed={target.id} assetId={resolveBoardThumbnailAssetId(target)} boardId={target.id} />
             </i>
             <span>{target.name}</span>
           </button>

@@ -58,7 +58,7 @@ export function PhotoSheet({ onClose }: { onClose: () => void }) {
           <div>
             {photos.map(({ id, item, assetId, name }) => (
               <button key={id} type="button" aria-label={t('photos.show', { name })} onClick={() => show(item)}>
-                <ProjectPicture seed={id} assetId={assetId} />
+                <ProjectPicture seed={id} assetId={assetId} boardId={boardId} />
               </button>
             ))}
           </div>
