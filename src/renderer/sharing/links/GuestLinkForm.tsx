@@ -40,7 +40,9 @@ export function GuestLinkForm({ boardId, canvases, link, prepare, onDone }: Gues
   const period = PUBLIC_BOARD_LINK_DAYS.find((count) => String(count) === days);
 
   async function save(): Promise<boolean> {
-    const common = { ...(password && { password }), ...(kind === 'edit' && maxGuests && { maxGuests }) };
+    // An existing limit cannot be removed, only raised to the maximum.
+    const limit = maxGuests ?? (link?.maxGuests ? MAX_PUBLIC_BOARD_LINK_GUESTS : null);
+    const common = { ...(password && { password }), ...(kind === 'edit' && limit && { maxGuests: limit }) };
     if (link) return updateGuestLink({ boardId, linkId: link.id, label, ...extended(period), ...common });
     return (
       (await prepare()) &&
