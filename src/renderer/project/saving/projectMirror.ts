@@ -59,10 +59,12 @@ export function createProjectMirror({ unsynced, saveUnsynced, enqueue }: Project
   ): Promise<MirrorResult> {
     const result = await enqueue(() => mirror(userId, retryBoardIds));
     if (!isAccountScopeCurrent(context)) return result;
+    const attempts = new Map(retryBoardIds?.map((boardId) => [boardId, retries.get(boardId)?.attempt]));
+    // A project with several boards has several results. One board that was saved must not end the retries of another.
+    for (const { boardId } of result.boardResults) retries.delete(boardId);
     for (const { boardId, status, retryable, reason } of result.boardResults) {
-      const attempt = retryBoardIds ? (retries.get(boardId)?.attempt ?? 0) : 0;
+      const attempt = attempts.get(boardId) ?? 0;
       if (status === 'pending' && retryable && attempt < MOST_ATTEMPTS) retries.set(boardId, { reason, attempt });
-      else retries.delete(boardId);
     }
     clearTimeout(timer);
     if (retries.size > 0) timer = setTimeout(() => retry(userId, context), RETRY_DELAY_MS);
