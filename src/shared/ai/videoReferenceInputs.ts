@@ -104,11 +104,14 @@ function referenceOptionsError(referenceCode: ReferenceCode): CodedError {
   return codedError('unsupported_option', { message: referenceCode, referenceCode });
 }
 
+export function isReferenceVideoLength(modelId: unknown, seconds: number): boolean {
+  const { minSeconds, maxSeconds } = referenceVideoLimits(modelId);
+  return seconds >= minSeconds - SECONDS_TOLERANCE && seconds <= maxSeconds + SECONDS_TOLERANCE;
+}
+
 function normalizeVideoSeconds(modelId: unknown, value: unknown): number {
   const seconds = Number(value);
-  const { minSeconds, maxSeconds } = referenceVideoLimits(modelId);
-  const isWithinLimits = seconds >= minSeconds - SECONDS_TOLERANCE && seconds <= maxSeconds + SECONDS_TOLERANCE;
-  if (!isWithinLimits) throw referenceOptionsError('reference_video_length_invalid');
+  if (!isReferenceVideoLength(modelId, seconds)) throw referenceOptionsError('reference_video_length_invalid');
   return Math.round(seconds * 1000) / 1000;
 }
 

@@ -2,6 +2,7 @@ import { Film, ImagePlus, X } from 'lucide-react';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
+  isReferenceVideoLength,
   maxReferenceImages,
   REFERENCE_VIDEO_MIME_TYPES,
   readMp4DurationSeconds,
@@ -79,14 +80,15 @@ function VideoField({ settings, onChange }: Pick<ReferenceInputsProps, 'settings
   const [failure, setFailure] = useState<string | null>(null);
   const [isSaving, setSaving] = useState(false);
   const { referenceVideo, tier } = settings;
-  const { minSeconds: min, maxSeconds: max, maxBytes } = referenceVideoLimits(videoTier(tier).modelId);
+  const { modelId } = videoTier(tier);
+  const { minSeconds: min, maxSeconds: max, maxBytes } = referenceVideoLimits(modelId);
   const limits = { min, max, size: Math.floor(maxBytes / MEGABYTE) };
 
   async function read(file: File): Promise<string | null> {
     if (file.size > maxBytes) return t('referenceVideoSize', limits);
     const seconds = readMp4DurationSeconds(new Uint8Array(await file.arrayBuffer()));
     if (seconds === null || !REFERENCE_VIDEO_MIME_TYPES.includes(file.type)) return t('referenceVideoUnreadable');
-    if (seconds < min || seconds > max) return t('referenceVideoLength', limits);
+    if (!isReferenceVideoLength(modelId, seconds)) return t('referenceVideoLength', limits);
     const assetId = await storePicture(file, { boardId: null, feature: 'video' });
     onChange({ referenceVideo: { assetId, name: file.name, seconds } });
     return null;
@@ -106,16 +108,22 @@ function VideoField({ settings, onChange }: Pick<ReferenceInputsProps, 'settings
 
   if (referenceVideo) {
     return (
-      <div className={styles.clip}>
-        <Film size={16} strokeWidth={1.6} aria-hidden />
-        <span>{referenceVideo.name || t('referenceVideo')}</span>
-        <IconButton
-          icon={X}
-          size="sm"
-          label={t('removeReferenceVideo')}
-          onClick={() => onChange({ referenceVideo: null })}
-        />
-      </div>
+      <>
+        <div className={styles.clip}>
+          <Film size={16} strokeWidth={1.6} aria-hidden />
+          <span>{referenceVideo.name || t('referenceVideo')}</span>
+          <IconButton
+            icon={X}
+            size="sm"
+            label={t('removeReferenceVideo')}
+            onClick={() => onChange({ referenceVideo: null })}
+          />
+        </div>
+        {/* The video was chosen for a model with other limits. */}
+        {!isReferenceVideoLength(modelId, referenceVideo.seconds) && (
+          <p role="alert">{t('referenceVideoLength', limits)}</p>
+        )}
+      </>
     );
   }
   return (
