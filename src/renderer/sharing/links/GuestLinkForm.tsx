@@ -18,6 +18,8 @@ import { createGuestLink, type GuestLinkChanges, updateGuestLink } from './guest
 interface GuestLinkFormProps {
   boardId: string;
   canvases: readonly PublicBoardLinkCanvas[];
+  /** False if the server offers only view links. */
+  hasEditLinks: boolean;
   /** The link to change. Without it, a new one is created. */
   link?: PublicBoardLink;
   /** Runs before a link is created. Return false to cancel. */
@@ -27,7 +29,7 @@ interface GuestLinkFormProps {
 
 const UNCHANGED = 'unchanged';
 
-export function GuestLinkForm({ boardId, canvases, link, prepare, onDone }: GuestLinkFormProps) {
+export function GuestLinkForm({ boardId, canvases, hasEditLinks, link, prepare, onDone }: GuestLinkFormProps) {
   const { t } = useTranslation(['share', 'common']);
   const [canvasId, setCanvasId] = useState(canvases[0]?.canvasId ?? '');
   const [kind, setKind] = useState<PublicBoardLinkKind>(link?.kind ?? 'view');
@@ -85,7 +87,7 @@ export function GuestLinkForm({ boardId, canvases, link, prepare, onDone }: Gues
           onChange={(id) => id && setCanvasId(id)}
         />
       )}
-      {!link && (
+      {!link && hasEditLinks && (
         <SegmentedControl
           fullWidth
           aria-label={t('guestLink.role')}

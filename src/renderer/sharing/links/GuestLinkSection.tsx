@@ -36,11 +36,12 @@ export function GuestLinkSection({ boardId, prepare = async () => true }: GuestL
       </p>
     );
   }
-  const { canvases } = state;
+  const { canvases, edit } = state;
   const form = (link?: PublicBoardLink) => (
     <GuestLinkForm
       boardId={boardId}
       canvases={canvases}
+      hasEditLinks={edit.reason !== 'disabled'}
       prepare={prepare}
       {...(link && { link })}
       onDone={(isChanged) => {
