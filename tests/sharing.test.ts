@@ -1,10 +1,21 @@
 /**
  * Two people share a project, with mouse and keyboard: they invite, join, edit together and leave, and nothing is lost.
  */
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import { type LocalCloud, type Program, signIn } from './support/program.ts';
-import { button, openCloud, openProgram, openProgramFor, textOnBoard, writeOnBoard } from './support/screens.ts';
+import {
+  button,
+  dropFiles,
+  makeSharedFolder,
+  openCloud,
+  openProgram,
+  openProgramFor,
+  textOnBoard,
+  writeOnBoard,
+} from './support/screens.ts';
 
 const PASSWORD = 'correct horse 1';
 let cloud: LocalCloud;
@@ -52,10 +63,10 @@ async function distance(page: Page): Promise<number> {
 }
 
 async function savedWords(): Promise<string[]> {
-  const [row] = await cloud.sql<{ nodes: { data: { textHtml: string } }[] }>(
+  const [row] = await cloud.sql<{ nodes: { data: { textHtml?: string } }[] }>(
     'select nodes_json as nodes from board_canvases',
   );
-  return (row?.nodes ?? []).map(({ data }) => data.textHtml).sort();
+  return (row?.nodes ?? []).flatMap(({ data }) => data.textHtml ?? []).sort();
 }
 
 test('invites a person who edits and leaves, and then makes the project private with all its content', async () => {
@@ -92,6 +103,13 @@ test('invites a person who edits and leaves, and then makes the project private 
 
   await writeOnBoard(jun, 'lamp', 1000, 700);
   await textOnBoard(mina, 'lamp').waitFor();
+  const picture = join(await makeSharedFolder(), 'oak.png');
+  await sharp({ create: { width: 300, height: 200, channels: 3, background: '#b08050' } })
+    .png()
+    .toFile(picture);
+  await dropFiles(jun, [picture], { x: 500, y: 700 });
+  const pictures = mina.locator('.react-flow__node img');
+  await pictures.waitFor();
   await mina.mouse.move(700, 300);
   await mina.mouse.down();
   await mina.mouse.move(1100, 500, { steps: 8 });
@@ -114,6 +132,9 @@ test('invites a person who edits and leaves, and then makes the project private 
   await mina.keyboard.press('Escape');
   await writeOnBoard(mina, 'alone', 400, 600);
   await expect.poll(savedWords).toEqual(['alone', 'floor', 'lamp', 'wall']);
+  // Jun's image stays on the board, although it is in his storage.
+  await mina.reload();
+  await pictures.waitFor();
 });
 
 test('keeps text that the owner types on another computer while the sharing ends', async () => {

@@ -3,7 +3,7 @@
  * image is downloaded and scaled only once.
  */
 import { createPermits } from '../../../shared/async/permits.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets, PictureSize } from '../../board/assets/boardAssets.ts';
 import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
 import { createPromiseCache, type InvokeMain, invokeMain } from '../../bridge/index.ts';
@@ -80,3 +80,32 @@ export function createAccountAssets({
 }
 
 export const accountAssets = createAccountAssets();
+
+/**
+ * Also reads what other people have added to the board. It stays in their storage, even after they have left or sharing
+ * has ended.
+ */
+export function createBoardAssets(
+  sharedBoardId: string,
+  own: StoredAssets = accountAssets,
+  others: StoredAssets = createAccountAssets({ sharedBoardId }),
+): StoredAssets {
+  return {
+    loadAsset: async (assetId, size) => (await own.loadAsset(assetId, size)) ?? (await others.loadAsset(assetId, size)),
+    readFile: (assetId) => own.readFile(assetId).catch(() => others.readFile(assetId)),
+    async convertPresentation(request) {
+      try {
+        return await own.convertPresentation(request);
+      } catch (error) {
+        // Don't repeat a conversion that failed.
+        if (messageOf(error) !== 'board_document_presentation_source_unreadable') throw error;
+        return others.convertPresentation(request);
+      }
+    },
+    mediaAddress: others.mediaAddress,
+    discardPreview(assetId) {
+      own.discardPreview?.(assetId);
+      others.discardPreview?.(assetId);
+    },
+  };
+}

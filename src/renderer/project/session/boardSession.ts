@@ -10,7 +10,7 @@ import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
 import type { HeldWork } from '../../platform/closing/index.ts';
 import { createBoardDocumentUploads } from '../files/boardDocumentUploads.ts';
-import { accountAssets, createAccountAssets, type StoredAssets } from '../pictures/accountAssets.ts';
+import { createBoardAssets, type StoredAssets } from '../pictures/accountAssets.ts';
 import { createBoardPictures, type PictureProgress } from '../pictures/boardPictures.ts';
 import type { PictureUploadClient } from '../pictures/uploadClient.ts';
 import { createPrivateBody, type PrivateBodyOptions, type SavingState } from '../saving/privateBody.ts';
@@ -119,7 +119,7 @@ export function createRowStorage(options: Omit<PrivateBodyOptions, 'onForeignCon
       },
     },
     backEnd,
-    stored: accountAssets,
+    stored: createBoardAssets(place.boardId),
     people: null,
   };
 }
@@ -272,13 +272,12 @@ function createViewSession(
   const backEnd = createMemoryBackEnd({ boardId, body: content });
   const board = createOpenBoard({ boardId, backEnd, readOnly: true });
   const nothing = async () => {};
-  const stored = reason === 'shared' ? createAccountAssets({ sharedBoardId: boardId }) : accountAssets;
   return {
     boardId,
     canvasId,
     projectName: () => row().name,
     board,
-    assets: { ...stored, saveImage: () => Promise.reject(codedError('board_read_only')) },
+    assets: { ...createBoardAssets(boardId), saveImage: () => Promise.reject(codedError('board_read_only')) },
     saving: createStore<SavingState>(() => ({ status: 'saved' })),
     pictures: createStore<{ state: PictureProgress }>(() => ({ state: 'none' })),
     viewOnly: reason,

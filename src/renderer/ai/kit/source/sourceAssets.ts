@@ -1,7 +1,7 @@
 import { isCollaborationBodyMode, readBoardSharingMode } from '../../../../shared/board/access/boardSharingMode.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 import { projects } from '../../../project/index.ts';
-import { accountAssets, createAccountAssets } from '../../../project/pictures/accountAssets.ts';
+import { accountAssets, createBoardAssets } from '../../../project/pictures/accountAssets.ts';
 import { kindOf } from '../../../project/projectItems.ts';
 import { findBoard } from '../../../project/state/projectsState.ts';
 
@@ -13,19 +13,11 @@ export function assetsOfBoard(boardId: string | null | undefined): ReadableAsset
   if (!boardId || !place) return accountAssets;
   const { board, project: folder } = place;
   const isOwn = ['own', 'local'].includes(kindOf({ board, folder }));
-  // Once a board is shared, other users can add pictures to it, even if the account owns the board.
-  if (isOwn && !isCollaborationBodyMode(readBoardSharingMode(board))) return accountAssets;
-  const known = ofBoards.get(boardId) ?? withOthers(boardId);
+  // Once a board is shared, other users can add pictures to it, even if the account owns the board. These pictures stay
+  // after sharing has ended. The version counts how often sharing was started or ended.
+  const wasShared = (board.collaborationSharingStateVersion ?? 0) > 0;
+  if (isOwn && !wasShared && !isCollaborationBodyMode(readBoardSharingMode(board))) return accountAssets;
+  const known = ofBoards.get(boardId) ?? createBoardAssets(boardId);
   ofBoards.set(boardId, known);
   return known;
-}
-
-function withOthers(boardId: string): ReadableAssets {
-  const others = createAccountAssets({ sharedBoardId: boardId });
-  return {
-    loadAsset: async (assetId, size) =>
-      (await accountAssets.loadAsset(assetId, size)) ?? (await others.loadAsset(assetId, size)),
-    readFile: (assetId) => accountAssets.readFile(assetId).catch(() => others.readFile(assetId)),
-    mediaAddress: others.mediaAddress,
-  };
 }

@@ -67,6 +67,8 @@ export type AssetReadPresignClient = ReturnType<typeof createAssetReadPresignCli
 /** The unread response of the object store. */
 export interface OpenedAsset {
   ok: true;
+  /** True if the asset belongs to the account, also if it was read through a board. */
+  isOwn: boolean;
   response: Response;
 }
 
@@ -75,6 +77,7 @@ interface SignedRead {
   url: string;
   fileExt: string;
   contentAddressed: boolean;
+  isOwn: boolean;
 }
 
 export const ASSET_READ_PRESIGN_ROUTE = '/api/assets/read-presign';
@@ -144,9 +147,16 @@ export function createAssetReadPresignClient({
     const { data } = schema.safeParse(answer);
     if (!data || !policy || ('boardId' in data && data.boardId !== sharedBoardId)) return null;
     const own = { userId: expectedAccountScope.userId, organizationId: null };
-    const object = objectKeyFromUrl(data.url, { policy, assetId, owner: data.owner ?? own });
+    const owner = data.owner ?? own;
+    const object = objectKeyFromUrl(data.url, { policy, assetId, owner });
     if (!object) return null;
-    return { ok: true, url: data.url, fileExt: object.fileExt, contentAddressed: isContentAddressed(object) };
+    return {
+      ok: true,
+      url: data.url,
+      fileExt: object.fileExt,
+      contentAddressed: isContentAddressed(object),
+      isOwn: owner.userId === own.userId,
+    };
   }
 
   async function fetchObject({ url, fileExt, contentAddressed }: SignedRead): Promise<AssetBytes | AssetReadFailure> {
@@ -189,7 +199,7 @@ export function createAssetReadPresignClient({
         code: 'asset_read_signed_fetch_timeout',
       }).catch(() => null);
       if (!accounts.isAccountScopeCurrent(request.expectedAccountScope)) return failure('auth_account_changed');
-      return response ? { ok: true, response } : failure('asset_read_signed_fetch_failed');
+      return response ? { ok: true, isOwn: read.isOwn, response } : failure('asset_read_signed_fetch_failed');
     },
 
     async readAsset(request: AssetReadRequest): Promise<AssetBytes | AssetReadFailure> {

@@ -24,7 +24,7 @@ function openStreams(stored: Partial<MediaStreamsOptions> = {}) {
       read.push({ assetId, range, ...(sharedBoardId && { sharedBoardId }) });
       const type = assetId === VIDEO ? 'video/mp4' : 'image/png';
       const headers = { 'content-type': type, 'content-range': 'bytes 5-9/10', 'x-amz-id': 'secret' };
-      return { ok: true, response: new Response('later', { status: 206, headers }) };
+      return { ok: true, isOwn: !sharedBoardId, response: new Response('later', { status: 206, headers }) };
     },
     async cache({ assetId }) {
       cached.push(assetId);

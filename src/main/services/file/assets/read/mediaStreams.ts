@@ -62,7 +62,7 @@ export function createMediaStreams({
       await body?.cancel();
       return { status: status === 416 ? status : 415 };
     }
-    if (opened !== shared) {
+    if (opened.isOwn) {
       const context = 'video_player';
       // Ignore errors: the video is played anyway, and the next time the download is tried again.
       cache({ assetId, r2Context: context, repairSource: context }).catch((error) =>
