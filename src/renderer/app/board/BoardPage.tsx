@@ -1,6 +1,7 @@
 import { Suspense, useEffect, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { mayHaveFilesOfOthers } from '../../../shared/board/access/boardSharingMode.ts';
 import { createCanvas } from '../../board/canvas/canvas.ts';
 import type { AssetImportContext } from '../../board/clipboard/assetImportScope.ts';
 import { PeopleLayer } from '../../board/people/PeopleLayer.tsx';
@@ -52,10 +53,11 @@ export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
   return <ShownBoard key={opening.session.canvasId} session={opening.session} />;
 }
 
-/** Content that is copied from a shared board may contain images of other members. */
+/** Content that is copied from a board that is or was shared may contain images of other people. */
 function assetContextOf({ boardId, canvasId, people, viewOnly }: BoardSession): AssetImportContext {
-  const isShared = people !== null || viewOnly === 'shared';
-  return { liveBoardId: boardId, canvasId, assetReadBoardId: isShared ? boardId : null };
+  const row = findBoard(projects.store.getState().projects, boardId)?.board;
+  const hasOthers = people !== null || viewOnly === 'shared' || mayHaveFilesOfOthers(row);
+  return { liveBoardId: boardId, canvasId, assetReadBoardId: hasOthers ? boardId : null };
 }
 
 function ShownBoard({ session }: { session: BoardSession }) {

@@ -42,6 +42,16 @@ export function readBoardSharingMode(board: LooseRecord | null | undefined): unk
   return board?.collaborationSharingMode ?? board?.collaboration_sharing_mode ?? null;
 }
 
+/**
+ * Returns whether other people may have added files to the board. Their files stay in their storage, even after sharing
+ * has ended. The version counts how often sharing was started or ended.
+ */
+export function mayHaveFilesOfOthers(board: LooseRecord | null | undefined): boolean {
+  return (
+    isCollaborationBodyMode(readBoardSharingMode(board)) || Number(board?.collaborationSharingStateVersion ?? 0) > 0
+  );
+}
+
 export function isBoardSharingMetadataConfirmed(board: LooseRecord | null | undefined): boolean {
   const status = board?.collaborationSharingMetadataStatus ?? board?.collaboration_sharing_metadata_status;
   return status === 'confirmed';

@@ -1,4 +1,4 @@
-import { isCollaborationBodyMode, readBoardSharingMode } from '../../../../shared/board/access/boardSharingMode.ts';
+import { mayHaveFilesOfOthers } from '../../../../shared/board/access/boardSharingMode.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 import { projects } from '../../../project/index.ts';
 import { accountAssets, createBoardAssets } from '../../../project/pictures/accountAssets.ts';
@@ -13,10 +13,7 @@ export function assetsOfBoard(boardId: string | null | undefined): ReadableAsset
   if (!boardId || !place) return accountAssets;
   const { board, project: folder } = place;
   const isOwn = ['own', 'local'].includes(kindOf({ board, folder }));
-  // Once a board is shared, other users can add pictures to it, even if the account owns the board. These pictures stay
-  // after sharing has ended. The version counts how often sharing was started or ended.
-  const wasShared = (board.collaborationSharingStateVersion ?? 0) > 0;
-  if (isOwn && !wasShared && !isCollaborationBodyMode(readBoardSharingMode(board))) return accountAssets;
+  if (isOwn && !mayHaveFilesOfOthers(board)) return accountAssets;
   const known = ofBoards.get(boardId) ?? createBoardAssets(boardId);
   ofBoards.set(boardId, known);
   return known;
