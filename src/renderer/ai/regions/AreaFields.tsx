@@ -143,6 +143,7 @@ export function ReferenceField({ boardId, reference, onChange }: ReferenceFieldP
       )}
       {isPicking && (
         <SourcePicker
+          isForSettings
           boardId={boardId}
           onClose={() => setPicking(false)}
           onPick={({ assetId, name: label }) => onChange({ assetId, label })}

@@ -70,6 +70,7 @@ export function FloatingReferencePicker({ open, boardId, children, onClose, onPi
       </Popover>
       {isElsewhere && (
         <SourcePicker
+          isForSettings
           boardId={boardId}
           onClose={() => setElsewhere(false)}
           onPick={({ assetId, name }) => onPick({ assetId, label: name })}
