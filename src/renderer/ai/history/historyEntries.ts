@@ -7,6 +7,7 @@ import { changeSettings, generateDock } from '../board/generateDock.ts';
 import { createMediaNode } from '../board/mediaNode.ts';
 import { storePoster } from '../videos/depictVideo.ts';
 import { getHistoryDisplayEntryById } from './historyReads.ts';
+import { isModelEntry, isVideoEntry } from './saveEntries.ts';
 
 /** Opens the dock with the prompt of the entry. Returns false if the entry has no prompt. */
 export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
@@ -25,8 +26,8 @@ export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
  * picture.
  */
 export function pictureIdOf(entry: HistoryEntry): string | null | undefined {
-  const { resultAssetId, previewAssetId, sourceAssetId, resultMime } = entry;
-  if (!/^(video|model)\//.test(resultMime ?? '')) return resultAssetId;
+  const { resultAssetId, previewAssetId, sourceAssetId } = entry;
+  if (!isModelEntry(entry) && !isVideoEntry(entry)) return resultAssetId;
   // Entries without a preview repeat the id of the result in this field, or leave it empty.
   return previewAssetId && previewAssetId !== resultAssetId ? previewAssetId : sourceAssetId;
 }
@@ -34,7 +35,8 @@ export function pictureIdOf(entry: HistoryEntry): string | null | undefined {
 /** Returns false if the picture no longer exists. */
 export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): Promise<boolean> {
   const { resultAssetId: assetId } = entry;
-  const isVideo = entry.resultMime?.startsWith('video/') === true;
+  const isVideo = isVideoEntry(entry);
+  const usualMime = isModelEntry(entry) ? 'model/gltf-binary' : 'image/png';
   // The aspect ratio of the start frame can differ from that of the video.
   const poster = isVideo ? await storePoster(assetId, canvas.board.boardId).catch(() => null) : null;
   const pictureId = poster ?? pictureIdOf(entry);
@@ -43,7 +45,7 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
       ? await createMediaNode(canvas, {
           assetId,
           pictureId,
-          mimeType: entry.resultMime ?? 'image/png',
+          mimeType: entry.resultMime || (isVideo ? 'video/mp4' : usualMime),
           data: { historyId: entry.id, ...(entry.displayLabel && { label: entry.displayLabel }) },
         })
       : null;

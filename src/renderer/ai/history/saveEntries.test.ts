@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { DownloadAnswer, DownloadRequest } from '../../../shared/channels/export.ts';
-import { downloadThreeDHistoryModel } from './saveEntries.ts';
+import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { downloadThreeDHistoryModel, isModelEntry, isVideoEntry } from './saveEntries.ts';
 
 const saved = { success: true, path: '', filePath: '', fileName: '', size: 1 } as const;
 const model = {
@@ -33,4 +34,15 @@ test('downloads a model from the nearest place that has it', async () => {
 test('stops trying other places once the user has cancelled', async () => {
   const cancelled = { success: false, canceled: true } as const;
   expect((await download(model, { localPath: cancelled }, null)).tried).toHaveLength(1);
+});
+
+test.each([
+  [{ type: 'VIDEO', resultKind: null, resultMime: null }, 'video'],
+  [{ type: 'THREED', resultKind: null, resultMime: null }, 'model'],
+  [{ type: 'THREED', resultMime: 'image/png' }, 'picture'],
+  [{ type: 'TEXT_TO_IMAGE', resultKind: 'image', resultMime: 'video/mp4' }, 'video'],
+  [{ type: 'IMG2IMG', resultKind: 'image' }, 'picture'],
+])('recognizes what %j shows', (fields, kind) => {
+  const entry = fields as HistoryEntry;
+  expect([isVideoEntry(entry), isModelEntry(entry)]).toEqual([kind === 'video', kind === 'model']);
 });

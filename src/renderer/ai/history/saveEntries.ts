@@ -18,12 +18,20 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   'video/quicktime': 'mov',
 };
 
-export function isModelEntry({ resultKind, resultMime }: HistoryEntry): boolean {
-  return resultKind === 'model' || resultMime?.startsWith('model/') === true;
+/** Entries of early versions only have a type. */
+const KINDS_BY_TYPE: Readonly<Record<string, string>> = { THREED: 'model', VIDEO: 'video', VIDEO_GENERATION: 'video' };
+
+function kindOf({ type, resultKind, resultMime }: HistoryEntry): string | null {
+  const [kind] = /^(model|video)(?=\/)/.exec(resultMime ?? '') ?? [];
+  return kind ?? (resultKind || (resultMime ? null : (KINDS_BY_TYPE[type] ?? null)));
 }
 
-export function isVideoEntry({ resultKind, resultMime }: HistoryEntry): boolean {
-  return resultKind === 'video' || resultMime?.startsWith('video/') === true;
+export function isModelEntry(entry: HistoryEntry): boolean {
+  return kindOf(entry) === 'model';
+}
+
+export function isVideoEntry(entry: HistoryEntry): boolean {
+  return kindOf(entry) === 'video';
 }
 
 export async function saveEntry(entry: HistoryEntry): Promise<void> {
@@ -54,7 +62,8 @@ export async function saveEntries(entries: readonly HistoryEntry[]): Promise<voi
 
 function downloadOf(entry: HistoryEntry): DownloadRequest {
   const { resultAssetId: assetId, resultMime } = entry;
-  const extension = isModelEntry(entry) ? modelFormatOf(entry) : (EXTENSIONS[resultMime ?? ''] ?? 'png');
+  const usual = isVideoEntry(entry) ? 'mp4' : 'png';
+  const extension = isModelEntry(entry) ? modelFormatOf(entry) : (EXTENSIONS[resultMime ?? ''] ?? usual);
   return { source: { assetId }, defaultName: `${fileNameOf(entry)}.${extension}`, mimeType: resultMime };
 }
 
