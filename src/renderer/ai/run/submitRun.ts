@@ -1,9 +1,8 @@
 import type { AiSubmitResult } from '../../../shared/channels/ai.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
-import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
+import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { aiToolOf } from '../tools/registry.ts';
-import { SOURCE_MISSING } from '../tools/tool.ts';
 import { teamScopeOf } from './teamScope.ts';
 import type { Generation, JobIds } from './waitingNode.ts';
 
@@ -14,23 +13,26 @@ export interface RunRequest extends JobIds {
   boardId: string | null;
 }
 
-const TOOL_UNKNOWN = 'ai_tool_unknown';
-/** These errors occur before the request is sent. After any other error, the server may have received the job. */
-const NOT_SENT: readonly unknown[] = [SOURCE_MISSING, TOOL_UNKNOWN];
+/** Prepares the pictures of a request on this computer. After a call of any other channel, the server may have the job. */
+const PREPARATION = 'detail-edit:prepare-provider-input';
 
 /** Sends the request of the run's tool. Never rejects. */
 export async function submitRun(run: RunRequest): Promise<AiSubmitResult> {
   const { jobId, tempTaskId, generation, assets, boardId } = run;
   const { settings, source } = generation;
+  let isSent = false;
+  const invoke: InvokeMain = (channel, ...argument) => {
+    isSent ||= channel !== PREPARATION;
+    return invokeMain(channel, ...argument);
+  };
   try {
     const expectedUserId = currentExpectedUserId() ?? '';
     const teamScope = (boardId && teamScopeOf(boardId)) || undefined;
     const request = { jobId, tempTaskId, boardId, expectedUserId, teamScope };
     const submit = aiToolOf(generation.tool)?.submit;
-    if (!submit) throw codedError(TOOL_UNKNOWN);
-    return await submit({ request, settings, source, assets, invoke: invokeMain });
+    if (!submit) throw codedError('ai_tool_unknown');
+    return await submit({ request, settings, source, assets, invoke });
   } catch (error) {
-    const code = codeOf(error);
-    return { success: false, error: code ?? messageOf(error), notAccepted: NOT_SENT.includes(code) };
+    return { success: false, error: codeOf(error) ?? messageOf(error), notAccepted: !isSent };
   }
 }

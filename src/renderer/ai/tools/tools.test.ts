@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { AI_TOOLS } from '../allTools.ts';
+import { submitRun } from '../run/submitRun.ts';
 import { buildReferencePromptText } from './create.ts';
 import { magicEraseWorkingSize } from './erase.ts';
 import { aiToolOf, registerAiTools } from './registry.ts';
@@ -52,6 +53,18 @@ test.each<[string, string, object, object]>([
   await aiToolOf(tool)?.submit?.(given);
   expect(invoke).toHaveBeenCalledExactlyOnceWith(channel, expect.objectContaining(request));
   expect(invoke.mock.calls).toMatchObject([[channel, asked]]);
+});
+
+test.each([
+  ['detail-edit:prepare-provider-input', true],
+  ['render:submit', false],
+])('knows after a failure of %s whether the server can have the job', async (failing, notAccepted) => {
+  const invoke = async (channel: string) => (channel === failing ? Promise.reject(new Error('failed')) : {});
+  vi.stubGlobal('tarvexbrdBridge', { invoke });
+  const generation = { tool: 'detailEdit', settings: {}, source };
+  const answer = await submitRun({ jobId: 'job', tempTaskId: 'task', generation, assets, boardId: null });
+  vi.unstubAllGlobals();
+  expect(answer).toMatchObject({ success: false, notAccepted });
 });
 
 test.each([
