@@ -1,5 +1,6 @@
 /** The furniture step: lists the pieces in the room, the settings of the selected piece, and the catalog. */
 import { ArrowLeft, Copy, FlipHorizontal2, RotateCcw, RotateCw, Trash2 } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, IconButton, NumberField } from '../../../ui/index.ts';
 import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
@@ -48,16 +49,11 @@ function FurnitureFields({ editor, boardId, mockup }: FurnitureStepProps & { moc
   const size = (side: 'width' | 'depth' | 'height') => {
     const key = `${side}Mm` as const;
     return (
-      <NumberField
+      <SideField
         key={side}
         label={t(`conceptToImage.furniture.${side}`)}
-        suffix=" mm"
-        step={10}
-        min={SIDES_MM[0]}
-        max={SIDES_MM[1]}
-        allowDecimal={false}
         value={mockup[key]}
-        onChange={(value) => typeof value === 'number' && value > 0 && edit({ [key]: fitSide(value) })}
+        onChange={(value) => edit({ [key]: value })}
       />
     );
   };
@@ -113,5 +109,37 @@ function FurnitureFields({ editor, boardId, mockup }: FurnitureStepProps & { moc
       </div>
       <FurnitureLook editor={editor} boardId={boardId} mockup={mockup} />
     </>
+  );
+}
+
+interface SideFieldProps {
+  label: string;
+  /** In millimeters. */
+  value: number;
+  onChange: (value: number) => void;
+}
+
+/** While the user is typing, the field shows the typed number. Its first digits are often below the lower limit. */
+function SideField({ label, value, onChange }: SideFieldProps) {
+  const [typed, setTyped] = useState<number | string | null>(null);
+  return (
+    <NumberField
+      label={label}
+      suffix=" mm"
+      step={10}
+      min={SIDES_MM[0]}
+      max={SIDES_MM[1]}
+      clampBehavior="none"
+      allowDecimal={false}
+      value={typed ?? value}
+      onChange={(next) => {
+        setTyped(next);
+        if (typeof next === 'number' && next === fitSide(next)) onChange(next);
+      }}
+      onBlur={() => {
+        if (Number(typed) > 0) onChange(fitSide(Number(typed)));
+        setTyped(null);
+      }}
+    />
   );
 }
