@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { Button, IconButton, SegmentedControl, Select, TextField } from '../../../ui/index.ts';
 import { SettingSection, SettingSlider } from '../../kit/page/SettingFields.tsx';
 import { CUSTOM_FIELDS, DIMENSION_PRESETS } from '../brief/choices.ts';
-import { spaceOf } from '../brief/conceptBrief.ts';
+import { type ConceptBrief, spaceOf } from '../brief/conceptBrief.ts';
 import { type CustomDraft, customDraftOf, resolveDimensionSelection } from '../brief/dimensions.ts';
 import { resizeCamera } from '../room/camera.ts';
 import {
@@ -83,8 +83,9 @@ export function RoomStep({ editor }: { editor: ConceptEditor }) {
 function SizeChoice({ editor }: { editor: ConceptEditor }) {
   const { t } = useTranslation('common');
   const { brief, change } = editor;
-  const [draft, setDraft] = useState<CustomDraft>(() => customDraftOf(brief.dimensions));
+  const [typed, setTyped] = useState<CustomDraft>(() => customDraftOf(brief.dimensions));
   const { domain, dimensionPresetId: chosen } = brief;
+  const draft = isOutdated(typed, brief) ? customDraftOf(brief.dimensions) : typed;
   const selection = resolveDimensionSelection(domain, chosen, draft);
   const resize = (dimensions: RoomDimensions) => {
     const [before, after] = [spaceOf(brief), { ...dimensions, domain }];
@@ -101,15 +102,15 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
   function choose(id: string): void {
     const current = customDraftOf(brief.dimensions);
     const next = resolveDimensionSelection(domain, id, current);
-    setDraft(current);
+    setTyped(current);
     if (next.isValid) change({ dimensionPresetId: next.dimensionPresetId, ...resize(next.dimensions) });
   }
 
   function type(id: keyof RoomDimensions, text: string): void {
     const next = { ...draft, [id]: text };
-    setDraft(next);
-    const typed = resolveDimensionSelection(domain, 'custom', next);
-    if (typed.isValid) change(resize(typed.dimensions), `size ${id}`);
+    setTyped(next);
+    const size = resolveDimensionSelection(domain, 'custom', next);
+    if (size.isValid) change(resize(size.dimensions), `size ${id}`);
   }
 
   return (
@@ -149,6 +150,12 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
       )}
     </>
   );
+}
+
+/** Typed sizes are applied at once. So if the room has another size, the user has undone a change since. */
+function isOutdated(typed: CustomDraft, { domain, dimensions }: ConceptBrief): boolean {
+  const size = resolveDimensionSelection(domain, 'custom', typed);
+  return size.isValid && JSON.stringify(size.dimensions) !== JSON.stringify(dimensions);
 }
 
 const sidesOf = ({ widthM: width, depthM: depth, heightM: height }: RoomDimensions) => ({ width, depth, height });
