@@ -56,7 +56,12 @@ test('generates a room as the camera shows it, and reopens it on another compute
   await button(page, '모든 벽에 적용').click();
   await next();
   await button(page, '세이지 3인 소파').click(SOON);
+  const width = page.getByLabel('너비', { exact: true });
+  await width.fill('');
+  // The first digit is less than the smallest possible width.
+  await width.pressSequentially('1800');
   await button(page, '왼쪽으로 회전').click();
+  await expect.poll(() => width.inputValue()).toBe('1800 mm');
   await page.keyboard.press('ArrowRight');
   await next();
   await page.getByText('1:1', { exact: true }).click();
