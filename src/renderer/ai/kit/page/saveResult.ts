@@ -12,6 +12,7 @@ import { addResult, type WindowResult } from '../../run/addResult.ts';
 import { discardPicture, savePicture } from '../../run/storePicture.ts';
 import { aiToolOf } from '../../tools/registry.ts';
 import { type SourcePicture, sourceFor } from '../source/sourcePicture.ts';
+import { showToolResult } from './toolState.ts';
 import type { ToolSession } from './useTool.ts';
 
 export interface MadePicture extends Size {
@@ -29,7 +30,8 @@ export async function saveResult(
   const board = session.board.session?.viewOnly ? null : (session.board.session?.board ?? null);
   try {
     const assetId = await storeResult({ tool: tool.id, source, settings, make, board });
-    session.change({ settings, shown: { kind: 'made', assetId, boardId: board?.boardId ?? null, source } });
+    const shown = { kind: 'made', assetId, boardId: board?.boardId ?? null, source } as const;
+    showToolResult(tool.id, session.settings, { settings, shown });
   } catch (error) {
     console.warn('[ai] a result could not be saved:', messageOf(error));
     addToast({ type: 'error', message: textOf('aiTools:result.notStored') });

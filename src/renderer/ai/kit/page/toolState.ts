@@ -33,3 +33,16 @@ export function useToolState(tool: string): ToolState {
 export function changeToolState(tool: string, changes: Partial<ToolState>): void {
   states.setState({ [tool]: { ...(states.getState()[tool] ?? EMPTY), ...changes } });
 }
+
+/**
+ * Shows a result with the settings that it was made with. If the user has changed the settings since `before`, the newer
+ * ones are kept.
+ */
+export function showToolResult(
+  tool: string,
+  before: PlainRecord,
+  { settings, shown }: Pick<ToolState, 'settings' | 'shown'>,
+): void {
+  const isChanged = (states.getState()[tool] ?? EMPTY).settings !== before;
+  changeToolState(tool, isChanged ? { shown } : { settings, shown });
+}

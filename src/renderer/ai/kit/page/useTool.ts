@@ -15,7 +15,7 @@ import { type AiTool, aiToolOf } from '../../tools/registry.ts';
 import { assetsOfBoard } from '../source/sourceAssets.ts';
 import { failureOfSource, SOURCE_FAILURES, sourceFor } from '../source/sourcePicture.ts';
 import { type LoadedPicture, usePicture } from '../viewer/usePicture.ts';
-import { changeToolState, type ToolState, useToolState } from './toolState.ts';
+import { changeToolState, showToolResult, type ToolState, useToolState } from './toolState.ts';
 import { type ResultBoard, useResultBoard } from './useResultBoard.ts';
 
 /** The state and the actions of a tool page. */
@@ -84,7 +84,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
         ? placeUnseen(session.board, nodeId, sizeOfAspect(shape ? `${shape.width}:${shape.height}` : '1:1'))
         : { kind: 'window' },
     });
-    if (jobId) changeToolState(id, { settings, shown: { kind: 'run', jobId, boardId: target, source } });
+    if (jobId) showToolResult(id, state.settings, { settings, shown: { kind: 'run', jobId, boardId: target, source } });
   }
 
   return {
