@@ -1,5 +1,5 @@
 import { CircleAlert, RotateCcw, WandSparkles } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
@@ -30,6 +30,10 @@ export default function PerspectivePage({ params }: PageProps) {
   const [isSaving, setSaving] = useState(false);
   const label = auto.assetId === source?.assetId ? perspectiveConfidenceLabel(auto) : null;
   const isNeutral = Object.values(settings).every((value) => value === 0);
+  const latest = useRef(session);
+  useEffect(() => {
+    latest.current = session;
+  });
 
   function change(changes: Partial<PerspectiveSettings>): void {
     session.change({ settings: { ...settings, ...changes }, shown: null });
@@ -42,6 +46,9 @@ export default function PerspectivePage({ params }: PageProps) {
     setAuto({ status: 'running', assetId });
     try {
       const lastResult = await findPerspective(opened.source);
+      // The user has chosen another picture or moved a slider in the meantime.
+      if (latest.current.source?.assetId !== assetId) return setAuto({ status: 'idle', assetId });
+      if (latest.current.settings !== session.settings) return;
       session.change({ settings: { ...lastResult.settings }, shown: null });
       setAuto({ status: 'ready', lastResult, assetId });
     } catch (error) {
