@@ -94,18 +94,25 @@ const NumberSlider = memo(function NumberSlider({ name, value, onSet }: NumberSl
 });
 
 /** The automatic adjustment, and the adjustment to the look of another picture. */
-function Automatic({ opened, boardId, settings, onChange }: RetouchFieldsProps) {
+function Automatic(props: RetouchFieldsProps) {
+  const { opened, boardId, settings, onChange } = props;
   const { t } = useTranslation('tools');
   const [isPicking, setPicking] = useState(false);
+  const latest = useRef(props);
+  useEffect(() => {
+    latest.current = props;
+  });
 
   async function matchTones(reference: SourcePicture): Promise<void> {
     if (!opened) return;
     try {
       const { facts } = await openPicture(assetsOfBoard(reference.boardId), reference.assetId);
       const match = computeToneMatch(opened.facts.stats, facts.stats);
-      if (!match) return;
+      const { current } = latest;
+      // The user has opened another picture in the meantime.
+      if (!match || current.opened !== opened) return;
       const origin = { filmPreset: reference.assetId, toneReference: reference.assetId, presetAmount: 100 };
-      onChange({ ...settings, ...match, ...origin }, 'tone match');
+      current.onChange({ ...current.settings, ...match, ...origin }, 'tone match');
     } catch (error) {
       console.warn('[Retouch] the tones of a picture could not be measured:', messageOf(error));
       addToast({ type: 'error', message: textOf('aiTools:source.missing') });
