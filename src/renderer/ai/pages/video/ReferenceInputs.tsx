@@ -1,5 +1,5 @@
 import { Film, ImagePlus, X } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   isReferenceVideoLength,
@@ -79,6 +79,11 @@ function VideoField({ settings, onChange }: Pick<ReferenceInputsProps, 'settings
   const id = useId();
   const [failure, setFailure] = useState<string | null>(null);
   const [isSaving, setSaving] = useState(false);
+  // The user can change other settings while the video is being stored.
+  const latestChange = useRef(onChange);
+  useEffect(() => {
+    latestChange.current = onChange;
+  });
   const { referenceVideo, tier } = settings;
   const { modelId } = videoTier(tier);
   const { minSeconds: min, maxSeconds: max, maxBytes } = referenceVideoLimits(modelId);
@@ -90,7 +95,7 @@ function VideoField({ settings, onChange }: Pick<ReferenceInputsProps, 'settings
     if (seconds === null || !REFERENCE_VIDEO_MIME_TYPES.includes(file.type)) return t('referenceVideoUnreadable');
     if (!isReferenceVideoLength(modelId, seconds)) return t('referenceVideoLength', limits);
     const assetId = await storePicture(file, { boardId: null, feature: 'video' });
-    onChange({ referenceVideo: { assetId, name: file.name, seconds } });
+    latestChange.current({ referenceVideo: { assetId, name: file.name, seconds } });
     return null;
   }
 
