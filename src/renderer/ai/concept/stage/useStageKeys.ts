@@ -2,6 +2,7 @@
 import { useEffect, useRef } from 'react';
 import { spaceOf } from '../brief/conceptBrief.ts';
 import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
+import { furnitureKind } from '../furniture/kinds.ts';
 import { normalizeYaw } from '../furniture/mockups.ts';
 import { warnOfFullRoom } from '../furniture/warnOfFullRoom.ts';
 import { type CameraMove, cameraStepLength, moveCamera } from '../room/camera.ts';
@@ -100,7 +101,9 @@ function moveFurniture({ key, shiftKey, ctrlKey, metaKey }: KeyboardEvent, edito
   } else if (key === '[' || key === ']') {
     edit({ yaw: normalizeYaw(mockup.yaw + (key === '[' ? TURN : -TURN)) }, 'turn');
   } else if (key === 'PageUp' || key === 'PageDown') {
-    edit({ liftMm: Math.max(0, mockup.liftMm + (key === 'PageUp' ? LIFT_MM : -LIFT_MM)) }, 'lift');
+    // For a hanging piece, `liftMm` is the distance to the ceiling.
+    const isFurther = (key === 'PageUp') !== (furnitureKind(mockup.kind).hangs === true);
+    edit({ liftMm: Math.max(0, mockup.liftMm + (isFurther ? LIFT_MM : -LIFT_MM)) }, 'lift');
   } else if (key === 'Delete' || key === 'Backspace') {
     editor.change(removeMockup(brief, id));
     editor.select(null);
