@@ -6,10 +6,22 @@ import { requireVrAccountContext } from './account/vrAccountScope.ts';
 export function createVrActiveProjects(leave: (projectId: string) => Promise<void> | undefined) {
   const shown = new Map<string, string>();
   const switches = new Map<string, number>();
+  /** Each promise resolves when the last requested tour was opened, even if that failed. */
+  const settled = new Map<string, Promise<void>>();
   const accountKey = () => JSON.stringify(requireVrAccountContext().fence);
 
   function leaveInBackground(projectId: string): void {
     leave(projectId)?.catch((error) => console.warn('[vr] a tour could not be left:', error));
+  }
+
+  /** Waits for later requests first, because they may open the same tour, for example after a double click. */
+  async function leaveUnlessShown(key: string, projectId: string): Promise<void> {
+    let last: Promise<void> | undefined;
+    while (last !== settled.get(key)) {
+      last = settled.get(key);
+      await last;
+    }
+    if (shown.get(key) !== projectId) leaveInBackground(projectId);
   }
 
   return {
@@ -18,11 +30,13 @@ export function createVrActiveProjects(leave: (projectId: string) => Promise<voi
       const key = accountKey();
       const turn = (switches.get(key) ?? 0) + 1;
       switches.set(key, turn);
-      const opened = await open();
+      const opening = open();
+      settled.set(key, opening.then(ignore, ignore));
+      const opened = await opening;
       const { id } = opened.project;
       const previous = shown.get(key);
       if (switches.get(key) !== turn) {
-        if (id !== previous) leaveInBackground(id);
+        void leaveUnlessShown(key, id);
         throw codedError('vr_team_source_session_changed');
       }
       shown.set(key, id);
@@ -44,3 +58,5 @@ export function createVrActiveProjects(leave: (projectId: string) => Promise<voi
     },
   };
 }
+
+function ignore(): void {}

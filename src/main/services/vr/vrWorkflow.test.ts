@@ -116,6 +116,17 @@ it('keeps a tour open that was opened again while its last edits were being sent
   expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
 });
 
+it('keeps a tour open that was requested twice, as by a double click', async () => {
+  const projectId = await publishedTour('Loft');
+  await publishedTour('Attic');
+  server.readMs = 20;
+  const load = () => run(() => tours.load({ projectId }));
+  const [first, second] = await Promise.allSettled([load(), load()]);
+  expect([first.status, second.status]).toEqual(['rejected', 'fulfilled']);
+  await wait(50);
+  expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
+});
+
 it('releases a tour that was closed offline once its edits are in the cloud', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const projectId = await publishedTour('Loft');

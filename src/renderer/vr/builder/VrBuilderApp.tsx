@@ -1,5 +1,5 @@
 /** The page of the builder window: the list of tours, or the open tour. */
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { onMainEvent, sendToMain } from '../../bridge/index.ts';
@@ -26,16 +26,22 @@ function Builder() {
   /** Where to return after a tour is closed: the user's own tours, or those of a team. */
   const [place, setPlace] = useState(OWN_TOURS);
   const [opening, setOpening] = useState<string | null>(null);
+  const newest = useRef<OpenTarget | null>(null);
 
   const open = async (target: OpenTarget) => {
+    // The second click of a double click.
+    if (opening === target.projectId) return;
+    newest.current = target;
     setOpening(target.projectId);
     try {
       await openTour(target);
       setPlace(target.organizationId ?? OWN_TOURS);
     } catch (error) {
+      // The user has chosen another tour in the meantime, which ends this request with an error.
+      if (newest.current !== target) return;
       addToast({ type: 'error', title: t('list.openFailed'), message: failureText(messageOf(error)) });
     } finally {
-      setOpening(null);
+      if (newest.current === target) setOpening(null);
     }
   };
   return (
