@@ -35,7 +35,9 @@ function Builder() {
     setOpening(target.projectId);
     try {
       await openTour(target);
-      setPlace(target.organizationId ?? OWN_TOURS);
+      // Copies and restored tours of a team are opened without naming the team.
+      const { project } = tourSession.store.getState();
+      setPlace(project?.teamSource?.organizationId ?? OWN_TOURS);
     } catch (error) {
       // The user has chosen another tour in the meantime, which ends this request with an error.
       if (newest.current !== target) return;
