@@ -28,8 +28,8 @@ import { exporting, restoreTour } from '../exports/exporting.ts';
 import { PublishedPages } from '../publishing/PublishedPages.tsx';
 import { builderAssets } from '../tour/builderAssets.ts';
 import { failureText } from '../tour/failureText.ts';
-import { createTour, type OpenTarget, runningRelease } from '../tour/openTour.ts';
-import { answerOf } from '../tour/tourSession.ts';
+import { createTour, type OpenTarget, releaseTour, runningRelease } from '../tour/openTour.ts';
+import { answerOf, hasCloudCopy } from '../tour/tourSession.ts';
 import { useViewerLanguage } from '../useVrTexts.ts';
 import { VrTopBar } from '../VrTopBar.tsx';
 import { VrWorkflowThumbnail } from '../VrWorkflowThumbnail.tsx';
@@ -84,7 +84,10 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   const create = () => run(() => createTour(t('untitled'), language, organizationId), t('list.createFailed'));
   const duplicate = (entry: Entry) =>
     run(async () => {
-      answerOf(await invokeMain('vr-builder:duplicate-project', { ...targetOf(entry), organizationId }));
+      const sent = { ...targetOf(entry), organizationId };
+      const { project } = answerOf(await invokeMain('vr-builder:duplicate-project', sent));
+      // The main process has opened the copy, so colleagues could not edit it.
+      if (hasCloudCopy(project)) await releaseTour(project.id);
       await reload();
     }, t('list.duplicateFailed'));
   const remove = async (entry: Entry) => {

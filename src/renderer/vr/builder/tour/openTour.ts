@@ -47,7 +47,7 @@ export async function leaveTour(): Promise<boolean> {
 export const runningRelease = (): Promise<void> | null => releasing;
 
 /** Releases the tour, so that colleagues can edit it. If the last edits can't be sent now, the main process retries. */
-async function releaseTour(projectId: string): Promise<void> {
+export async function releaseTour(projectId: string): Promise<void> {
   try {
     answerOf(await invokeMain('vr-builder:team-source', { action: 'release', projectId }));
   } catch (error) {
