@@ -88,6 +88,8 @@ const vrBuilder: English<typeof korean> = {
     name: 'Scene name',
     import: 'Add panoramas',
     importing: 'Adding panoramas',
+    notAdded_one: '{{count}} panorama wasn’t added because the tour was closed.',
+    notAdded_other: '{{count}} panoramas weren’t added because the tour was closed.',
     empty: 'Add your first panorama',
     emptyDetail:
       'Choose 360° photos twice as wide as high (JPEG, PNG or WebP), or drop them onto the list on the left.',

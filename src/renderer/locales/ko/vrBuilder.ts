@@ -83,6 +83,7 @@ const vrBuilder = {
     name: '장면 이름',
     import: '파노라마 추가',
     importing: '파노라마 추가 중',
+    notAdded_other: '투어가 닫혀서 파노라마 {{count}}장을 추가하지 못했어요.',
     empty: '첫 파노라마를 추가하세요',
     emptyDetail: '가로와 세로 비율이 2:1인 360° 사진(JPEG, PNG, WebP)을 선택하거나 왼쪽 목록에 끌어다 놓으세요.',
     more: '{{name}} 메뉴',

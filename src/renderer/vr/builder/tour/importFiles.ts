@@ -22,14 +22,20 @@ const MEDIA_FILES: Readonly<Record<VrMediaKind, string>> = {
 /** The progress of the running import, or null. */
 export const importProgress = createStore<{ done: number; count: number } | null>(() => null);
 
+/** Adds the scenes to the tour and the type that are open now, even if the user opens others in the meantime. */
 export async function importScenes(files: readonly File[]): Promise<string | null> {
+  const { id: tourId, activeTypeId } = tourSession.store.getState().project ?? {};
   let firstId: string | null = null;
+  let missed = 0;
   await eachFile(files, async (file) => {
-    const scene = await importPanorama(file);
-    if (!scene) return;
-    tourSession.edit(addScene(scene));
-    firstId ??= scene.id ?? null;
+    const { project } = tourSession.store.getState();
+    const typeId = project?.types.some(({ id }) => id === activeTypeId) ? activeTypeId : project?.activeTypeId;
+    const scene = project?.id === tourId ? await importPanorama(file, typeId) : null;
+    if (scene) tourSession.edit(addScene(scene));
+    else missed += 1;
+    firstId ??= scene?.id ?? null;
   });
+  if (missed > 0) addToast({ type: 'warning', message: i18n.t('vrBuilder:scenes.notAdded', { count: missed }) });
   return firstId;
 }
 
@@ -59,16 +65,17 @@ export async function chooseMedia(kind: VrMediaKind) {
   }
 }
 
-async function importPanorama(file: File): Promise<VrScene | null> {
+/** Returns null if the user has opened another tour in the meantime. */
+async function importPanorama(file: File, typeId?: string): Promise<VrScene | null> {
   const { project } = tourSession.store.getState();
   if (!project) return null;
   const sceneName = nameWithoutExtension(file.name);
-  const sent = { projectId: project.id, sceneName, typeId: project.activeTypeId, ...(await contentOf(file)) };
+  const type = { typeId: typeId ?? project.activeTypeId };
+  const sent = { projectId: project.id, sceneName, ...type, ...(await contentOf(file)) };
   const { scene } = answerOf(await invokeMain('vr-builder:import-panorama', sent));
   if (!isPanorama(scene.image)) {
     addToast({ type: 'warning', title: file.name, message: i18n.t('vrBuilder:failures.notPanorama') });
   }
-  // The user may have opened another tour in the meantime.
   return tourSession.store.getState().project?.id === project.id ? scene : null;
 }
 

@@ -1,0 +1,20 @@
+import { expect, it, vi } from 'vitest';
+import { createVrScene } from '../../../../shared/vr/scenes.ts';
+import { createEmptyVrProject } from '../../../../shared/vr/vrProjectSchema.ts';
+import { importScenes } from './importFiles.ts';
+import { tourSession } from './tourSession.ts';
+
+const bridge = vi.hoisted(() => ({ invokeMain: vi.fn() }));
+vi.mock('../../../bridge/index.ts', () => ({ ...bridge, pathForFile: ({ name }: File) => `/photos/${name}` }));
+vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
+
+it('adds panoramas only to the tour for which they were chosen', async () => {
+  tourSession.open({ project: createEmptyVrProject('Loft') });
+  bridge.invokeMain.mockImplementationOnce(async () => {
+    tourSession.open({ project: createEmptyVrProject('Attic') });
+    return { success: true, scene: createVrScene({}) };
+  });
+  await importScenes([new File([], 'hall.jpg'), new File([], 'kitchen.jpg')]);
+  expect(tourSession.store.getState().project).toMatchObject({ title: 'Attic', scenes: {} });
+  expect(bridge.invokeMain).toHaveBeenCalledTimes(1);
+});
