@@ -56,6 +56,8 @@ export function LeadForm({ form, language, submitLead, onClose }: LeadFormProps)
       }
     }
     if (reservationAt === null) found.reservation = texts.lead.past;
+    // Without this, a date without a time would be dropped, and the visitor would expect to be booked.
+    else if (!reservationAt && (entered('date') || entered('time'))) found.reservation = texts.lead.required;
     if (!data.has('consent')) found.consent = texts.lead.consentNeeded;
     setProblems(found);
     if (reservationAt === null || Object.keys(found).length > 0) return;
