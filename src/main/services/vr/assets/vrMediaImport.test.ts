@@ -63,6 +63,14 @@ it('reads only files that the user has selected', async () => {
   expect(await importMedia(request)).toMatchObject({ asset: { fileName: 'room.png', width: 8, height: 4 } });
 });
 
+it('refuses an empty file, with which the tour could not be exported', async () => {
+  const path = join(account.userData, 'film.mp4');
+  writeFileSync(path, '');
+  rememberChosenFiles(path);
+  const request = { kind: 'video', fileBytesOrPath: path };
+  await expect(importMedia(request)).rejects.toMatchObject({ code: 'vr_info_media_file_required' });
+});
+
 it('stores the panorama of a new scene in the option set that the tour shows', async () => {
   const store = createVrBuilderCoordinator({ scheduleUnreferencedVrAssetsExclusive: async () => {} });
   const globalOptionSets = [{ id: 'set_day', name: 'Day', role: 'group' as const }];

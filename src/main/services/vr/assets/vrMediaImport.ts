@@ -162,6 +162,7 @@ async function readInput(kind: MediaKind, input: string | Uint8Array | null): Pr
   const { maxBytes, codes } = MEDIA[kind];
   if (!input) throw codedError(codes.missing);
   const size = typeof input === 'string' ? (await files.stat(input)).size : input.length;
+  if (size === 0) throw codedError(codes.missing);
   if (size > maxBytes) throw codedError(codes.size);
   return typeof input === 'string' ? files.readFile(input) : input;
 }
