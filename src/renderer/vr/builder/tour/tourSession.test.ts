@@ -67,6 +67,16 @@ it('undoes typing in one field as one step', () => {
   expect(session.store.getState().project?.title).toBe('abc');
 });
 
+it('keeps the cloud copy of a published tour when earlier edits are undone', () => {
+  const { session } = start();
+  session.edit(titled('x'));
+  const projectId = session.store.getState().project?.id ?? '';
+  const status = { projectId, revision: 1, readOnly: false, dirty: false, saving: false, error: null };
+  session.attachSource({ projectId, source: { userId: 'ann', revision: 1, assetIds: {}, assetHashes: {} }, status });
+  session.undo();
+  expect(session.store.getState().project).toMatchObject({ title: 'Loft', personalSource: { userId: 'ann' } });
+});
+
 it('ignores edits of a read-only tour', () => {
   const { session } = start();
   session.open({ project: createEmptyVrProject('Loft'), readOnly: true });

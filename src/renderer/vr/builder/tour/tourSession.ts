@@ -155,8 +155,12 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     attachSource({ projectId, source, status }: VrPersonalSourceSession): void {
       const { project } = store.getState();
       if (project?.id !== projectId || !source) return;
-      const bound = { ...project, personalSource: source };
+      const bind = (version: VrProject) => ({ ...version, personalSource: source });
+      const bound = bind(project);
       if (saved === project) saved = bound;
+      // Otherwise the tour would look local after an undo, and would stay locked for other computers when it is closed.
+      past = past.map(bind);
+      future = future.map(bind);
       store.setState({ project: bound, source: sourceOf(status) });
     },
 
