@@ -3,6 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain, onMainEvent } from '../../../bridge/index.ts';
+import { releaseTour } from '../tour/openTour.ts';
 import { tourSession } from '../tour/tourSession.ts';
 import { publishAnswerOf } from './publishCalls.ts';
 
@@ -58,7 +59,13 @@ export async function startPublication({ projectId, slug, months, mode }: Publis
     if (!(await tourSession.flush())) throw new Error('vr_save_failed');
     const request = { projectId, slug, months, mode };
     const result = publishAnswerOf(await invokeMain('vr-builder:publish-v2-start', request));
-    if (result.personalSourceSession) tourSession.attachSource(result.personalSourceSession);
+    const { personalSourceSession } = result;
+    if (personalSourceSession) {
+      const isOpen = tourSession.store.getState().project?.id === projectId;
+      if (isOpen) tourSession.attachSource(personalSourceSession);
+      // The user has closed the tour in the meantime. It must not stay locked for other computers.
+      else await releaseTour(projectId);
+    }
     publication.setState({ status: 'done', projectId, url: result.publishUrl ?? '' }, true);
   } catch (error) {
     const code = messageOf(error);
