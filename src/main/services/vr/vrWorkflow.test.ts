@@ -127,6 +127,17 @@ it('keeps a tour open that was requested twice, as by a double click', async () 
   expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
 });
 
+it('accepts edits while the cloud copy of a tour is being opened, as after its first publication', async () => {
+  const projectId = await publishedTour('Loft');
+  const { project } = await run(() => tours.load({ projectId, background: true }));
+  server.readMs = 200;
+  const opening = run(() => tours.load({ projectId }));
+  await vi.waitFor(() => expect(server.sources.get(projectId)?.sessionId).not.toBeNull());
+  await wait(20);
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  expect(await opening).toMatchObject({ readOnly: false, error: null, dirty: true, project: { title: 'Attic' } });
+});
+
 it('releases a tour that was closed offline once its edits are in the cloud', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const projectId = await publishedTour('Loft');

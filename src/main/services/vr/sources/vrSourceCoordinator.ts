@@ -83,6 +83,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         const local = await readLocalCopy(localId);
         session = begin(target, local);
         await connect(session, local, options);
+        session.isOpening = false;
       }
       session.leaving = false;
       return { project: await loadStoredProject(localId), ...statusOf(session) };
@@ -208,6 +209,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     /** Call this before every save in the builder. */
     async ensureWritable(localId: string): Promise<void> {
       const session = requireSession(localId);
+      if (session.isOpening) return; // Afterwards, the edits are compared with the cloud copy.
       if (!session.readOnly && isReadOnly(session)) await noteFailureOf(session, () => takeLeaseAgain(session));
       requireWritable(session, client.family);
     },
@@ -283,6 +285,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
      */
     async synchronize(target: SourceTarget, options: SaveOptions): Promise<{ revision: number }> {
       const localId = family.localProjectId(target);
+      if (find(localId)?.isOpening) await queue.run(keyOf(localId), () => {});
       const running = find(localId);
       if (running) {
         requireWritable(running, client.family);
@@ -299,6 +302,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
           await acquireLease(session);
           requireWritable(session, client.family);
           await adoptSource(session, local, { keepLocal: true });
+          session.isOpening = false;
           await save(session, options);
           return { revision: session.revision };
         } finally {

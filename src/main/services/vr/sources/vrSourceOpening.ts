@@ -73,7 +73,9 @@ export function createVrSourceOpening(family: VrSourceFamilyRules, requireCurren
       await enqueueVrProjectMutation(async () => {
         const latest = await readLocalCopy(localId);
         const isUnchanged = (latest && contentHash(latest)) === (local && contentHash(local));
-        if (!isUnchanged) throw refusal('local_conflict');
+        if (!isUnchanged && state === 'outdated') throw refusal('local_conflict');
+        // After the first publication, the user edits the tour while its cloud copy is being opened.
+        if (!isUnchanged) session.dirty = true;
         await writeProjectFile(
           family.bind(state === 'outdated' ? project : (latest ?? project), target, bindingFor(session)),
         );

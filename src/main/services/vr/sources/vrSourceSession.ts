@@ -24,6 +24,8 @@ export interface VrSourceSession {
   editor: VrSourceEditor | null;
   error: string | null;
   dirty: boolean;
+  /** True until the two copies have been compared. Nothing is sent before that. */
+  isOpening: boolean;
   /** Repeated unchanged until the server answers, because the server may have stored it the first time. */
   pending: { project: unknown; contentHash: string } | null;
   saving: Promise<void> | null;
@@ -63,6 +65,7 @@ export function createSession(target: SourceTarget, localId: string, binding: Vr
     editor: null,
     error: null,
     dirty: false,
+    isOpening: true,
     pending: null,
     saving: null,
     leaving: false,
