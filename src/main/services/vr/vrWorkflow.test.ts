@@ -138,6 +138,22 @@ it('accepts edits while the cloud copy of a tour is being opened, as after its f
   expect(await opening).toMatchObject({ readOnly: false, error: null, dirty: true, project: { title: 'Attic' } });
 });
 
+it('opens a tour whose first publication is still sending its files', async () => {
+  const { project } = await run(() => tours.create({ title: 'Loft', persist: true }));
+  await run(() => tours.create({ title: 'Attic', persist: true }));
+  let finishSave = () => {};
+  server.saving = new Promise((resolve) => {
+    finishSave = resolve;
+  });
+  const published = run(() => tours.syncPersonalPublishSource({ projectId: project.id }));
+  await vi.waitFor(() => expect(server.sources.get(project.id)?.sessionId).toEqual(expect.any(String)));
+  expect(await titleOf(project.id)).toBe('Loft');
+  finishSave();
+  expect(await published).toEqual({ revision: 1 });
+  const status = await run(() => tours.teamSource({ action: 'status', projectId: project.id }));
+  expect(status).toMatchObject({ readOnly: false, dirty: false });
+});
+
 it('releases a tour that was closed offline once its edits are in the cloud', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const projectId = await publishedTour('Loft');

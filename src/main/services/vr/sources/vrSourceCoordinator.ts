@@ -193,8 +193,13 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     if (!session) return;
     session.leaving = true;
     if (!isReadOnly(session)) await save(session).catch(() => {}); // The session records the error.
-    await queue.run(keyOf(localId), async () => {
-      if (session.leaving && find(localId) === session) await end(session);
+    await endIfLeft(session);
+  }
+
+  /** Does nothing if the user has opened the tour again in the meantime. */
+  async function endIfLeft(session: VrSourceSession): Promise<void> {
+    await queue.run(keyOf(session.localId), async () => {
+      if (session.leaving && find(session.localId) === session) await end(session);
     });
   }
 
@@ -292,23 +297,14 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         await save(running, options);
         return { revision: running.revision };
       }
-      return queue.run(keyOf(localId), async () => {
-        const local = await loadStoredProject(localId);
-        await createIfMissing(target, local);
-        const session = begin(target, local);
-        try {
-          // Store the session id first. After a crash, the program could otherwise not use its own lease.
-          await writeBinding(family, session);
-          await acquireLease(session);
-          requireWritable(session, client.family);
-          await adoptSource(session, local, { keepLocal: true });
-          session.isOpening = false;
-          await save(session, options);
-          return { revision: session.revision };
-        } finally {
-          await end(session);
-        }
-      });
+      const session = await queue.run(keyOf(localId), () => beginSynchronizing(target));
+      // Don't send the files inside the queue: the user could not open the tour before all of them are sent.
+      try {
+        await save(session, options);
+        return { revision: session.revision };
+      } finally {
+        await endIfLeft(session);
+      }
     },
 
     /** Call this when the builder window has closed. The last edits are sent to the cloud, and then others can edit. */
@@ -321,6 +317,24 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       await Promise.all(ending);
     },
   };
+
+  /** Opens the tour for the synchronization only. Its session ends afterwards, unless the user opens the tour. */
+  async function beginSynchronizing(target: SourceTarget): Promise<VrSourceSession> {
+    const local = await loadStoredProject(family.localProjectId(target));
+    await createIfMissing(target, local);
+    const session = begin(target, local);
+    try {
+      // Store the session id first. After a crash, the program could otherwise not use its own lease.
+      await writeBinding(family, session);
+      await acquireLease(session);
+      requireWritable(session, client.family);
+      await adoptSource(session, local, { keepLocal: true });
+      return Object.assign(session, { isOpening: false, leaving: true });
+    } catch (error) {
+      await end(session);
+      throw error;
+    }
+  }
 
   async function createIfMissing(target: SourceTarget, { title }: VrProject): Promise<void> {
     await client.read(target).catch(async (error) => {
