@@ -166,6 +166,12 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     session.error = null;
   }
 
+  /** Acquires an expired lease again, for example after the computer was asleep. */
+  async function requireLease(session: VrSourceSession): Promise<void> {
+    if (!session.readOnly && isReadOnly(session)) await noteFailureOf(session, () => takeLeaseAgain(session));
+    requireWritable(session, client.family);
+  }
+
   async function noteFailureOf(session: VrSourceSession, work: () => Promise<void>): Promise<void> {
     try {
       await work();
@@ -215,8 +221,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     async ensureWritable(localId: string): Promise<void> {
       const session = requireSession(localId);
       if (session.isOpening) return; // Afterwards, the edits are compared with the cloud copy.
-      if (!session.readOnly && isReadOnly(session)) await noteFailureOf(session, () => takeLeaseAgain(session));
-      requireWritable(session, client.family);
+      await requireLease(session);
     },
 
     async create(owner: Omit<SourceTarget, 'projectId'>, title: unknown): Promise<OpenedSource> {
@@ -293,7 +298,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       if (find(localId)?.isOpening) await queue.run(keyOf(localId), () => {});
       const running = find(localId);
       if (running) {
-        requireWritable(running, client.family);
+        await requireLease(running);
         await save(running, options);
         return { revision: running.revision };
       }
