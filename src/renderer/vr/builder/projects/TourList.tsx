@@ -55,8 +55,9 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   const organizationId = place === OWN_TOURS ? undefined : place;
   const [membership] = useLoaded(() => teams.read());
   const [tours, reload] = useLoaded(async () => {
-    const { projects } = answerOf(await invokeMain('vr-builder:list-projects', { organizationId }));
-    return { place, projects };
+    // Don't throw here: `useLoaded` would keep the list of the previous place.
+    const answer = await invokeMain('vr-builder:list-projects', { organizationId }).catch(() => null);
+    return { place, projects: answer?.success ? answer.projects : null };
   });
   const [menu, setMenu] = useState<{ entry: Entry; anchor: MenuAnchor } | null>(null);
   const [isBusy, setBusy] = useState(false);
@@ -116,8 +117,9 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   };
 
   const organizations = membership.status === 'ready' ? membership.value.organizations : [];
-  const entries = tours.status === 'ready' && tours.value.place === place ? tours.value.projects : [];
-  const isLoading = tours.status === 'loading' || (tours.status === 'ready' && tours.value.place !== place);
+  const listed = tours.status === 'ready' && tours.value.place === place ? tours.value : null;
+  const entries = listed?.projects ?? [];
+  const hasFailed = listed?.projects === null;
   const createButton = (
     <Button variant="primary" icon={Plus} busy={isBusy} onClick={() => void create()}>
       {t('list.create')}
@@ -151,7 +153,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
         </VrTopBar>
         <main className={styles.content}>
           <ListState
-            status={isLoading ? 'loading' : tours.status}
+            status={hasFailed ? 'failed' : listed ? 'ready' : 'loading'}
             failure={t('list.failed')}
             onRetry={() => void reload()}
             skeleton={<SkeletonTiles minWidth={220} />}

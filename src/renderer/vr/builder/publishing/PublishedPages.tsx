@@ -40,8 +40,9 @@ export function PublishedPages({
   const [report, setReport] = useState<VrPublishedPage | null>(null);
   const [pages, reload] = useLoaded(async () => {
     const selection = { organizationId: owner === OWN_PAGES ? null : owner };
-    const { items } = publishAnswerOf(await invokeMain('vr-builder:publish-v2-list', selection));
-    return { owner, items };
+    // Don't throw here: `useLoaded` would keep the pages of the previous owner.
+    const answer = await invokeMain('vr-builder:publish-v2-list', selection).catch(() => null);
+    return { owner, items: answer?.success ? answer.items : null };
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each owner has its own pages
   useEffect(() => void reload(), [reload, owner]);
@@ -58,8 +59,9 @@ export function PublishedPages({
   };
 
   const organizations = membership.status === 'ready' ? membership.value.organizations : [];
-  const isOther = pages.status === 'ready' && pages.value.owner !== owner;
-  const items = pages.status === 'ready' && !isOther ? pages.value.items : [];
+  const listed = pages.status === 'ready' && pages.value.owner === owner ? pages.value : null;
+  const items = listed?.items ?? [];
+  const hasFailed = listed?.items === null;
   if (report) return <ReportDialog page={report} onClose={() => void reload().then(() => setReport(null))} />;
   return (
     <Dialog open title={t('pages.title')} onClose={onClose} width={560}>
@@ -78,7 +80,7 @@ export function PublishedPages({
       )}
       <div className={styles.body}>
         <ListState
-          status={isOther ? 'loading' : pages.status}
+          status={hasFailed ? 'failed' : listed ? 'ready' : 'loading'}
           failure={t('pages.failed')}
           onRetry={() => void reload()}
           isEmpty={items.length === 0}
