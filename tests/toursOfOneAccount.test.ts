@@ -126,6 +126,15 @@ test('never replaces a version that another computer saved later', async () => {
   expect((await desk((tours) => tours.load({ projectId: project.id, background: true }))).project.title).toBe('Office');
 });
 
+test('lists the scenes of a tour whose first publication has failed', async () => {
+  await computer()(async (tours) => {
+    await cloud.fault({ path: '/api/vr/personal/source/assets', effect: 'refuse' });
+    await expect(publishedTour(tours, 'Barn')).rejects.toThrow();
+    const { projects } = await tours.list({});
+    expect(projects.find(({ title }) => title === 'Barn')).toMatchObject({ sceneCount: 1 });
+  });
+});
+
 test('does not restore a deleted tour from the cloud', async () => {
   const desk = computer();
   const { id: projectId } = await desk((tours) => publishedTour(tours, 'Gone'));

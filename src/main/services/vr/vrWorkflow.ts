@@ -112,8 +112,9 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     copy?: VrProjectListEntry,
   ): VrProjectListEntry {
     const { projectId: id, title, sceneCount, createdAt, updatedAt, thumbnailAssetId: remoteId } = row;
-    // The local copy has edits that are not in the cloud yet.
-    if (copy && (copy.updatedAt ?? '') > (updatedAt ?? '')) return { ...copy, id };
+    // The local copy has edits that are not in the cloud yet, or the first publication was interrupted.
+    const isNeverSaved = createdAt === updatedAt;
+    if (copy && (isNeverSaved || (copy.updatedAt ?? '') > (updatedAt ?? ''))) return { ...copy, id };
     const thumbnailAssetId = copy?.thumbnailAssetId ?? (remoteId && thumbnails.note({ family, target, remoteId }));
     return { id, title, sceneCount, createdAt, updatedAt, thumbnailAssetId, status: copy?.status ?? 'draft' };
   }
