@@ -36,6 +36,8 @@ export function InviteField({ target, hint, invite }: InviteFieldProps) {
   const query = text.trim();
   const search = useSearch(target, ENOUGH[target.kind].test(query) ? query : '');
   const candidates = search?.status === 'found' ? search.candidates : [];
+  /** False while the list still shows the results for the previous text. */
+  const isCurrent = search?.query === query;
 
   async function ask(candidate: ShareCandidate | undefined): Promise<void> {
     if (candidate?.availability !== 'available' || inviting) return;
@@ -49,7 +51,7 @@ export function InviteField({ target, hint, invite }: InviteFieldProps) {
     if (event.nativeEvent.isComposing || !candidates.length) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) setChosen((chosen + step + candidates.length) % candidates.length);
-    else if (event.key === 'Enter') void ask(candidates[chosen]);
+    else if (event.key === 'Enter') void ask(isCurrent ? candidates[chosen] : undefined);
     else return;
     event.preventDefault();
   }
