@@ -85,7 +85,8 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
       {/* Keep the initial focus off the close button, because its tooltip would cover the text. */}
       <span tabIndex={-1} data-autofocus />
       {reading ? <Explanation reading={reading} user={user} /> : <SkeletonRows count={1} />}
-      {refusal && (
+      {/* Otherwise, the text above already contains the reason. */}
+      {refusal && isOpen && (
         <p role="alert">
           {t(refusal === 'team_invite_board_close_required' ? 'link.closeBoards' : 'link.acceptFailed')}
         </p>
