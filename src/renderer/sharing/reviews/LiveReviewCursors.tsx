@@ -21,13 +21,22 @@ export function LiveReviewLayer({ userId, boardId, people }: LiveReviewLayerProp
   const isAtThread = useStore(reviewUi, ({ threadId, draft }) => threadId !== null || draft !== null);
   const isChoosingPlace = useCanvasState(({ tool }) => tool === COMMENT_TOOL);
   const isReviewing = isPanelOpen || isAtThread || isChoosingPlace;
+  const [hasReviewed, setHasReviewed] = useState(false);
+  // Others find the name for a pointer by this id, and it changes when the board reconnects.
+  const sessionId = useStore(people.here, () => people.ownSession());
   const [live, setLive] = useState<LiveReview | null>(null);
   useEffect(() => {
-    if (isReviewing) {
-      setLive((joined) => joined ?? createLiveReview({ userId, boardId, sessionId: people.ownSession() }));
-    }
-  }, [isReviewing, userId, boardId, people]);
-  useEffect(() => () => live?.close(), [live]);
+    if (isReviewing) setHasReviewed(true);
+  }, [isReviewing]);
+  useEffect(() => {
+    if (!hasReviewed || !sessionId) return;
+    const joined = createLiveReview({ userId, boardId, sessionId });
+    setLive(joined);
+    return () => {
+      setLive(null);
+      joined.close();
+    };
+  }, [hasReviewed, sessionId, userId, boardId]);
   return live && <JoinedReview live={live} people={people} isReviewing={isReviewing} />;
 }
 

@@ -53,7 +53,7 @@ export interface LiveReviewOptions {
   userId: string;
   boardId: string;
   /** The id of this window in the board's list of participants, so that others can match the pointer to a person. */
-  sessionId: string | null;
+  sessionId: string;
   invoke?: InvokeMain;
   onEvent?: OnMainEvent;
   send?: typeof sendToMain;
@@ -80,7 +80,7 @@ export function createLiveReview(options: LiveReviewOptions) {
   const { userId: expectedUserId, boardId, sessionId } = options;
   const { invoke = invokeMain, onEvent = onMainEvent, send = sendToMain } = options;
   const store = createStore<LiveReviewState>(() => NOBODY);
-  let subscription = { expectedUserId, boardId, subscriptionId: sessionId ?? crypto.randomUUID() };
+  let subscription = { expectedUserId, boardId, subscriptionId: sessionId };
   let retry: ReturnType<typeof setTimeout> | undefined;
   let pointing: ReturnType<typeof setTimeout> | undefined;
   let place: Point = { x: 0, y: 0 };
@@ -103,8 +103,8 @@ export function createLiveReview(options: LiveReviewOptions) {
     store.setState(NOBODY, true);
     clearTimeout(retry);
     retry = setTimeout(() => {
-      // Use a new id: the sequence numbers of the old subscription continue at the other participants.
-      subscription = { ...subscription, subscriptionId: crypto.randomUUID() };
+      // Keep the id, because others don't show pointers of unknown sessions.
+      subscription = { ...subscription };
       void join();
     }, RETRY_MS);
   }

@@ -159,4 +159,9 @@ it('sends the position of a resting pointer to new participants', async () => {
   await vi.advanceTimersByTimeAsync(1_000);
   const told = expect.objectContaining({ x: 1, y: 2, visible: true });
   expect(sent).toEqual([told, told]);
+
+  hear({}, { boardId: 'b', subscriptionId: 's', sequence: 2, type: 'status', status: 'resubscribe_required' });
+  await vi.advanceTimersByTimeAsync(20_000);
+  const toldAgain = expect.objectContaining({ subscriptionId: 's', x: 1, y: 2 });
+  expect(sent.slice(2), 'sent under the same id after joining again').toEqual([toldAgain]);
 });
