@@ -163,6 +163,23 @@ it('completes the upload of a deleted image if it would not continue by itself',
   expect(placed.all().size).toBe(0);
 });
 
+it('retries an upload that would not continue by itself, also if the board does not change', async () => {
+  vi.useFakeTimers();
+  const record = { operationId: 'o', transferId: 't', nodeId: NODE.id, assetId: 'asset', state: 'uploading' };
+  const answers = [Promise.reject(new Error('asset_local_first_remote_uncertain')), Promise.resolve({ terminal: {} })];
+  const resume = vi.fn(() => answers.shift());
+  const client = {
+    ...{ list: async () => ({ records: [record], elsewhere: [] }), removesUnfinished: true, onResult: () => () => {} },
+    ...{ resume, retry: resume, acknowledgeLocalFirstUpload: async () => {} },
+  };
+  const { uploads } = await createComputer().open([pictureNode], client as unknown as PictureUploadClient);
+  expect(uploads?.store.getState().get('asset')).toBe('waiting');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(uploads?.store.getState().get('asset')).toBeUndefined();
+  expect(resume).toHaveBeenCalledTimes(2);
+  vi.useRealTimers();
+});
+
 it('continues an abandoned upload only if its node is on the board', async () => {
   const { open } = createComputer();
   const record = { operationId: 'operation', transferId: 'transfer', nodeId: NODE.id, assetId: 'asset' };

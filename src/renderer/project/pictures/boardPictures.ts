@@ -5,6 +5,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
+import { createRetries } from '../../../shared/async/retries.ts';
 import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets, PictureUploadState } from '../../board/assets/boardAssets.ts';
@@ -68,6 +69,7 @@ const FULL_WAIT_MS = 1_000;
 /** Each check reads the whole file, so limit how many run at once. */
 const CHECKS_AT_ONCE = 4;
 const POLL_ELSEWHERE_MS = 5_000;
+const RETRY_DELAYS_MS = [10_000, 30_000, 120_000] as const;
 const STATES_BY_WEIGHT = ['uploading', 'waiting', 'failed'] as const;
 
 export function createBoardPictures(options: BoardPicturesOptions) {
@@ -82,6 +84,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   /** Copies of pictures that another board has not uploaded yet. */
   let elsewhere: readonly UploadElsewhere[] = [];
   let elsewhereTimer: ReturnType<typeof setTimeout> | undefined;
+  const retries = createRetries(retryWaiting, RETRY_DELAYS_MS);
   let isClosed = false;
   let isFinishing = false;
 
@@ -166,14 +169,19 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     const upload = uploads.get(result.transferId);
     if (!upload || (upload.operationId && upload.operationId !== result.operationId)) return;
     if (result.status === 'succeeded') takeSuccess(upload, result.assetId);
-    else {
-      upload.state = failureState(result.errorCode);
-      show();
-    }
+    else takeFailure(upload, result.errorCode);
+  }
+
+  function takeFailure(upload: Upload, code: string | null): void {
+    upload.state = failureState(code);
+    show();
+    // Only this window continues these uploads, and without other edits, no save would start them again.
+    if (upload.state === 'waiting' && calls.removesUnfinished && !isClosed) retries.later();
   }
 
   function takeSuccess(upload: Upload, assetId: string): void {
     upload.state = 'stored';
+    retries.forget();
     show();
     // The same image was added twice. The second upload was rejected while the first was running, so retry it now.
     for (const twin of uploads.values()) {
@@ -240,8 +248,8 @@ export function createBoardPictures(options: BoardPicturesOptions) {
         if (answer) takeAnswer(upload, answer);
         return;
       }
-      if (upload.state === 'uploading') upload.state = failureState(code);
-      show();
+      if (upload.state === 'uploading') takeFailure(upload, code);
+      else show();
     }
   }
 
@@ -397,6 +405,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     close(): void {
       isClosed = true;
       clearTimeout(elsewhereTimer);
+      retries.cancel();
       for (const release of releases) release();
       globalThis.removeEventListener?.('online', retryWaiting);
     },
