@@ -41,6 +41,12 @@ export function createSecondProtocol(
   }
 
   async function askStatus(operationId: string): Promise<TeamUploadStage> {
+    const known = find(operationId);
+    if (!known.uploadId) {
+      // A request that failed half-way may have received the upload id, which all further requests must contain.
+      const record = (await readRecords()).find((one) => one.operationId === known.operationId);
+      if (record) operations.set(operationId, record);
+    }
     const { nodeId, finalizeRequestId, uploadId, assetId, ...operation } = find(operationId);
     const ids = { nodeId, operationId: operation.operationId, finalizeRequestId, uploadId, assetId };
     const answer = await invoke('asset:team-upload-v2-status', { ...place, ...ids, expectedAuthorityKind });

@@ -85,3 +85,25 @@ it('forgets a deleted image instead of resending it', async () => {
   await client.remove(UPLOAD);
   expect(main.states()).toEqual(['renderer_acked']);
 });
+
+it('continues an upload that failed after the server had accepted it', async () => {
+  const sending = Promise.withResolvers<void>();
+  let record: Record<string, unknown> | null = null;
+  const invoke = (async (channel: string, { operationId, uploadId }: Record<string, unknown>) => {
+    if (channel === 'asset:team-upload-v2-recovery-list') return { records: record ? [{ ...record }] : [] };
+    if (channel === 'asset:team-upload-v2-start') {
+      record = { operationId, uploadId: null, nodeId: 'node', assetId: 'asset', state: 'prepared' };
+      await sending.promise;
+      Object.assign(record, { uploadId: 'upload', state: 'remote_prepared' });
+      throw new Error('team_asset_desktop_put_failed');
+    }
+    if (uploadId !== record?.uploadId) throw new Error('team_asset_upload_v2_status_identity_drift');
+    return { ...record, state: 'verified_pending_snapshot' };
+  }) as unknown as InvokeMain;
+  const client = createTeamUploadClient(invoke, PLACE);
+  const image = new Blob([Uint8Array.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])]);
+  const node = { id: 'node', x: 0, y: 0, width: 100, height: 100 };
+  const upload = { ...UPLOAD, ...(await client.start('transfer', image, node)) };
+  sending.resolve();
+  await expect(client.retry(upload)).resolves.toBeDefined();
+});
