@@ -104,10 +104,14 @@ export function folderPeople(projectId: string, invoke: InvokeMain): ShareTarget
       if (status !== 'ready') throw codedError(status);
       return members.filter(({ memberKind }) => memberKind !== 'owner').map(folderPersonOf);
     },
-    async search(query) {
-      const wish = { expectedUserId: requireUserId(), projectId, query };
+    async search(text) {
+      // The server rejects these characters, although many addresses contain them. Search for the part before them.
+      const [query = ''] = text.split(/[_%\\]/);
+      const wish = { expectedUserId: requireUserId(), projectId, query: query.trim() };
       const { candidates } = confirmed(await invoke('project-share:search-users', wish));
-      return candidates.map(({ candidateUserId, displayName, emailLabel, availability }) => ({
+      const isWanted = (label: string) => query === text || label.toLowerCase().startsWith(text.toLowerCase());
+      const wanted = candidates.filter(({ displayName, emailLabel }) => [displayName, emailLabel].some(isWanted));
+      return wanted.map(({ candidateUserId, displayName, emailLabel, availability }) => ({
         userId: candidateUserId,
         name: displayName,
         email: emailLabel,

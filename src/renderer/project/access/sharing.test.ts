@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { BOARD_BODY_FIELDS } from '../../../shared/board/rows/boardBodyLoadState.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import type { ActionParts } from '../actions/actionParts.ts';
 import { createTestWindow } from '../testWindow.ts';
@@ -11,6 +12,7 @@ import {
   sendBoardShareRevoke,
 } from './boardShareClient.ts';
 import { createBoardSharing } from './boardSharing.ts';
+import { folderPeople } from './people.ts';
 import { refreshSharedProjects } from './sharedProjects.ts';
 import { buildSharePreparationBody, resolveSharePreparationOperationId } from './sharePreparation.ts';
 
@@ -202,4 +204,16 @@ it('shows shared projects only to the account that asked', async () => {
   isCurrent = false;
   expect(await refreshSharedProjects('u', client)).toBe(false);
   expect(commitSharedProjects).toHaveBeenCalledOnce();
+});
+
+it('finds people for a folder by an address with an underscore, which the server does not accept', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const candidates = ['mina_kim@studio.kr', 'mina@studio.kr'].map((emailLabel) => ({
+    displayName: '미나',
+    emailLabel,
+  }));
+  const invoke = vi.fn(async (_channel: string, _wish: object) => ({ success: true, candidates }));
+  const found = await folderPeople('p', invoke as unknown as InvokeMain).search('Mina_Kim');
+  expect(found.map(({ email }) => email)).toEqual(['mina_kim@studio.kr']);
+  expect(invoke.mock.calls[0]?.[1]).toMatchObject({ query: 'Mina' });
 });
