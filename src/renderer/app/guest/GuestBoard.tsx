@@ -11,6 +11,7 @@ import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
 import { ZoomControl } from '../../board/screen/ZoomControl.tsx';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { createLiveBackEnd } from '../../project/live/liveBackEnd.ts';
+import { createRecentPictures } from '../../project/live/recentPictures.ts';
 import { BrandMark } from '../frame/BrandMark.tsx';
 import styles from './GuestPage.module.css';
 import { createGuestAssets } from './guestAssets.ts';
@@ -47,7 +48,9 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
   const canvas = useMemo(() => {
     const backEnd = createLiveBackEnd(connection);
     const board = createOpenBoard({ boardId, backEnd, readOnly: guest === null });
-    const assets = createGuestAssets(opened);
+    const recent = createRecentPictures(connection.binding.snapshot);
+    connection.subscribe(() => recent.follow(connection.binding.snapshot));
+    const assets = { ...createGuestAssets(opened), isArriving: recent.has };
     const features = [guest ? guestFeature : viewerFeature];
     const created = createCanvas({ board, assets, features, viewId: canvasId, publishDrag: presence.drag });
     if (!guest) created.setTool('hand');
