@@ -10,7 +10,8 @@ import type {
 } from '../../../../shared/channels/imageDoc.ts';
 import type { UnattachedAsset } from '../../../../shared/channels/imageEditorDraft.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { isImageDocument } from '../../../../shared/imageEditor/imageDocumentShape.ts';
+import type { ImageDocument } from '../../../../shared/imageEditor/imageDocument.ts';
+import { assetIdsOf, isImageDocument } from '../../../../shared/imageEditor/imageDocumentShape.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
@@ -72,17 +73,19 @@ interface SaveParts {
 }
 
 export async function saveDocument(parts: SaveParts): Promise<DocumentSave> {
-  const { boardId, baseSaveId, saveId, tiles, collected, preview } = parts;
-  const { doc } = collected;
+  const { boardId, baseSaveId, saveId, tiles, preview } = parts;
+  const { docId } = parts.collected.doc;
+  let { doc } = parts.collected;
   const send = createUpload(parts);
-  await send.tiles();
+  await send.tiles(doc);
   const shown: ImageDocPreview = { assetId: await send.picture(preview), mimeType: preview.type };
-  const save = { docId: doc.docId, saveId, doc, preview: shown };
-  const request = () =>
-    requestImageDoc(
+  const request = () => {
+    const save = { docId, saveId, doc, preview: shown };
+    return requestImageDoc(
       boardId,
       baseSaveId === null ? { operation: 'create', ...save } : { operation: 'save', baseSaveId, ...save },
     );
+  };
   for (let round = 0; ; round += 1) {
     try {
       await request();
@@ -91,20 +94,17 @@ export async function saveDocument(parts: SaveParts): Promise<DocumentSave> {
       // The server has lost pictures of an earlier save. This window still has their pixels, so it uploads them again.
       const lost = missingAssetsOf(error);
       if (lost.length === 0 || round >= MAX_REPAIRS) throw error;
-      await tiles.encodeAgain(new Set(lost));
-      await send.tiles();
+      tiles.encodeAgain(new Set(lost));
+      doc = { ...(await tiles.collect()).doc, docId };
+      await send.tiles(doc);
     }
   }
   tiles.forgetUploaded();
   await settleUnattached(saveId);
-  const { width, height } = doc;
-  return { docId: doc.docId, saveId, preview: shown, width, height };
+  return { docId, saveId, preview: shown, width: doc.width, height: doc.height };
 }
 
-function createUpload({ saveId, tiles, collected, upload, onProgress }: SaveParts) {
-  const used = new Set(
-    [...collected.surfaces.values()].flatMap((stored) => stored?.tiles.map(({ assetId }) => assetId) ?? []),
-  );
+function createUpload({ saveId, tiles, upload, onProgress }: SaveParts) {
   const permits = createPermits(UPLOADS_AT_ONCE);
   let done = 0;
   // Starts at 1 for the preview.
@@ -121,7 +121,8 @@ function createUpload({ saveId, tiles, collected, upload, onProgress }: SavePart
 
   return {
     picture,
-    async tiles(): Promise<void> {
+    async tiles(doc: ImageDocument): Promise<void> {
+      const used = assetIdsOf(doc);
       const fresh = [...tiles.unsaved].filter(([assetId]) => used.has(assetId) && !tiles.isUploaded(assetId));
       total += fresh.length;
       onProgress?.(done, total);

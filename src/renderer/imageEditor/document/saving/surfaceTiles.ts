@@ -223,13 +223,17 @@ export function createSurfaceTiles(
       for (const assetId of uploaded) unsaved.delete(assetId);
       uploaded.clear();
     },
-    /** Encodes tiles that the server has lost. They get new asset ids. */
-    async encodeAgain(lost: ReadonlySet<string>): Promise<void> {
-      for (const [sha256, assetId] of assets) if (lost.has(assetId)) assets.delete(sha256);
+    /**
+     * Makes the next `collect` encode these tiles again, because the server has lost them. They can get new asset ids: the
+     * browser that encoded them first may have compressed the same pixels differently.
+     */
+    encodeAgain(lost: ReadonlySet<string>): void {
       for (const assetId of lost) uploaded.delete(assetId);
-      for (const { canvas, stored } of known.values()) {
-        const places = stored.tiles.filter(({ assetId }) => lost.has(assetId) && !unsaved.has(assetId));
-        if (places.length > 0) await encode(canvas, stored.tile, places);
+      const isGone = (assetId: string) => lost.has(assetId) && !unsaved.has(assetId);
+      for (const [sha256, assetId] of assets) if (isGone(assetId)) assets.delete(sha256);
+      for (const { stored, stale } of known.values()) {
+        if (stale === 'all') continue;
+        for (const { col, row, assetId } of stored.tiles) if (isGone(assetId)) stale.add(`${col}:${row}`);
       }
     },
     close(): void {
