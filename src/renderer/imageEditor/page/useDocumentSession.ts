@@ -174,8 +174,7 @@ function optionsFor(
     readPicture: readerOf(boardId),
     upload: (picture) => savePicture(picture, { boardId, feature: 'imageEditor' }),
     async showOnBoard(save, { isCopy }) {
-      // After a reload, the page may have opened before the team boards were loaded.
-      const session = board() ?? (await openAgain(boardId));
+      const session = await openNow(boardId, board()?.canvasId ?? null);
       if (!session) return false;
       await session.loadLatest();
       const place = isCopy ? { nodeId: null, besideNodeId: shown.nodeId } : shown;
@@ -187,9 +186,17 @@ function optionsFor(
   });
 }
 
-async function openAgain(boardId: string | null): Promise<BoardSession | null> {
-  const answer = boardId ? await openBoards.open(boardId, null) : null;
-  return answer?.ok ? answer.session : null;
+/**
+ * Returns the session in which the board is open now. The page's own one may be closed, because the user can leave while
+ * the document is being saved, or may be missing, if the page opened before the team boards were loaded.
+ */
+async function openNow(boardId: string | null, canvasId: string | null): Promise<BoardSession | null> {
+  if (!boardId) return null;
+  const answer = await openBoards.open(boardId, openBoards.get(boardId) ? null : canvasId);
+  if (!answer.ok) return null;
+  const { session } = answer;
+  // The user may have opened another board of the project.
+  return canvasId && session.canvasId !== canvasId ? null : session;
 }
 
 /** Also reads pictures of other users, who share documents through a board of this account. */
