@@ -161,6 +161,17 @@ test('uploads only one tile and the preview after a small change', async () => {
   expect((await uploads()) - before).toBe(2);
 });
 
+test('shows the last stroke when the user leaves the document and returns at once', async () => {
+  const address = await page.evaluate(() => location.hash);
+  await paint(page, [0.5, 0.8], [0.6, 0.8]);
+  await page.evaluate(() => location.assign('#/home'));
+  await page.locator('canvas').waitFor({ state: 'detached' });
+  await page.evaluate((hash) => location.assign(hash), address);
+  await page.getByText('소파', { exact: true }).first().waitFor(SOON);
+  await expect.poll(() => colorAt(page, [0.55, 0.8])).toEqual(BLACK);
+  await save(page);
+});
+
 test('keeps both versions when two computers edit the same base', async () => {
   const documents = () => cloud.sql<{ id: string; revision: number }>('select id, revision from api.image_documents');
   const [document] = await documents();

@@ -55,8 +55,9 @@ interface OpenedSession {
 }
 
 /**
- * The open sessions, by document id. A session stays open for a short time after its page was unmounted: the address of
- * a new document changes once it is open, and React may unmount the page and mount it again at once.
+ * The open sessions, by document id. A session stays open for a short time after its page was unmounted: its edits are
+ * still being saved, the address of a new document changes once it is open, and React may unmount the page and mount it
+ * again at once.
  */
 const held = new Map<string, { opened: OpenedSession; holders: number; unregister: () => void }>();
 
@@ -71,7 +72,9 @@ function hold(opened: OpenedSession): () => void {
   entry.holders += 1;
   return () => {
     entry.holders -= 1;
-    setTimeout(() => {
+    setTimeout(async () => {
+      // Until the latest edits are saved, opening the document again would show an older version.
+      if (entry.holders === 0) await keep();
       if (entry.holders > 0 || held.get(docId) !== entry) return;
       held.delete(docId);
       entry.unregister();
