@@ -42,6 +42,7 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
   const owner = account().userId;
   let access: 'read-write' | 'read-only' = readOnly ? 'read-only' : 'read-write';
   let frozen = false;
+  let isReplaced = false;
   let isOwnChange = false;
   const store: StoreApi<BoardView> = createStore(view);
   let release = backEnd.subscribe(refresh);
@@ -66,7 +67,7 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
   }
 
   function refusalOf(envelope: Pick<BoardEnvelope, 'boardId' | 'accountUserId'>): CommitRefusal | null {
-    if (envelope.boardId !== boardId) return 'board-mutation-board-changed';
+    if (isReplaced || envelope.boardId !== boardId) return 'board-mutation-board-changed';
     if (envelope.accountUserId !== account().userId) return 'board-mutation-account-changed';
     return store.getState().editable ? null : 'board_read_only';
   }
@@ -115,6 +116,10 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
     thaw(): void {
       frozen = false;
       refresh();
+    },
+    /** Refuses all edits from now on, because the same board was opened again: this old content would overwrite it. */
+    replace(): void {
+      isReplaced = true;
     },
     /** Stops listening to the back end. The caller that created the back end has to close it. */
     close(): void {

@@ -107,6 +107,17 @@ it('sends unsynced edits after another board of the project was opened', async (
   expect(onUnsynced).toHaveBeenCalledOnce();
 });
 
+it('refuses late edits of a closed board once it is open again, because they would overwrite newer ones', async () => {
+  const { openBoards } = await setUp();
+  const first = await openBoards.open('b', 'Bath');
+  const late = first.ok ? first.session.board : null;
+  const add = (id: string) => late?.edit([{ type: 'nodes.add', nodes: [node(id)] }]).ok;
+  await openBoards.close('b');
+  expect(add('while closed')).toBe(true);
+  await openBoards.open('b', 'Bath');
+  expect(add('after opening')).toBe(false);
+});
+
 it('reports a conflict of a closed board and keeps its edits', async () => {
   const { openBoards, answers, server, sync, localBodies, onConflict } = await setUp();
   const canvasId = primaryBoardCanvasId('b');

@@ -66,6 +66,8 @@ export type OpenBoards = ReturnType<typeof createOpenBoards>;
 export function createOpenBoards(options: OpenBoardsOptions) {
   const { projects, rows, localBodies, registry, freeze, invoke = invokeMain, unsentOf = createUnsentEdits } = options;
   const held = new Map<string, Held>();
+  /** The closed boards, by board and canvas. Work that is still running can add its result until they are opened again. */
+  const ended = new Map<string, WeakRef<BoardSession['board']>>();
   /** Opening and closing the same board must not overlap. */
   const queue = createKeyedQueue();
   /** Counts how often each open board moved between its row and a shared document, so that its page updates. */
@@ -136,6 +138,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const answer: ServerAnswer = (await isDeletedUnderEdits(heard, wanted)) ? { kind: 'gone' } : heard;
     const canvasId =
       answer.kind === 'board' ? openBoardCanvasId(answer.board) : (wanted ?? primaryBoardCanvasId(boardId));
+    ended.get(`${boardId} ${canvasId}`)?.deref()?.replace();
     const own = userId && ownership === 'owned' ? { userId, boardId, canvasId } : null;
     const localCopy = own && (await reading.readLocalCopy(own, { dropsUnreadable }));
     if (localCopy === 'unreadable') return { ok: false, reason: localCopy };
@@ -311,8 +314,10 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   function end(open: Held): void {
     if (held.get(open.session.boardId) === open) held.delete(open.session.boardId);
     open.unregister();
+    const { boardId, canvasId, board } = open.session;
     open.session.end();
-    projects.dropBody(open.session.boardId);
+    ended.set(`${boardId} ${canvasId}`, new WeakRef(board));
+    projects.dropBody(boardId);
   }
 
   function isOpen({ boardId, canvasId }: BodyKey): boolean {
