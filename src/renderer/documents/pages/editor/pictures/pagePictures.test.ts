@@ -2,7 +2,7 @@
 import { beforeEach, expect, it } from 'vitest';
 import { setCurrentAccount } from '../../../../bridge/account.ts';
 import type { InvokeMain } from '../../../../bridge/index.ts';
-import { uploadPageImage } from './pagePictures.ts';
+import { storePageImage, uploadPageImage } from './pagePictures.ts';
 
 const assetId = 'a'.repeat(64);
 const JPEG = new Uint8Array([0xff, 0xd8, 0xff]);
@@ -26,4 +26,16 @@ it.each([
   }) as unknown as InvokeMain;
   expect(await uploadPageImage(new Blob([bytes], { type }), invoke)).toContain(assetId);
   expect(steps).toEqual(expected);
+});
+
+it('converts GIF images for the pages of a team, which can only store other formats', async () => {
+  const sent: string[] = [];
+  const invoke = (async (channel: string, { mimeType }: { mimeType: string }) => {
+    if (channel === 'asset:prepare-import-image')
+      return { ok: true, bytes: new Uint8Array([1]), mimeType: 'image/png' };
+    sent.push(mimeType);
+    return { success: true, assetId };
+  }) as unknown as InvokeMain;
+  await storePageImage(new Blob(['GIF89a'], { type: 'image/gif' }), { id: 'page_1', scopeType: 'team' }, invoke);
+  expect(sent).toEqual(['image/png']);
 });

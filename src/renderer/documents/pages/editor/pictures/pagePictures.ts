@@ -76,7 +76,7 @@ export async function storePageImage(
   invoke: InvokeMain = invokeMain,
 ): Promise<string> {
   const assetId = await (page?.scopeType === 'team'
-    ? saveForTeam(file, page.id, invoke)
+    ? saveForTeam(await toTeamImage(file, invoke), page.id, invoke)
     : saveForAccount(file, invoke));
   const url = toPageAssetUrl(assetId);
   if (!url) throw codedError('page_asset_remote_metadata_missing');
@@ -96,6 +96,11 @@ async function saveForAccount(file: Blob, invoke: InvokeMain): Promise<string | 
     includeRemoteMetadata: true,
   });
   return saved.assetObjectId && saved.r2Key ? saved.assetId : null;
+}
+
+/** Teams can't store GIF images. */
+async function toTeamImage(file: Blob, invoke: InvokeMain): Promise<Blob> {
+  return (file.type === 'image/gif' && (await prepareImage(file, 'convert', invoke))) || file;
 }
 
 /** The images of a team page belong to the team. */
