@@ -11,6 +11,7 @@ export function usePageView(surface: RefObject<HTMLElement | null>) {
   const [zoom, setZoom] = useState(1);
   const current = useRef(zoom);
   current.current = zoom;
-  useEffect(() => bindZoomShortcuts(surface.current, { getZoom: () => current.current, setZoom }), [surface]);
+  // Runs after every render, because the page is only shown once it could be loaded.
+  useEffect(() => bindZoomShortcuts(surface.current, { getZoom: () => current.current, setZoom }));
   return { hasRibbon, showRibbon, hasRuler, showRuler, zoom, setZoom };
 }
