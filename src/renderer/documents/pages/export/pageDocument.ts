@@ -22,6 +22,8 @@ const PAPER = `
 
 export async function pageDocumentOf(surface: HTMLElement, title: string): Promise<string> {
   const [styles] = await Promise.all([pageStyles(), picturesOf(surface)]);
+  // When the user leaves the page, its editor is emptied.
+  if (!surface.isConnected) throw new Error('The page was closed before it was exported.');
   fitTables(surface);
   const page = document.implementation.createHTMLDocument(title);
   page.documentElement.lang = document.documentElement.lang;
