@@ -69,7 +69,7 @@ export default function PageEditor(props: PageEditorProps) {
       dictionary: dictionaryFor(language, t('editor.placeholder')),
       tables: { splitCells: true, cellBackgroundColor: true, cellTextColor: true, headers: true },
       async uploadFile(file, blockId) {
-        const url = await savePicture(file);
+        const url = await savePicture(editor as unknown as PageEditorCore, file);
         // The upload failed, so remove the block that was waiting for the image.
         if (!url && blockId) editor.removeBlocks([blockId]);
         return url ?? '';

@@ -74,3 +74,12 @@ test.each([
 ])('leaves %s to the editor', (_case, data) => {
   expect(pasteWithPictures(clipboard(data), openEditor())).toBe(false);
 });
+
+test('reports images as missing if the user has left the page meanwhile', async () => {
+  const report = vi.spyOn(console, 'error').mockReturnValue();
+  const editor = openEditor();
+  expect(pasteWithPictures(clipboard({ 'text/html': '<img src="https://shop.example/oak.jpg">' }), editor)).toBe(true);
+  editor.unmount();
+  await vi.waitUntil(() => report.mock.calls.length > 0);
+  expect(shown(editor)).toEqual(['first', 'second']);
+});

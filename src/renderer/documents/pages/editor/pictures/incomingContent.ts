@@ -8,6 +8,7 @@ import { captureAccountScope } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
+import { requireOpenPage } from './insertPictures.ts';
 import {
   outsideAddress,
   type PasteNotice,
@@ -64,7 +65,9 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
   paste(pasteTargetAt(editor, range), html || words || addresses, showProgress, captureAccountScope()).catch(
     (error) => {
       // If the account has changed, the content must not be pasted into a page of the next one.
-      if (codeOf(error) !== 'account_changed') console.error('[pages] content could not be pasted:', error);
+      if (codeOf(error) === 'account_changed') return;
+      console.error('[pages] content could not be pasted:', error);
+      addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: 'page-paste' });
     },
   );
   return true;
@@ -81,7 +84,8 @@ function hasOutsidePicture(html: string): boolean {
  */
 function pasteTargetAt(editor: PageEditorCore, range: { from: number; to: number }): PasteTarget {
   const [from, to] = [trackPosition(editor, range.from), trackPosition(editor, range.to)];
-  const insert = (blocks: PagePartialBlock[]) =>
+  const insert = (blocks: PagePartialBlock[]) => {
+    requireOpenPage(editor);
     editor.transact((change) => {
       if (from() < to()) change.delete(from(), to());
       const block = editor.getBlock(blockIdAt(change.doc.resolve(from())) ?? '');
@@ -90,6 +94,7 @@ function pasteTargetAt(editor: PageEditorCore, range: { from: number; to: number
       if (isEmptyLine) editor.replaceBlocks([block], blocks);
       else editor.insertBlocks(blocks, block, 'after');
     });
+  };
   return {
     pasteHTML: (html) => insert(editor.tryParseHTMLToBlocks(html)),
     pasteMarkdown: (markdown) => insert(editor.tryParseMarkdownToBlocks(markdown)),

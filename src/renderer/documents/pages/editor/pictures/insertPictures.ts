@@ -1,5 +1,5 @@
 import { trackPosition } from '@blocknote/core';
-import { codeOf } from '../../../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.ts';
 import { chooseFiles } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
@@ -22,7 +22,7 @@ export function choosePictureFor(editor: PageEditorCore): void {
 export async function chooseInlinePicture(editor: PageEditorCore): Promise<void> {
   const position = trackPosition(editor, editor.prosemirrorState.selection.from, 'right');
   for (const file of await chooseFiles(FILES)) {
-    const url = await savePicture(file);
+    const url = await savePicture(editor, file);
     const image = editor.pmSchema.nodes[PAGE_INLINE_IMAGE_TYPE];
     if (!url || !image) continue;
     editor.transact((change) => {
@@ -39,7 +39,7 @@ async function insertPictures(editor: PageEditorCore, files: readonly File[], bl
   const start = findCurrentBlock(editor, blockId);
   let last = start;
   for (const file of files) {
-    const url = await savePicture(file);
+    const url = await savePicture(editor, file);
     // The block may have been deleted during the upload.
     const place = (last && editor.getBlock(last.id)) ?? findCurrentBlock(editor, null);
     if (!url || !place) continue;
@@ -61,10 +61,13 @@ function moveCursorBelow(editor: PageEditorCore, start: PlacedBlock, last: Place
 
 type PlacedBlock = ReturnType<PageEditorCore['getTextCursorPosition']>['block'];
 
-/** Uploads an image. If that fails, shows a message and returns null. */
-export async function savePicture(file: File): Promise<string | null> {
+/** Uploads an image for the page in the editor. If that fails, shows a message and returns null. */
+export async function savePicture(editor: PageEditorCore, file: File): Promise<string | null> {
   try {
-    return await uploadPageImage(file);
+    requireOpenPage(editor);
+    const url = await uploadPageImage(file);
+    requireOpenPage(editor);
+    return url;
   } catch (error) {
     const isWrong = codeOf(error) === 'page_image_file_required';
     addToast({
@@ -74,4 +77,9 @@ export async function savePicture(file: File): Promise<string | null> {
     });
     return null;
   }
+}
+
+/** Throws if the user has left the page. Content that is inserted then is not saved. */
+export function requireOpenPage({ headless }: PageEditorCore): void {
+  if (headless) throw codedError('page_closed');
 }

@@ -54,10 +54,11 @@ export function usePagePicture(url: string): string | null {
  */
 export async function uploadPageImage(file: Blob, invoke: InvokeMain = invokeMain): Promise<string> {
   if (!file.type.startsWith('image/')) throw codedError('page_image_file_required');
-  const image = await toPageImage(file, invoke);
   const page = openPage();
-  // The server accepts images for a team page only from the window that has the edit lease.
-  if (page?.scopeType === 'team') await pages.detail.edit();
+  const image = await toPageImage(file, invoke);
+  // The server accepts images for a team page only from the window that has the edit lease. If the user has opened
+  // another page meanwhile, that one must not be locked.
+  if (page?.scopeType === 'team' && page.id === openPage()?.id) await pages.detail.edit();
   return storePageImage(image, page, invoke);
 }
 
