@@ -28,7 +28,7 @@ export function EstimateBar({ design, model, onDesign }: EstimateBarProps) {
     if (!answer?.success) return void addToast({ type: 'error', message: t('company.failed') });
     if (!answer.profile) return void addToast({ type: 'info', message: t('company.none') });
     const { seal, ...supplier } = answer.profile;
-    change({ ...data, supplier, seal });
+    model.fillIn({ supplier, seal });
   }
 
   async function rememberCompany(): Promise<void> {

@@ -1,5 +1,5 @@
 import { createReactBlockSpec } from '@blocknote/react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { computeEstimateTotals, type EstimateTotals } from '../../../../../shared/pages/estimateAmounts.ts';
 import {
   createEstimateData,
@@ -39,6 +39,8 @@ export interface EstimateSheetModel {
   endEdit(): void;
   writeField(key: string, value: string): void;
   change(data: EstimateDocument): void;
+  /** Changes the current data, which can be newer than `data` if the new values had to be loaded. */
+  fillIn(values: Partial<EstimateDocument>): void;
   selectCell(cell: EstimateCell): void;
   pickRecipient(recipient: EstimateRecipient): void;
 }
@@ -99,6 +101,8 @@ function LiveEstimate({
   }, [isNew]);
 
   const data = normalizeEstimateData(text);
+  const latest = useRef(data);
+  latest.current = data;
   const change = (next: EstimateDocument) => write({ data: serializeEstimateData(next) });
   const model: EstimateSheetModel = {
     live: !isNew,
@@ -113,6 +117,7 @@ function LiveEstimate({
     },
     writeField: (key, value) => change(writeEstimateField(data, key, value)),
     change,
+    fillIn: (values) => change({ ...latest.current, ...values }),
     selectCell: setStyleTarget,
     pickRecipient: (recipient) => change({ ...data, recipient }),
   };
@@ -133,6 +138,7 @@ const INERT = {
   endEdit: nothing,
   writeField: nothing,
   change: nothing,
+  fillIn: nothing,
   selectCell: nothing,
   pickRecipient: nothing,
 };

@@ -153,14 +153,14 @@ function Supplier({ model }: { model: EstimateSheetModel }) {
 
 function Seal({ model }: { model: EstimateSheetModel }) {
   const { t } = useTranslation('estimate');
-  const { data, live, change } = model;
+  const { data, live, fillIn } = model;
   const picture = data.seal && <img src={data.seal} alt={t('seal')} />;
   if (!live) return picture && <span className={styles.seal}>{picture}</span>;
   async function choose({ target }: ChangeEvent<HTMLInputElement>): Promise<void> {
     const [file] = target.files ?? [];
     target.value = '';
     const seal = file && (await sealFromFile(file));
-    if (seal) change({ ...data, seal });
+    if (seal) fillIn({ seal });
     else if (file) addToast({ type: 'warning', message: t('sealUnreadable') });
   }
   return (
