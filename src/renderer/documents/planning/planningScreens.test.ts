@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
-import { normalizeCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
+import { normalizeBoardPlanning } from '../../../shared/pages/planning/boardPlanning.ts';
+import { calendarEventForm, normalizeCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
 import { createQuickTask, type PlanningTask } from '../../../shared/pages/planning/planningTask.ts';
+import { saveEvent } from './calendar/eventEdits.ts';
 import { eventDays, milestoneCalendarEntries, weekSegments } from './calendar/monthEntries.ts';
 import { chartRows, chartScale } from './chart/chartLayout.ts';
 import { buildGanttPdfSheet, formatGanttPeriod, renderGanttGrid } from './chart/ganttPdfExport.ts';
@@ -108,4 +110,15 @@ test("every task has a row, even if two tasks are each other's parent", () => {
 test('the scale contains the names of public holidays', () => {
   const { bottom } = chartScale({ start: '2026-03-01', end: '2026-03-04' }, 30, 'ko');
   expect(bottom.map(({ holiday }) => holiday)).toEqual(['independenceMovement', 'substitute', undefined]);
+});
+
+test('saving an event keeps what others have changed since its form was opened', () => {
+  const event = normalizeCalendarEvent({ id: 'visit', title: 'Visit', start: '2026-03-02', end: '2026-03-03' });
+  const before = calendarEventForm(event);
+  const moved = { ...event, start: '2026-03-09', end: '2026-03-11' };
+  const { calendarEvents } = saveEvent(
+    { ...before, title: 'Site visit' },
+    before,
+  )(normalizeBoardPlanning({ calendarEvents: [moved] }));
+  expect(calendarEvents).toMatchObject([{ title: 'Site visit', start: '2026-03-09', end: '2026-03-11' }]);
 });

@@ -97,8 +97,8 @@ export function CalendarPanel({
   const titled = new Intl.DateTimeFormat(language, { year: 'numeric', month: 'long' });
   const weekday = new Intl.DateTimeFormat(language, { weekday: 'short', timeZone: 'UTC' });
 
-  function save(form: CalendarEventForm): void {
-    onPlanningChange(saveEvent(form));
+  function save(form: CalendarEventForm, before: CalendarEventForm): void {
+    onPlanningChange(saveEvent(form, before));
     setEditing(null);
     showDay(form.startKey);
     setOpened(form.id);
@@ -223,7 +223,7 @@ export function CalendarPanel({
       {editing && (
         <EventDialog
           {...editing}
-          onSave={save}
+          onSave={(form) => save(form, editing.form)}
           onDelete={() => {
             const event = events.find(({ id }) => id === editing.form.id);
             if (event) remove(event);

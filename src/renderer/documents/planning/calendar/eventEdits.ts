@@ -1,15 +1,21 @@
 import type { PlanningUpdate } from '../../../../shared/pages/planning/boardPlanning.ts';
 import {
   type CalendarEventForm,
+  calendarEventForm,
   calendarEventFromForm,
   normalizeCalendarEvent,
 } from '../../../../shared/pages/planning/calendarEvent.ts';
 
-/** Updates the event. Adds it if it is missing, for example because somebody else has deleted it meanwhile. */
-export function saveEvent(form: CalendarEventForm, now = new Date()): PlanningUpdate {
+/**
+ * Updates the event. Adds it if it is missing, for example because somebody else has deleted it meanwhile. `before` is
+ * the form when it was opened: only fields that differ from it are changed, because others may have edited the rest.
+ */
+export function saveEvent(form: CalendarEventForm, before: CalendarEventForm, now = new Date()): PlanningUpdate {
   return (plan) => {
     const stored = plan.calendarEvents.find(({ id }) => id === form.id);
-    const event = normalizeCalendarEvent({ ...stored, ...calendarEventFromForm(form), updatedAt: now.toISOString() });
+    const changed = Object.entries(form).filter(([field, value]) => before[field as keyof CalendarEventForm] !== value);
+    const merged = stored ? { ...calendarEventForm(stored), ...Object.fromEntries(changed) } : form;
+    const event = normalizeCalendarEvent({ ...stored, ...calendarEventFromForm(merged), updatedAt: now.toISOString() });
     const calendarEvents = stored
       ? plan.calendarEvents.map((other) => (other === stored ? event : other))
       : [...plan.calendarEvents, event];

@@ -145,7 +145,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange: change
           {...editing}
           onClose={() => setEditing(null)}
           onSave={(form) => {
-            change(saveEvent(form));
+            change(saveEvent(form, editing.form));
             setEditing(null);
           }}
           onDelete={() => {
