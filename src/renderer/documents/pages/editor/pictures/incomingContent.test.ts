@@ -6,13 +6,17 @@ import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
 import { pasteWithPictures } from './incomingContent.ts';
 
 const copies = new Map([['https://shop.example/oak.jpg', 'oak']]);
-const copyImage = vi.fn(async (_channel: string, { url }: { url: string }) => {
+const copyImage = vi.fn(async (channel: string, { url, base64Data }: { url: string; base64Data?: string }) => {
+  if (channel === 'asset:save') return { assetId: `saved-${base64Data}`, assetObjectId: 'object', r2Key: 'key' };
   const assetId = copies.get(url);
   if (!assetId) throw new Error('not found');
   return { assetId };
 });
 
 beforeEach(() => {
+  // Node.js does not have these functions yet.
+  Object.assign(Uint8Array, { fromBase64: (text: string) => Uint8Array.from(Buffer.from(text, 'base64')) });
+  Object.assign(Uint8Array.prototype, { toBase64: () => 'png' });
   globalThis.tarvexbrdBridge = { invoke: copyImage, flags: {} } as never;
   setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -60,12 +64,13 @@ test('replaces external images with copies at the position where the user pasted
 });
 
 test.each([
-  ['Markdown', { 'text/plain': '![oak](https://shop.example/oak.jpg)' }],
-  ['an address', { 'text/uri-list': '# from the shop\r\nhttps://shop.example/oak.jpg' }],
-])('copies the image of %s', async (_case, data) => {
+  ['Markdown', { 'text/plain': '![oak](https://shop.example/oak.jpg)' }, 'oak'],
+  ['an address', { 'text/uri-list': '# from the shop\r\nhttps://shop.example/oak.jpg' }, 'oak'],
+  ['HTML that contains it', { 'text/html': '<img src="data:image/png;base64,iVBORw0KGgo=">' }, 'saved-png'],
+])('copies the image of %s', async (_case, data, assetId) => {
   const editor = openEditor();
   expect(pasteWithPictures(clipboard(data), editor)).toBe(true);
-  await vi.waitUntil(() => shown(editor).includes('tarvexbrd-asset:oak'));
+  await vi.waitUntil(() => shown(editor).includes(`tarvexbrd-asset:${assetId}`));
 });
 
 test.each([

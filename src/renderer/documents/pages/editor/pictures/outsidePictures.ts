@@ -3,9 +3,10 @@
  * cannot be loaded are removed.
  */
 
+import { summarizeDataUrl } from '../../../../../shared/ai/dataUrlSummary.ts';
 import { codedError, codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
 import { type AccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../../../bridge/index.ts';
-import { addressOfStoredImage } from './pagePictures.ts';
+import { addressOfStoredImage, uploadPageImage } from './pagePictures.ts';
 
 export interface CopyOutcome {
   /** The key is the original address. The value is empty if copying failed. */
@@ -23,9 +24,13 @@ export interface PasteTarget {
 
 const MARKDOWN_PICTURE = /!\[([^\]]*)\]\(\s*<?([^)\s>]+)>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g;
 
+/** Browsers copy small images, for example those of a search, as part of the HTML. */
+const EMBEDDED_PICTURE = /^data:(image\/[\w.+-]+);base64,/i;
+
 export function outsideAddress(value: string | null | undefined): string | null {
   const url = URL.parse(value?.trim() ?? '');
-  return url && ['https:', 'http:'].includes(url.protocol) ? url.href : null;
+  const isOutside = url && (['https:', 'http:'].includes(url.protocol) || EMBEDDED_PICTURE.test(url.href));
+  return isOutside ? url.href : null;
 }
 
 export async function copyOutsideImagesForPaste(
@@ -37,17 +42,26 @@ export async function copyOutsideImagesForPaste(
   let failedCount = 0;
   for (const url of new Set(addresses.flatMap((address) => outsideAddress(address) ?? []))) {
     try {
-      const { assetId } = await invoke('asset:copy-external-image', { expectedUserId: scope.userId ?? '', url });
-      copied.set(url, (await addressOfStoredImage(assetId)) ?? '');
+      copied.set(url, (await storeOutsideImage(url, scope, invoke)) ?? '');
     } catch (error) {
       requireAccount(scope);
-      console.warn('[pages] external image copy failed:', url, codeOf(error) ?? messageOf(error));
+      console.warn('[pages] external image copy failed:', summarizeDataUrl(url), codeOf(error) ?? messageOf(error));
       copied.set(url, '');
       failedCount += 1;
     }
     requireAccount(scope);
   }
   return { copied, failedCount, copiedCount: copied.size - failedCount };
+}
+
+async function storeOutsideImage(url: string, scope: AccountScope, invoke: InvokeMain): Promise<string | null> {
+  const type = EMBEDDED_PICTURE.exec(url)?.[1];
+  if (type) {
+    const bytes = Uint8Array.fromBase64(decodeURIComponent(url.slice(url.indexOf(',') + 1)));
+    return uploadPageImage(new Blob([bytes], { type }), invoke);
+  }
+  const { assetId } = await invoke('asset:copy-external-image', { expectedUserId: scope.userId ?? '', url });
+  return addressOfStoredImage(assetId);
 }
 
 /** Returns false if there are no external images, so that the editor can handle the paste. */
