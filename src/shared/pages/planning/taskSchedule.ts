@@ -125,7 +125,7 @@ function withGroupDays(tasks: TaskList, now: Date): TaskList {
   });
 }
 
-function ancestorsOf(tasks: TaskList, taskId: string): string[] {
+export function ancestorsOf(tasks: TaskList, taskId: string): string[] {
   const byId = new Map(tasks.map((task) => [task.id, task]));
   const found: string[] = [];
   let parent = String(byId.get(taskId)?.parent ?? '');

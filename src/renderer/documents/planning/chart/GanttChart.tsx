@@ -86,8 +86,10 @@ export function GanttChart(props: GanttChartProps) {
   useImperativeHandle(ref, () => ({
     showToday: () => scrollTo(today ?? 0),
     showTask(taskId) {
-      scrollTo(bars.get(taskId)?.x ?? 0);
+      const bar = bars.get(taskId);
+      // Do this first, because it stops a smooth scroll.
       scroller.current?.querySelector(`[data-row="${CSS.escape(taskId)}"]`)?.scrollIntoView({ block: 'nearest' });
+      if (bar) scrollTo(bar.x);
     },
   }));
 

@@ -6,7 +6,7 @@ import { type LinkRefusal, linkRefusal } from '../../../../shared/pages/planning
 import { createQuickTask, type PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { PLANNING_COLORS, PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
 import * as edits from '../../../../shared/pages/planning/taskEdits.ts';
-import { groupIdsOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+import { ancestorsOf, groupIdsOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { applyTaskEdit, firstVisibleTaskIds } from '../../../../shared/pages/planning/taskTree.ts';
 import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
 import { textOf } from '../../../locales/index.ts';
@@ -72,11 +72,14 @@ export function BoardPlanningGanttPage({
   const taskOf = (taskId: string | null) => ganttTasks.find(({ id }) => id === taskId);
   const nameOf = (task: PlanningTask | undefined) => task?.text || t('planning.untitled');
 
+  /** Waits until the chart contains the latest changes. */
+  const showTask = (taskId: string) => setTimeout(() => chart.current?.showTask(taskId));
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each new intent
   useEffect(() => {
     if (!openIntent) return;
     setSelected(openIntent);
-    chart.current?.showTask(openIntent);
+    openGroups(ancestorsOf(ganttTasks, openIntent));
+    showTask(openIntent);
     onOpenIntentDone?.();
   }, [openIntent]);
 
@@ -107,7 +110,15 @@ export function BoardPlanningGanttPage({
       ...(color && { color }),
     });
     change(edits.addTask(task, parent));
-    chart.current?.showTask(task.id);
+    showTask(task.id);
+  }
+
+  function openGroups(groupIds: readonly string[]): void {
+    const closed = new Set(groupIds.filter((id) => taskOf(id)?.open === false));
+    if (closed.size === 0) return;
+    const open = (task: PlanningTask) => (closed.has(task.id) ? { ...task, open: true } : task);
+    if (canEdit) change((plan) => ({ ...plan, ganttTasks: plan.ganttTasks.map(open) }), 'none');
+    else setToggled(closed);
   }
 
   function openNewTask(parentId: string | 0 = 0): void {
