@@ -6,7 +6,7 @@ import { addToast, dismissToast } from '../../../ui/index.ts';
 import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
 import { loadOfficeRows } from '../../office/officeRows.ts';
 import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
-import { createPagePictures } from '../editor/pictures/pagePictures.ts';
+import { createPagePictures, MISSING_IMAGE } from '../editor/pictures/pagePictures.ts';
 
 /** The main process rejects more images. */
 const MAX_IMAGES = 30;
@@ -46,7 +46,9 @@ async function imagesOf(blocks: readonly PageBlock[], boardId: string) {
   const images: { id: string; bytes: Uint8Array }[] = [];
   for (const { id = '', props } of imageBlocks(blocks).slice(0, MAX_IMAGES)) {
     try {
-      images.push({ id, bytes: await officeImage(await show(textOf(recordOf(props).url))) });
+      const address = await show(textOf(recordOf(props).url));
+      // Without the image, the block is counted among those that were left out.
+      if (address !== MISSING_IMAGE) images.push({ id, bytes: await officeImage(address) });
     } catch (error) {
       console.warn('[pages] an image was left out of an office file:', error);
     }

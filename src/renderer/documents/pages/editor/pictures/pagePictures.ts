@@ -20,17 +20,19 @@ export function createPagePictures(boardId: string): ShowPicture {
   const others = createAccountAssets({ sharedBoardId: boardId });
   return async (url) => {
     const assetId = parsePageAssetUrl(url);
-    if (!assetId) return MISSING;
+    if (!assetId) return MISSING_IMAGE;
     return (
-      (await accountAssets.loadAsset(assetId, SHOWN_SIDE)) ?? (await others.loadAsset(assetId, SHOWN_SIDE)) ?? MISSING
+      (await accountAssets.loadAsset(assetId, SHOWN_SIDE)) ??
+      (await others.loadAsset(assetId, SHOWN_SIDE)) ??
+      MISSING_IMAGE
     );
   };
 }
 
 /** A transparent pixel, because the editor would show a broken image for an address that it cannot load. */
-const MISSING = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==';
+export const MISSING_IMAGE = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==';
 
-export const PagePictures = createContext<ShowPicture>(async () => MISSING);
+export const PagePictures = createContext<ShowPicture>(async () => MISSING_IMAGE);
 
 export function usePagePicture(url: string): string | null {
   const show = useContext(PagePictures);
@@ -39,7 +41,7 @@ export function usePagePicture(url: string): string | null {
     let isShown = true;
     show(url).then(
       (found) => isShown && setAddress(found),
-      () => isShown && setAddress(MISSING),
+      () => isShown && setAddress(MISSING_IMAGE),
     );
     return () => {
       isShown = false;
