@@ -13,6 +13,8 @@ const copyImage = vi.fn(async (channel: string, { url, base64Data }: { url: stri
   return { assetId };
 });
 
+const EMBEDDED = `data:image/png;base64,iVBORw0KGgoA${'AAAA'.repeat(100)}`;
+
 beforeEach(() => {
   // Node.js does not have these functions yet.
   Object.assign(Uint8Array, { fromBase64: (text: string) => Uint8Array.from(Buffer.from(text, 'base64')) });
@@ -66,7 +68,7 @@ test('replaces external images with copies at the position where the user pasted
 test.each([
   ['Markdown', { 'text/plain': '![oak](https://shop.example/oak.jpg)' }, 'oak'],
   ['an address', { 'text/uri-list': '# from the shop\r\nhttps://shop.example/oak.jpg' }, 'oak'],
-  ['HTML that contains it', { 'text/html': '<img src="data:image/png;base64,iVBORw0KGgo=">' }, 'saved-png'],
+  ['HTML that contains it', { 'text/html': `<img src="${EMBEDDED}">` }, 'saved-png'],
 ])('copies the image of %s', async (_case, data, assetId) => {
   const editor = openEditor();
   expect(pasteWithPictures(clipboard(data), editor)).toBe(true);
@@ -75,6 +77,7 @@ test.each([
 
 test.each([
   ['text without images', { 'text/html': '<p>Oak</p>' }],
+  ['placeholders of images', { 'text/html': '<img src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">' }],
   ['its own content', { 'blocknote/html': '', 'text/html': '<img src="https://shop.example/oak.jpg">' }],
 ])('leaves %s to the editor', (_case, data) => {
   expect(pasteWithPictures(clipboard(data), openEditor())).toBe(false);

@@ -24,8 +24,11 @@ export interface PasteTarget {
 
 const MARKDOWN_PICTURE = /!\[([^\]]*)\]\(\s*<?([^)\s>]+)>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g;
 
-/** Browsers copy small images, for example those of a search, as part of the HTML. */
-const EMBEDDED_PICTURE = /^data:(image\/[\w.+-]+);base64,/i;
+/**
+ * Browsers copy small images, for example those of a search, as part of the HTML. Shorter ones are empty placeholders
+ * for images that the web page had not loaded yet.
+ */
+const EMBEDDED_PICTURE = /^data:(image\/[\w.+-]+);base64,.{300}/i;
 
 export function outsideAddress(value: string | null | undefined): string | null {
   const url = URL.parse(value?.trim() ?? '');
