@@ -16,6 +16,12 @@ beforeEach(() => {
 
 it.each([
   ['gives a file with the wrong name its real type', JPEG, 'image/png', ['image/jpeg']],
+  [
+    'shrinks what is too large for the storage',
+    new Uint8Array(20 * 1024 * 1024 + 1),
+    'image/png',
+    ['shrink', 'image/png'],
+  ],
   ['converts what pages cannot store', TIFF, 'image/tiff', ['convert', 'image/png']],
 ])('%s', async (_name, bytes, type, expected) => {
   const steps: string[] = [];

@@ -11,6 +11,8 @@ import { pages } from '../../state/index.ts';
 
 /** The width of a page on a high-resolution screen. */
 const SHOWN_SIDE = 2_048;
+/** The maximum size of a stored image. */
+const MAX_BYTES = 20 * 1024 * 1024;
 const STORED_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
 
 export type ShowPicture = (url: string) => Promise<string>;
@@ -64,8 +66,12 @@ export async function uploadPageImage(file: Blob, invoke: InvokeMain = invokeMai
   return storePageImage(image, page, invoke);
 }
 
-/** Converts formats that the storage of teams rejects, and corrects the type of files with the wrong extension. */
+/**
+ * Converts formats that the storage of teams rejects, and corrects the type of files with the wrong extension. Large
+ * images are scaled down without a question, because pages show them much smaller.
+ */
 async function toPageImage(file: Blob, invoke: InvokeMain): Promise<Blob> {
+  if (file.size > MAX_BYTES) return (await prepareImage(file, 'shrink', invoke)) ?? file;
   const bytes = new Uint8Array(await file.arrayBuffer());
   const type = imageTypeOf(bytes, file.type);
   const converted = STORED_TYPES.includes(type) ? null : await prepareImage(file, 'convert', invoke);
