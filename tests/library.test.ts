@@ -85,6 +85,12 @@ test('adds a library item to another board, where other users see it too', async
   await expect.poll(() => nodes(board).count(), PATIENCE).toBe(2);
   await expect.poll(() => nodes(shared).count(), PATIENCE).toBe(2);
   await board.getByText('평면도.pdf').waitFor();
+  // The colleague gets copies of the files.
+  await shared.bringToFront();
+  await shared.locator('[data-board-canvas]').focus();
+  await shared.keyboard.press('Control+a');
+  await button(shared, '라이브러리에 담기').click();
+  await shared.getByText('2개를 라이브러리에 담았어요.').waitFor();
 
   // Offline, for example on a train.
   await cloud.fault({ path: '/', effect: 'refuse', times: 10_000 });

@@ -4,10 +4,12 @@ import { createPermits } from '../../../shared/async/permits.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { isMotionOrModelNode } from '../../../shared/board/nodes/mediaKinds.ts';
 import type { SaveLibraryItem } from '../../../shared/channels/library.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { DOCUMENT_NODE_TYPE, isSupportedLibraryItem } from '../../../shared/library/libraryTypePolicy.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { getHistoryEntryById } from '../../ai/history/historyReads.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { copySharedFiles } from '../../board/clipboard/clipboardDocuments.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
@@ -58,15 +60,13 @@ async function keep(canvas: BoardCanvasCore, node: BoardNode): Promise<Outcome> 
   try {
     const source = await resolveNodeLibrarySource(node);
     if (!source) return 'failed';
-    const { assets } = canvas;
-    // The file of a document may only be on the server or in a folder of the user, so it is read first.
-    if (node.type === DOCUMENT_NODE_TYPE) await assets.readFile?.(source.assetId);
-    const picture = source.pictureId && (await assets.loadAsset(source.pictureId, 512).catch(() => null));
+    // The file of a document may only be on the server or in a folder of the user.
+    if (node.type === DOCUMENT_NODE_TYPE) await downloadOwnFile(canvas, node, source.assetId);
+    const picture = source.pictureId && (await canvas.assets.loadAsset(source.pictureId, 512).catch(() => null));
     const request = requestFor(node, source, picture ? await thumbnailOf(picture) : null);
     let answer = await invokeMain('library:save-item', request);
-    if (!answer.success && answer.reason === 'asset_unavailable' && assets.readFile) {
-      // The file may not be on this computer yet. Reading it downloads it.
-      await assets.readFile(source.assetId);
+    if (!answer.success && answer.reason === 'asset_unavailable') {
+      await downloadOwnFile(canvas, node, source.assetId);
       answer = await invokeMain('library:save-item', request);
     }
     if (answer.success) return 'saved';
@@ -75,6 +75,24 @@ async function keep(canvas: BoardCanvasCore, node: BoardNode): Promise<Outcome> 
     console.warn('[library] an item could not be kept:', messageOf(error));
     return 'failed';
   }
+}
+
+/** Downloads the file to this computer. If another user has added it to the board, the account gets a copy first. */
+async function downloadOwnFile(canvas: BoardCanvasCore, node: BoardNode, assetId: string): Promise<void> {
+  const { assets, board } = canvas;
+  const { boardId } = board;
+  await assets.readFile?.(assetId);
+  if (await invokeMain('asset:exists', { assetId })) return;
+  if (namesTeamBoard(boardId)) {
+    const expectedUserId = currentExpectedUserId() ?? '';
+    const shared = { sourceAssetId: assetId, sourceBoardId: boardId };
+    await invokeMain('asset:clone-shared-to-account', { expectedUserId, ...shared });
+    return;
+  }
+  await copySharedFiles({ boardId, scope: canvas.assetScope(), nodes: [node] });
+  // Without `forceRepair`, the program would remember that the account did not have the file.
+  await invokeMain('asset:repair-cache', { assetId, forceRepair: true });
+  if (!(await invokeMain('asset:exists', { assetId }))) throw codedError('asset_unavailable');
 }
 
 function requestFor(
