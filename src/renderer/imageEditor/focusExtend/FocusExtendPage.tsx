@@ -20,7 +20,7 @@ import { FOCUS_EXTEND_TOOL, type FocusExtendSettings, readFocusExtendSettings } 
 import styles from './FocusExtendPage.module.css';
 import { FramePrompt } from './FramePrompt.tsx';
 import { FrameStage, SUBJECT_COLOR } from './FrameStage.tsx';
-import { boundFrameToImage, dragFrame, extendedCanvas, marginsOf, roundedFrame } from './frame.ts';
+import { boundFrameToImage, dragFrame, type ExtendedCanvas, extendedCanvas, marginsOf, roundedFrame } from './frame.ts';
 import { frameAroundSubject } from './subjectFrame.ts';
 
 const RATIOS = ['1:1', '4:3', '3:2', '16:9', '3:4', '2:3', '9:16'];
@@ -42,6 +42,8 @@ export default function FocusExtendPage({ params }: PageProps) {
   useStoredMask(subject, isSame ? settings.subjectAssetId : '', session.boardId);
   const canvas = size && frame && extendedCanvas(size.width, size.height, marginsOf(frame, size));
   const isExtended = canvas?.hasMargin === true;
+  // An extended picture always contains the whole source, so the frame shows all of it.
+  const shownFrame = canvas && isExtended ? rectOfCanvas(canvas) : frame;
   const sourceRect = size && !isExtended ? boundFrameToImage(frame, size.width, size.height) : null;
   const change = (changes: Partial<FocusExtendSettings>) =>
     session.change({ settings: cloneBoardRecord({ ...settings, ...changes }) });
@@ -87,7 +89,7 @@ export default function FocusExtendPage({ params }: PageProps) {
             onChange={(next) => {
               setRatio(next ?? '');
               const wanted = ratioOf(next ?? '');
-              if (frame && wanted) setFrame(roundedFrame(dragFrame(frame, 'e', 0, 0, wanted)));
+              if (shownFrame && wanted) setFrame(roundedFrame(dragFrame(shownFrame, 'e', 0, 0, wanted)));
             }}
           />
           <SettingSection title={t('subject.title')}>
@@ -123,9 +125,10 @@ export default function FocusExtendPage({ params }: PageProps) {
         ) : (
           image &&
           size &&
-          frame && (
+          shownFrame && (
             <FrameStage
-              {...{ image, size, frame, setFrame }}
+              {...{ image, size, setFrame }}
+              frame={shownFrame}
               ratio={ratioOf(ratio)}
               subject={subject.isEmpty ? [] : subject.shapes}
             />
@@ -165,12 +168,16 @@ function useFrame(
   if (size && assetId && state?.assetId !== assetId) {
     const isSame = dimensions.width === size.width && dimensions.height === size.height;
     const canvas = isSame && margins ? extendedCanvas(size.width, size.height, margins) : null;
-    const extended = canvas && { x: -canvas.offsetX, y: -canvas.offsetY, width: canvas.width, height: canvas.height };
     const middle = { x: size.width / 4, y: size.height / 4, width: size.width / 2, height: size.height / 2 };
-    setState({ assetId, frame: roundedFrame(extended ?? (isSame && sourceRect ? sourceRect : middle)) });
+    const first = canvas ? rectOfCanvas(canvas) : isSame && sourceRect ? sourceRect : middle;
+    setState({ assetId, frame: roundedFrame(first) });
   }
   const frame = state?.assetId === assetId ? (state?.frame ?? null) : null;
   return [frame, (next: Rect) => assetId && setState({ assetId, frame: next })] as const;
+}
+
+function rectOfCanvas({ offsetX, offsetY, width, height }: ExtendedCanvas): Rect {
+  return { x: 0 - offsetX, y: 0 - offsetY, width, height };
 }
 
 function ratioOf(text: string): number | null {
