@@ -88,6 +88,14 @@ test('covers only the floor with planks, and restores the selection and perspect
   expect(data.subarray(0, wall).equals(before.subarray(0, wall))).toBe(true);
   expect(at(506, 470)).toEqual([244, 244, 244]);
   for (const x of [200, 420, 700]) expect(at(x, 560)[0], String(x)).toBeGreaterThan(130);
+
+  await button(page, '설정으로 돌아가기').click();
+  const rotation = page.getByRole('slider', { name: '방향' });
+  await rotation.press('ArrowRight');
+  await expect.poll(() => rotation.getAttribute('aria-valuenow')).toBe('91');
+  await page.getByRole('button', { name: /: 설정 편집$/ }).click();
+  await button(page, '설정으로 돌아가기').click();
+  await expect.poll(() => rotation.getAttribute('aria-valuenow'), PATIENCE).toBe('90');
   await first.kill();
 
   const [, again] = await openProgram({ cloud, profile: first.profile });

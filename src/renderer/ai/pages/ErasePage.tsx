@@ -13,12 +13,12 @@ import { prepareErase } from '../tools/prepareErase.ts';
 export default function ErasePage({ params }: PageProps) {
   const { t } = useTranslation('tools');
   const session = useTool('erase', params);
-  const mask = useMask(session.source?.assetId);
+  const mask = useMask(`${session.restoreId} ${session.source?.assetId}`);
   const { picture, source, assets } = session;
   const image = picture instanceof HTMLImageElement ? picture : null;
   // A saved selection only fits the picture on which it was drawn.
   const isOfSource = source !== null && session.settings.sourceAssetId === source.assetId;
-  useStoredMask(mask, isOfSource ? textOf(session.settings.maskAssetId) : '', session.boardId);
+  useStoredMask(mask, isOfSource ? textOf(session.settings.maskAssetId) : '', session);
   return (
     <ToolPage
       session={session}

@@ -9,7 +9,7 @@ import { restoreMask } from '../kit/mask/restoreMask.ts';
 import { QualityChoice } from '../kit/page/QualityChoice.tsx';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
-import { useTool } from '../kit/page/useTool.ts';
+import { type ToolSession, useTool } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { failureText } from '../run/failures.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
@@ -54,7 +54,7 @@ export default function RegionEditPage({ params }: PageProps) {
   // Keeps the board up to date, so that the list also contains layers of other users.
   useEffect(() => board?.show(), [board]);
   useCurrentSource(session);
-  useRestoredAreas(key, settings, session.boardId);
+  useRestoredAreas(key, settings, session);
 
   async function run(): Promise<void> {
     if (!source || !image || !board) return;
@@ -128,17 +128,16 @@ function isComplete(areas: readonly Area[], settings: RegionSettings): boolean {
   );
 }
 
-/** The id of the last restored edit. It is only restored once, because the user may have changed its areas since. */
-let restoredIds = '';
+/** The last restored edit. It is only restored once, because the user may have changed its areas since. */
+let restoredId: string | undefined;
 
 /** Restores the areas of an earlier edit when it is reopened. */
-function useRestoredAreas(key: string, { areas: stored }: RegionSettings, boardId: string | null): void {
-  const wanted = stored.map(({ id }) => id).join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the ids change whenever the areas do
+function useRestoredAreas(key: string, { areas: stored }: RegionSettings, { boardId, restoreId }: ToolSession): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other changes of the areas come from this page
   useEffect(() => {
-    if (!key || restoredIds === wanted) return;
-    restoredIds = wanted;
-    if (!wanted) return;
+    if (!key || restoreId === restoredId) return;
+    restoredId = restoreId;
+    if (stored.length === 0) return;
     const assets = assetsOfBoard(boardId);
     const read = stored.map(async ({ id, maskAssetId }) => {
       const shape = maskAssetId ? await restoreMask(assets, maskAssetId) : null;
@@ -149,5 +148,5 @@ function useRestoredAreas(key: string, { areas: stored }: RegionSettings, boardI
       (selections) => changeAreas(key, (before) => replaceAreas(before, selections, facts)),
       (error) => console.warn('[ai] the areas of an earlier edit are missing:', messageOf(error)),
     );
-  }, [key, wanted, boardId]);
+  }, [key, restoreId]);
 }

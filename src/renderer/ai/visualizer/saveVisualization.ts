@@ -17,7 +17,6 @@ import { storePicture } from '../run/storePicture.ts';
 import { SOURCE_MISSING } from '../tools/tool.ts';
 import { buildClientRoi, buildOutputSizeRequest } from './request/maskRegion.ts';
 import { REGION_IMAGES } from './submitVisualizer.ts';
-import { markAsOpened } from './useVisualizerWork.ts';
 import { encodeLaidPicture, type LaidPicture, laidSurfaces, prepareRegion } from './visualizerDrawing.ts';
 import { type OutputChoice, settingsToSave, VISUALIZER_TOOL } from './visualizerSettings.ts';
 import type { VisualizerState } from './visualizerWork.ts';
@@ -51,7 +50,6 @@ export async function saveVisualization(
   const place = output.isLayer ? layerNodeOf(session) : null;
   const settingsFor = async (boardId: string | null) => {
     const settings = await settingsToSave(state, output, { size, boardId });
-    markAsOpened(settings.savedId);
     if (output.mode === 'shown') return settings;
     return { ...settings, region: await storeRegion(session, { request, state, output, boardId }) };
   };

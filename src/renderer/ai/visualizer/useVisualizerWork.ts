@@ -9,29 +9,25 @@ import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { readSaved } from './visualizerSettings.ts';
 import { openWork, type VisualizerWork } from './visualizerWork.ts';
 
-/**
- * The results whose surfaces were already restored. They are only restored once, because the user may have changed them
- * since.
- */
-const opened = new Set<string>();
+/** The last restored result. It is only restored once, because the user may have changed its surfaces since. */
+let restoredId: string | undefined;
 
 /** Returns null until the picture and its board are loaded. */
 export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
-  const { source, picture, assets, board, boardId, settings } = session;
+  const { source, picture, assets, board, boardId, settings, restoreId } = session;
   const [work, setWork] = useState<{ assetId: string; work: VisualizerWork } | null>(null);
   const image = picture instanceof HTMLImageElement ? picture : null;
   const isWaiting = board.status === 'opening';
-  const savedId = textOf(settings.savedId);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other changes of the settings come from this page
   useEffect(() => {
     let isCurrent = true;
     if (!source || !image || isWaiting) return;
     const open = async () => {
-      const isNew = savedId !== '' && !opened.has(savedId);
+      const isNew = textOf(settings.savedId) !== '' && restoreId !== restoredId;
       const restored = isNew ? await readSaved(settings, assetsOfBoard(boardId)) : null;
       if (!isCurrent) return;
-      opened.add(savedId);
+      restoredId = restoreId;
       const size = { width: image.naturalWidth, height: image.naturalHeight };
       const { assetId } = source;
       setWork({ assetId, work: openWork({ ...photoOf(source, board.session), assetId, assets, size, restored }) });
@@ -40,13 +36,8 @@ export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
     return () => {
       isCurrent = false;
     };
-  }, [source?.assetId, image, isWaiting, savedId]);
+  }, [source?.assetId, image, isWaiting, restoreId]);
   return work?.assetId === source?.assetId ? (work?.work ?? null) : null;
-}
-
-/** Marks a result that this page has just saved, so that it is not restored again. */
-export function markAsOpened(savedId: unknown): void {
-  opened.add(textOf(savedId));
 }
 
 /**

@@ -11,7 +11,7 @@ import { useStoredMask } from '../../ai/kit/mask/useStoredMask.ts';
 import { QualityChoice } from '../../ai/kit/page/QualityChoice.tsx';
 import { SettingSection } from '../../ai/kit/page/SettingFields.tsx';
 import { ToolPage } from '../../ai/kit/page/ToolPage.tsx';
-import { useTool } from '../../ai/kit/page/useTool.ts';
+import { type ToolSession, useTool } from '../../ai/kit/page/useTool.ts';
 import { REGION_ENGINES } from '../../ai/regions/regionSettings.ts';
 import { storePicture } from '../../ai/run/storePicture.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
@@ -33,13 +33,13 @@ export default function FocusExtendPage({ params }: PageProps) {
   const settings = readFocusExtendSettings(session.settings);
   const image = session.picture instanceof HTMLImageElement ? session.picture : null;
   const size = image && { width: image.naturalWidth, height: image.naturalHeight };
-  const [frame, setFrame] = useFrame(session.source?.assetId, size, settings);
+  const [frame, setFrame] = useFrame(session, size, settings);
   const [ratio, setRatio] = useState('');
   const { source } = session;
   const [isMarking, setMarking] = useState(false);
-  const subject = useMask(source?.assetId);
+  const subject = useMask(`${session.restoreId} ${source?.assetId}`);
   const isSame = size?.width === settings.dimensions.width && size.height === settings.dimensions.height;
-  useStoredMask(subject, isSame ? settings.subjectAssetId : '', session.boardId);
+  useStoredMask(subject, isSame ? settings.subjectAssetId : '', session);
   const canvas = size && frame && extendedCanvas(size.width, size.height, marginsOf(frame, size));
   const isExtended = canvas?.hasMargin === true;
   // An extended picture always contains the whole source, so the frame shows all of it.
@@ -160,20 +160,21 @@ export default function FocusExtendPage({ params }: PageProps) {
 
 /** Starts with the frame of the reopened result, or with a frame in the middle of the picture. */
 function useFrame(
-  assetId: string | undefined,
+  { source, restoreId }: ToolSession,
   size: Size | null,
   { sourceRect, margins, dimensions }: FocusExtendSettings,
 ) {
-  const [state, setState] = useState<{ assetId: string; frame: Rect } | null>(null);
-  if (size && assetId && state?.assetId !== assetId) {
+  const [state, setState] = useState<{ key: string; frame: Rect } | null>(null);
+  const key = source && `${restoreId} ${source.assetId}`;
+  if (size && key && state?.key !== key) {
     const isSame = dimensions.width === size.width && dimensions.height === size.height;
     const canvas = isSame && margins ? extendedCanvas(size.width, size.height, margins) : null;
     const middle = { x: size.width / 4, y: size.height / 4, width: size.width / 2, height: size.height / 2 };
     const first = canvas ? rectOfCanvas(canvas) : isSame && sourceRect ? sourceRect : middle;
-    setState({ assetId, frame: roundedFrame(first) });
+    setState({ key, frame: roundedFrame(first) });
   }
-  const frame = state?.assetId === assetId ? (state?.frame ?? null) : null;
-  return [frame, (next: Rect) => assetId && setState({ assetId, frame: next })] as const;
+  const frame = state?.key === key ? (state?.frame ?? null) : null;
+  return [frame, (next: Rect) => key && setState({ key, frame: next })] as const;
 }
 
 function rectOfCanvas({ offsetX, offsetY, width, height }: ExtendedCanvas): Rect {

@@ -24,10 +24,10 @@ const BRUSH = { least: 0.004, most: 0.2 };
 export const START_BRUSH = 0.048;
 export const limitBrush = (brush: number) => Math.min(BRUSH.most, Math.max(BRUSH.least, brush));
 
-/** The state of a `MaskEditor`. The selection is reset when the picture changes. */
-export function useMask(assetId?: string): MaskEdit {
-  const [drawn, setDrawn] = useState({ assetId, history: EMPTY_MASK });
-  const history = drawn.assetId === assetId ? drawn.history : EMPTY_MASK;
+/** The state of a `MaskEditor`. The selection is reset when the key changes. */
+export function useMask(key = ''): MaskEdit {
+  const [drawn, setDrawn] = useState({ key, history: EMPTY_MASK });
+  const history = drawn.key === key ? drawn.history : EMPTY_MASK;
   const [tool, setTool] = useState<MaskTool>('brush');
   const [brush, setBrush] = useState(START_BRUSH);
   const { shapes, undone } = history;
@@ -35,8 +35,8 @@ export function useMask(assetId?: string): MaskEdit {
   return useMemo(() => {
     const change = (next: (history: MaskHistory) => MaskHistory) =>
       setDrawn((before) => ({
-        assetId,
-        history: next(before.assetId === assetId ? before.history : EMPTY_MASK),
+        key,
+        history: next(before.key === key ? before.history : EMPTY_MASK),
       }));
     return {
       shapes,
@@ -51,5 +51,5 @@ export function useMask(assetId?: string): MaskEdit {
       undo: () => change(undoShape),
       redo: () => change(redoShape),
     };
-  }, [assetId, shapes, isEmpty, tool, brush, undone]);
+  }, [key, shapes, isEmpty, tool, brush, undone]);
 }

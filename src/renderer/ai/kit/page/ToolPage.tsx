@@ -18,7 +18,7 @@ import { DestinationChoice } from './DestinationChoice.tsx';
 import { openTool, readWholeEntry, stateOfEntry } from './openTool.ts';
 import styles from './ToolPage.module.css';
 import { type ToolResult, ToolStage } from './ToolStage.tsx';
-import { changeToolState } from './toolState.ts';
+import { restoreToolState } from './toolState.ts';
 import type { ToolSession } from './useTool.ts';
 
 export interface ToolPageProps {
@@ -141,7 +141,7 @@ const ToolHistory = memo(function ToolHistory({ tool, board, selectedId, onPicke
       const entry = (await readWholeEntry(listed)) ?? listed;
       // The user has selected another entry in the meantime, which was loaded first.
       if (latestPick !== listed) return;
-      changeToolState(tool.id, { ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
+      restoreToolState(tool.id, { ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
       onPicked();
     },
   };

@@ -9,10 +9,10 @@ import { getHistoryEntryById } from '../../history/historyReads.ts';
 import { readGeneration } from '../../run/waitingNode.ts';
 import { type AiTool, aiToolOf, toolOfEntry, toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
-import { changeToolState, type ToolState } from './toolState.ts';
+import { changeToolState, restoreToolState, type ToolState } from './toolState.ts';
 
 export function openTool(id: string, changes: Partial<ToolState> = {}): void {
-  changeToolState(id, { shown: null, ...changes });
+  (changes.settings ? restoreToolState : changeToolState)(id, { shown: null, ...changes });
   openPage(toolRoute(id));
 }
 

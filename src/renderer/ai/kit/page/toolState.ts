@@ -15,6 +15,8 @@ export interface ToolState {
   shown: ShownResult | null;
   /** The board for the results; null for the history only. Undefined until the user has chosen. */
   boardId?: string | null;
+  /** Changes whenever the settings of a result are restored, so that pages also restore its selections. */
+  restoreId?: string;
 }
 
 export type ShownResult =
@@ -32,6 +34,11 @@ export function useToolState(tool: string): ToolState {
 
 export function changeToolState(tool: string, changes: Partial<ToolState>): void {
   states.setState({ [tool]: { ...(states.getState()[tool] ?? EMPTY), ...changes } });
+}
+
+/** Opens the settings of a result, even if they are the same as those that the user has opened before. */
+export function restoreToolState(tool: string, changes: Partial<ToolState>): void {
+  changeToolState(tool, { ...changes, restoreId: crypto.randomUUID() });
 }
 
 /**
