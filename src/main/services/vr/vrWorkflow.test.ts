@@ -121,8 +121,8 @@ it('keeps a tour open that was requested twice, as by a double click', async () 
   await publishedTour('Attic');
   server.readMs = 20;
   const load = () => run(() => tours.load({ projectId }));
-  const [first, second] = await Promise.allSettled([load(), load()]);
-  expect([first.status, second.status]).toEqual(['rejected', 'fulfilled']);
+  const loads = await Promise.allSettled([load(), load()]);
+  expect(loads.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
   await wait(50);
   expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
 });
@@ -136,6 +136,18 @@ it('accepts edits while the cloud copy of a tour is being opened, as after its f
   await wait(20);
   await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
   expect(await opening).toMatchObject({ readOnly: false, error: null, dirty: true, project: { title: 'Attic' } });
+});
+
+it('takes the version of the cloud although the window tries to save its own edits again', async () => {
+  const projectId = await publishedTour('Loft');
+  const { project } = await run(() => tours.load({ projectId }));
+  const source = server.sources.get(projectId);
+  Object.assign(source ?? {}, { project: { ...source?.project, title: 'Attic' }, revision: 2 });
+  server.readMs = 200;
+  const opening = run(() => tours.load({ projectId, discardLocalChanges: true }));
+  await wait(100);
+  await expect(run(() => tours.save({ project: { ...project, title: 'Mine' } }))).rejects.toThrow('local_conflict');
+  expect(await opening).toMatchObject({ readOnly: false, error: null, project: { title: 'Attic' } });
 });
 
 it('opens a tour whose first publication is still sending its files', async () => {

@@ -82,8 +82,9 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         if (session) await end(session);
         const local = await readLocalCopy(localId);
         session = begin(target, local);
+        if (options.discardLocalChanges) session.opening = 'discard-edits';
         await connect(session, local, options);
-        session.isOpening = false;
+        session.opening = null;
       }
       session.leaving = false;
       return { project: await loadStoredProject(localId), ...statusOf(session) };
@@ -220,7 +221,8 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     /** Call this before every save in the builder. */
     async ensureWritable(localId: string): Promise<void> {
       const session = requireSession(localId);
-      if (session.isOpening) return; // Afterwards, the edits are compared with the cloud copy.
+      if (session.opening === 'discard-edits') throw codedError(conflict);
+      if (session.opening) return; // Afterwards, the edits are compared with the cloud copy.
       await requireLease(session);
     },
 
@@ -295,7 +297,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
      */
     async synchronize(target: SourceTarget, options: SaveOptions): Promise<{ revision: number }> {
       const localId = family.localProjectId(target);
-      if (find(localId)?.isOpening) await queue.run(keyOf(localId), () => {});
+      if (find(localId)?.opening) await queue.run(keyOf(localId), () => {});
       const running = find(localId);
       if (running) {
         await requireLease(running);
@@ -334,7 +336,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       await acquireLease(session);
       requireWritable(session, client.family);
       await adoptSource(session, local, { keepLocal: true });
-      return Object.assign(session, { isOpening: false, leaving: true });
+      return Object.assign(session, { opening: null, leaving: true });
     } catch (error) {
       await end(session);
       throw error;

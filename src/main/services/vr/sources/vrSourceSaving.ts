@@ -19,7 +19,7 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
 
   /** Repeats until the cloud copy has all edits, including those that are saved meanwhile. */
   async function save(session: VrSourceSession, options: SaveOptions = {}): Promise<void> {
-    while (!session.isOpening && (session.dirty || session.saving)) {
+    while (!session.opening && (session.dirty || session.saving)) {
       session.saving ??= saveOnce(session, options).finally(() => {
         session.saving = null;
         session.transfer = null;

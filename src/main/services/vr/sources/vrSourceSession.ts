@@ -24,8 +24,11 @@ export interface VrSourceSession {
   editor: VrSourceEditor | null;
   error: string | null;
   dirty: boolean;
-  /** True until the two copies have been compared. Nothing is sent before that. */
-  isOpening: boolean;
+  /**
+   * Null after the two copies have been compared. Before that, nothing is sent, and edits are accepted unless the user
+   * has chosen the cloud copy.
+   */
+  opening: 'keep-edits' | 'discard-edits' | null;
   /** Repeated unchanged until the server answers, because the server may have stored it the first time. */
   pending: { project: unknown; contentHash: string } | null;
   saving: Promise<void> | null;
@@ -65,7 +68,7 @@ export function createSession(target: SourceTarget, localId: string, binding: Vr
     editor: null,
     error: null,
     dirty: false,
-    isOpening: true,
+    opening: 'keep-edits',
     pending: null,
     saving: null,
     leaving: false,
