@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { VrProject } from '../../../../shared/vr/model.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { addToast, Button, Dialog, ListState, Message } from '../../../ui/index.ts';
@@ -22,11 +23,7 @@ export function MergeDialog({ onClose }: { onClose: () => void }) {
   const merge = async (sourceProjectId: string) => {
     setRunning(sourceProjectId);
     try {
-      await tourSession.flush();
-      const current = tourSession.store.getState().project ?? project;
-      const answer = answerOf(
-        await invokeMain('vr-builder:import-project-as-type', { project: current, sourceProjectId }),
-      );
+      const answer = await mergeInto(project, sourceProjectId);
       tourSession.adopt(answer.project);
       showType(answer.typeId);
       const skipped = answer.skippedSets.map(({ name }) => name).join(', ');
@@ -42,8 +39,13 @@ export function MergeDialog({ onClose }: { onClose: () => void }) {
     }
   };
 
+  // The result replaces the tour, so the user must not edit it or open another one in the meantime.
+  const close = () => {
+    if (running === null) onClose();
+  };
+
   return (
-    <Dialog open title={t('merge.title')} onClose={onClose}>
+    <Dialog open title={t('merge.title')} onClose={close}>
       <ListState
         status={tours.status}
         onRetry={() => void reload()}
@@ -63,4 +65,15 @@ export function MergeDialog({ onClose }: { onClose: () => void }) {
       </ListState>
     </Dialog>
   );
+}
+
+/** Repeats the merge if the tour has changed, for example because panoramas are being added. */
+async function mergeInto(project: VrProject, sourceProjectId: string) {
+  for (;;) {
+    await tourSession.flush();
+    const current = tourSession.store.getState().project ?? project;
+    const sent = { project: current, sourceProjectId };
+    const answer = answerOf(await invokeMain('vr-builder:import-project-as-type', sent));
+    if (tourSession.store.getState().project === current) return answer;
+  }
 }
