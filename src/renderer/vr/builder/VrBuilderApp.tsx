@@ -63,6 +63,8 @@ function Builder() {
 // outside of React on purpose: React unmounts the components above when one of them fails, and the window could then
 // never be closed.
 onMainEvent('vr-builder:flush-autosave-request', async (_event, { requestId }) => {
+  // Accepts a name that is still being typed.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   const success = await tourSession.flush();
   const error = tourSession.store.getState().saveError;
   sendToMain('vr-builder:flush-autosave-response', { requestId, success, ...(error && { error }) });
