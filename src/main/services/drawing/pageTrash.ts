@@ -146,8 +146,11 @@ export function createDrawingMultiPageTrash({
     if (!info) throw codedError('drawing_document_page_trash_invalid');
     const isListed = pages.some(({ id }) => id === pageId);
     if (info.hardDelete && !isListed) return info;
-    for (const { live, trashed } of movesOf(documentId, pageId)) {
+    for (const { live, trashed, isCurrent } of movesOf(documentId, pageId)) {
       const [from, to] = isListed ? [trashed, live] : [live, trashed];
+      // The server sync has written a newer version of the deleted page. The old backup may have a higher revision, so
+      // it must not be moved next to that version.
+      if (isListed && isCurrent && (await localFiles.exists(from)) && (await localFiles.exists(to))) break;
       if (!(await localFiles.exists(from))) continue;
       if (await localFiles.exists(to)) await localFiles.removeFile(from);
       else await localFiles.rename(from, to);

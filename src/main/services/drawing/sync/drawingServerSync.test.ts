@@ -127,6 +127,22 @@ test('creates a conflict copy after edits on two computers, and sends it to the 
   ]);
 });
 
+test('shows the newer version of a page that was edited and deleted on this computer meanwhile', async () => {
+  const id = await first.create();
+  const other = await first.addPage(id, 'other');
+  await first.push(id);
+  await second.open(id, other);
+  for (const text of ['draft 1', 'draft 2', 'draft 3']) await second.write(id, text, other);
+  const { revision } = await second.repository.load(id);
+  await second.sync.noteLocalWrite(second.scoped, id);
+  await second.repository.deletePage({ id, pageId: other, expectedRevision: revision });
+  await first.write(id, 'newer', other);
+  await first.push(id);
+  await second.open(id);
+  expect(await second.textOf(id, other)).toBe('newer');
+  expect(await second.push(id)).toMatchObject({ ok: true, unchanged: true });
+});
+
 test('treats the same edit on two computers as no conflict', async () => {
   const id = await first.create();
   await first.push(id);
