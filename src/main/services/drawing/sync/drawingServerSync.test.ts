@@ -237,6 +237,21 @@ test('tells a second editor who holds the document, and unlocks it afterwards', 
   expect(await guest.textOf(id)).toBe('last words');
 });
 
+test('tells users who only read a document whether somebody is editing it', async () => {
+  const id = await first.create();
+  await first.push(id);
+  const guest = openComputer(server, { email: 'guest@example.com' });
+  await guest.open(id);
+  const stateNow = async () => {
+    await guest.open(id);
+    return (await guest.sync.serverStatus(guest.scoped, id)).state;
+  };
+  await first.sync.holdLease(first.scoped, id);
+  expect(await stateNow()).toBe('locked');
+  await first.sync.dropLease(id);
+  expect(await stateNow()).toBe('synced');
+});
+
 test('does not lock users out of a document by their own lease', async () => {
   const id = await first.create();
   await first.push(id);

@@ -123,8 +123,10 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     if (isBehind) await pull.syncFromServer(context, documentId, { reload: false });
     lease.clearStale(documentId);
     // Editors learn this when they acquire the lease. For them, this answer may refer to their own lease.
-    if (answer.locked === true && !lease.isWanted(documentId) && !lease.holdsToken(documentId)) {
-      statuses.set(documentId, { state: 'locked', holder: holderCard(answer) });
+    if (!lease.isWanted(documentId) && !lease.holdsToken(documentId)) {
+      if (answer.locked === true) statuses.set(documentId, { state: 'locked', holder: holderCard(answer) });
+      // The other user has finished meanwhile.
+      else if (statuses.isShown(documentId, 'locked')) statuses.forget(documentId);
     }
     return isBehind ? 'pulled' : 'current';
   }
