@@ -53,8 +53,10 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     const answer = await kind.read(doc.id);
     // If a save is on its way, this answer may already be outdated.
     if (open !== doc || doc.saving) return;
-    if (answer.success) receive(doc, answer.document);
-    else {
+    if (answer.success) {
+      // Otherwise a save has finished while this answer was on its way.
+      if (answer.document.revision >= doc.revision) receive(doc, answer.document);
+    } else {
       const isFinal = kind.errors.final.includes(answer.error);
       if (doc.content === null || (isFinal && !hasUnsentChanges(doc)))
         return show(doc, { detailLoading: false, detailError: answer.error });

@@ -32,6 +32,8 @@ function createServer() {
     isStorageFull: false,
     isForbidden: false,
     delayMs: 0,
+    /** How long the content of a page is on its way. */
+    readMs: 0,
   };
 
   function answer(channel: string, sent: Record<string, unknown>, me: string): object {
@@ -75,6 +77,7 @@ function createServer() {
       if (server.delayMs) await new Promise((resolve) => setTimeout(resolve, server.delayMs));
       if (next === 'lose-request' || server.isOffline) throw new Error('offline');
       const answered = answer(channel, sent, me);
+      if (channel === 'pages:get' && server.readMs) await new Promise((resolve) => setTimeout(resolve, server.readMs));
       if (next === 'lose-answer') throw new Error('offline');
       return answered;
     };
@@ -115,6 +118,21 @@ test('sends edits to the server, also after a lost answer', async () => {
   detail.change(() => text('three'));
   await vi.advanceTimersByTimeAsync(10_000);
   expect([server.page.content, state().contentSaveStatus]).toEqual([text('three'), 'saved']);
+});
+
+test('keeps an edit that was saved while an older version was still being read', async () => {
+  const server = createServer();
+  const { detail, state } = server.openWindow('a1');
+  await detail.openPage('p');
+  server.readMs = 3_000;
+  void detail.edit();
+  await vi.advanceTimersByTimeAsync(100);
+  detail.change(() => text('one'));
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect([detail.blocks(), server.page.revision]).toEqual([text('one'), 2]);
+  detail.change(() => text('two'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect([server.page.content, state().contentSaveStatus]).toEqual([text('two'), 'saved']);
 });
 
 test('can edit at once after the window was reloaded', async () => {
