@@ -212,7 +212,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     /** Takes the lease without an edit, after the user has finished editing before. */
     async edit(): Promise<void> {
       const doc = open;
-      if (doc && (await lease.take(doc)) === null && !hasUnsentChanges(doc)) await load(doc);
+      // With the lease, this window has the newest version. Sheets call this for every cell that the user edits.
+      if (!doc || doc.holdsLease) return;
+      if ((await lease.take(doc)) === null && !hasUnsentChanges(doc)) await load(doc);
     },
 
     /** Returns the server's answer to the release of the lease, or undefined if this window does not have it. */
