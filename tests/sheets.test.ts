@@ -185,4 +185,11 @@ test('shows which member is editing, and lets the next one continue', async () =
     from api.sheets order by created_at desc limit 1`;
   await expect.poll(async () => await cloud.sql(latest), PATIENCE).toEqual([{ value: '240' }]);
   expect(await cloud.sql("select id from api.sheets where snapshot::text like '%locked%'")).toEqual([]);
+
+  // Leaving the sheet keeps the text of the cell that is still open.
+  await clickCell(jun, 0, 4);
+  await jun.keyboard.type('unfinished');
+  await jun.getByRole('link', { name: '프로젝트로', exact: true }).click();
+  const unfinished = "select id from api.sheets where snapshot::text like '%unfinished%'";
+  await expect.poll(async () => (await cloud.sql(unfinished)).length, PATIENCE).toBe(1);
 });

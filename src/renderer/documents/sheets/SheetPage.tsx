@@ -43,7 +43,11 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
   useEffect(() => {
     if (!sheetId) return;
     enterSheet(sheetId);
-    return () => void leaveSheet();
+    return () => {
+      // The editor stores the text of the open cell before this call returns.
+      void editor.current?.finishTyping();
+      void leaveSheet();
+    };
   }, [sheetId]);
   useEffect(() => sheets.session.watch(), []);
   useEffect(() => {

@@ -59,6 +59,8 @@ function LocalizedEditor({
     });
     return () => {
       isOver = true;
+      // When another sheet is opened, this runs before the page leaves the old one.
+      void created?.finishTyping();
       setEditor(null);
       onEditor(null);
       // Read the latest changes before the editor is disposed.
