@@ -2,6 +2,7 @@ import { FolderOpen } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { projects } from '../../project/index.ts';
 import { kindOf } from '../../project/projectItems.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
 import styles from '../../ui/folderPicker.module.css';
 import { Dialog, moveFocusWithArrows } from '../../ui/index.ts';
 import { type CopyTarget, copyTargetsFor } from './itemCopies.ts';
@@ -11,9 +12,18 @@ const ownBoards = () =>
     .getState()
     .projects.flatMap((folder) => folder.boards.filter((board) => kindOf({ board, folder }) === 'own'));
 
-/** Returns the account's other projects, or an empty list if the item is in another user's project. */
+/**
+ * Returns the other projects of the account, or of the team to which the item belongs. Returns an empty list if the item
+ * is in another user's project.
+ */
 export function copyTargetsOf({ boardId }: { boardId: string }): CopyTarget[] {
-  return copyTargetsFor(boardId, [{ space: 'personal', boards: ownBoards(), writable: true }]);
+  const { projects: folders } = projects.store.getState();
+  const team = findBoard(folders, boardId)?.project.organizationId;
+  if (!team) return copyTargetsFor(boardId, [{ space: 'personal', boards: ownBoards(), writable: true }]);
+  const boards = folders
+    .filter(({ organizationId }) => organizationId === team)
+    .flatMap((folder) => folder.boards.filter((board) => kindOf({ board, folder }) === 'team'));
+  return copyTargetsFor(boardId, [{ space: team, boards, writable: true }]);
 }
 
 /** For items that are not in a project yet. */
