@@ -1,7 +1,7 @@
 /** Creates, copies and deletes slides, for the project screen and for the workspace. */
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
-import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import type { DrawingDocumentSummaryRow, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
@@ -79,28 +79,27 @@ export async function deleteSlides(boardId: string, { id, title }: { id: string;
   }
 }
 
-export async function renameSlides(boardId: string, id: string, title: string): Promise<void> {
+export async function renameSlides(
+  boardId: string,
+  { id, serverOnly }: Pick<DrawingDocumentSummaryRow, 'id' | 'serverOnly'>,
+  title: string,
+): Promise<void> {
   const place = { documentSpace: drawingSpaceOf(boardId), id };
-  await assertNobodyEdits(place);
+  // Slides that are only on the server are downloaded first. Only the next request asks who is editing them.
+  if (serverOnly) await callDrawings('drawing-document:load', place);
+  const { document } = await callDrawings('drawing-document:load', place);
+  const { status } = await callDrawings('drawing-document:server-status', place);
+  // The new name would not reach the server, but end up in a conflict copy.
+  if (status.state === 'locked') throw codedError('markup_edit_locked');
   const editor = { ...place, editToken: crypto.randomUUID() };
   // If another window has the slides open, its next save would fail. So this throws if they are in use.
   await callDrawings('drawing-document:claim-edit', { ...editor, onlyIfFree: true });
   try {
-    const { document } = await callDrawings('drawing-document:load', place);
     const change = { operation: 'update-document', expectedRevision: document.revision, title } as const;
     await callDrawings('drawing-document:save', { ...place, ...change });
   } finally {
     await callDrawings('drawing-document:release-edit', editor).catch(() => {}); // It expires when the window closes.
   }
-}
-
-/** If another user is editing the slides, a new name would not reach the server, but end up in a conflict copy. */
-async function assertNobodyEdits(place: { documentSpace: DrawingSpace; id: string }): Promise<void> {
-  // Slides that are only on the server are downloaded first. Only the next request asks who is editing them.
-  await callDrawings('drawing-document:load', place);
-  await callDrawings('drawing-document:load', place);
-  const { status } = await callDrawings('drawing-document:server-status', place);
-  if (status.state === 'locked') throw codedError('markup_edit_locked');
 }
 
 /** Without a target, the copy is created in the same project. */

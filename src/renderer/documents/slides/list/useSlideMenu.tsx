@@ -68,7 +68,7 @@ export function useSlideMenu(boardId: string, canEdit: boolean, reload: () => Pr
     renaming,
     async rename(row: Row, name: string | null): Promise<void> {
       setRenaming(null);
-      if (name && name !== row.title) await attempt('renameFailed', () => renameSlides(boardId, row.id, name));
+      if (name && name !== row.title) await attempt('renameFailed', () => renameSlides(boardId, row, name));
     },
     elements: (
       <>
