@@ -1,6 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { UnopenedFile } from '../../documents/office/UnopenedFile.tsx';
 import { windowClose } from '../../platform/closing/index.ts';
@@ -57,20 +56,17 @@ function useSavingBeforeClose(): void {
     return () => removeEventListener('blur', save);
   }, []);
   useMainEvent('library:document-close-request', async () => {
-    const isSaved = await windowClose.flush().then(
-      () => true,
-      (error: unknown) => {
-        console.warn('[document-window] not saved:', codeOf(error) ?? messageOf(error));
-        return false;
-      },
-    );
+    // This also releases the document. Otherwise nobody could edit it until its lease expires.
+    const refusal = await windowClose.freezeAndDrain();
+    if (refusal) console.warn('[document-window] not saved:', refusal);
     const question = {
       title: t('documentWindow.unsaved'),
       message: t('documentWindow.unsavedDetail'),
       confirmLabel: t('documentWindow.closeAnyway'),
       danger: true,
     };
-    if (isSaved || (await confirm(question))) void invokeMain('library:close-document');
+    if (!refusal || (await confirm(question))) void invokeMain('library:close-document');
+    else windowClose.thaw();
   });
 }
 

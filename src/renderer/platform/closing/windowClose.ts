@@ -125,6 +125,9 @@ export function createWindowClose({
       surfaces.add(work);
       return () => surfaces.delete(work);
     },
+    /** For windows with one document, which close themselves. Call `thaw` if the window stays open. */
+    freezeAndDrain,
+    thaw,
     /** Saves all open work without freezing it. */
     flush: () => drainAll([...registry.works(), ...surfaces]),
   };
