@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { afterAll, beforeEach, describe, expect, test } from 'vitest';
 import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
+import { localFileStorageService } from '../storage/localFileStorageService.ts';
+import { createDrawingMultiPageRepository } from './drawingRepository.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
 import { openForTest } from './testCrashes.ts';
 import { BATCH, latest, newRoot, testPicture, textOverlay, writeOldDocument } from './testDocuments.ts';
@@ -281,6 +283,24 @@ test('lists what the user has saved, newest first, with current previews', async
   expect(existsSync(head)).toBe(true);
   await openForTest(rootDir).summaries();
   expect(existsSync(head)).toBe(false);
+});
+
+test('shows a new preview although a list was read while it was written', async () => {
+  const previews = async () => (await repository.summaries()).map(({ thumbnailUrl }) => thumbnailUrl);
+  const write = async (color: string) =>
+    repository.writePagePreview(document.id, document.activePageId, await testPicture(color));
+  await write('#111');
+  const [old] = await previews();
+  const localFiles = {
+    ...localFileStorageService,
+    async rename(from: string, to: string) {
+      if (to.endsWith('.preview.webp')) await previews();
+      return localFileStorageService.rename(from, to);
+    },
+  };
+  repository = createDrawingMultiPageRepository({ rootDir, localFiles });
+  await write('#222');
+  expect(await previews()).not.toEqual([old]);
 });
 
 test('moves a document to the top of the lists when one of its pages was edited', async () => {

@@ -81,9 +81,11 @@ export function createDrawingMultiPageRepository({
     readOverlayMedia: media.readOverlayMedia,
     async writePagePreview(documentId, pageId, picture) {
       const preview = await createDrawingPreview(picture);
-      await withMovedPreviews(documentId, (id) =>
-        files.write(drawingDocumentPagePreviewPath(id, pageId, rootDir), preview),
-      );
+      await withDocumentLock(documentId, async (id) => {
+        await files.write(drawingDocumentPagePreviewPath(id, pageId, rootDir), preview);
+        // Not before the write: lists need no lock, and one that is read meanwhile would cache the old address.
+        previews.forget(id);
+      });
     },
 
     async hasLocalCopy(documentId) {
