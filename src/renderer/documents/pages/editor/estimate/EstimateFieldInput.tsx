@@ -9,7 +9,7 @@ import {
 import { cleanIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
-import { readEstimateField } from './estimateFields.ts';
+import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
 
 export interface FieldProps {
   model: EstimateSheetModel;
@@ -46,6 +46,7 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
     className: styles.field,
     'aria-label': label,
     placeholder: label,
+    maxLength: maxLengthOfEstimateField(name),
     value: isWritten ? typed : SHOWN[kind](value),
     onFocus() {
       setTyped(TYPED[kind](value));

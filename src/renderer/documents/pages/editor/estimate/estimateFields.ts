@@ -1,8 +1,13 @@
 /** The keys of the fields in an estimate, with functions to read and change their values. */
 import {
+  ESTIMATE_DESCRIPTION_MAX,
   ESTIMATE_ITEM_FIELDS,
+  ESTIMATE_NOTES_MAX,
+  ESTIMATE_NUMBER_MAX,
+  ESTIMATE_PARTY_FIELD_MAX,
   ESTIMATE_RECIPIENT_FIELDS,
   ESTIMATE_SUPPLIER_FIELDS,
+  ESTIMATE_UNIT_MAX,
   type EstimateDocument,
   type EstimateItem,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
@@ -31,6 +36,16 @@ export function parseEstimateFieldKey(key: string): EstimateField | null {
   return isItem && isOneOf(ESTIMATE_ITEM_FIELDS, second)
     ? { section: 'items', row: Number(first), field: second }
     : null;
+}
+
+/** Returns the maximum length of a text field, or undefined for numbers and dates, which are cleaned while typing. */
+export function maxLengthOfEstimateField(key: string): number | undefined {
+  const place = parseEstimateFieldKey(key);
+  if (place?.section === 'meta')
+    return { number: ESTIMATE_NUMBER_MAX, notes: ESTIMATE_NOTES_MAX }[place.field as string];
+  if (place?.section === 'items') return { d: ESTIMATE_DESCRIPTION_MAX, u: ESTIMATE_UNIT_MAX }[place.field as string];
+  const isText = place !== null && place.field !== 'regNo';
+  return isText ? ESTIMATE_PARTY_FIELD_MAX[place.field as keyof typeof ESTIMATE_PARTY_FIELD_MAX] : undefined;
 }
 
 export function readEstimateField(data: EstimateDocument, key: string): string {
