@@ -52,7 +52,8 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
     connection.subscribe(() => recent.follow(connection.binding.snapshot));
     const assets = { ...createGuestAssets(opened), isArriving: recent.has };
     const features = [guest ? guestFeature : viewerFeature];
-    const created = createCanvas({ board, assets, features, viewId: canvasId, publishDrag: presence.drag });
+    const view = { viewId: canvasId, hasPhoneBar: guest === null };
+    const created = createCanvas({ board, assets, features, ...view, publishDrag: presence.drag });
     if (!guest) created.setTool('hand');
     return created;
   }, [opened, connection, presence, boardId, canvasId, guest]);

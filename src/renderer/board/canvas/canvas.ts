@@ -89,6 +89,8 @@ export interface CanvasOptions {
   assetContext?: () => AssetImportContext | null;
   /** The key under which the scroll position is saved, for boards that have several canvases. */
   viewId?: string;
+  /** False if the tools stay at the side in narrow windows. */
+  hasPhoneBar?: boolean;
 }
 
 export type BoardCanvasCore = ReturnType<typeof createCanvas>;
@@ -100,8 +102,9 @@ export function createCanvas({
   publishDrag,
   assetContext = () => null,
   viewId = board.boardId,
+  hasPhoneBar = true,
 }: CanvasOptions) {
-  const viewport = createViewportControl();
+  const viewport = createViewportControl(undefined, { hasPhoneBar });
   const pictures = createFarPictures(assets);
   let participants: readonly DraggingParticipant[] = [];
   const state = createStore<CanvasState>(() => ({

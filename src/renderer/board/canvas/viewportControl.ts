@@ -32,7 +32,8 @@ export interface FitOptions extends MoveOptions {
 
 export type ViewportControl = ReturnType<typeof createViewportControl>;
 
-export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 }) {
+/** Pass false for `hasPhoneBar` if the tools stay at the side in narrow windows. */
+export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 }, { hasPhoneBar = true } = {}) {
   const listeners = new Set<() => void>();
   let viewport = start;
   let frame: Rect = { x: 0, y: 0, width: 0, height: 0 };
@@ -56,7 +57,7 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
 
   /** Returns the part of the window that no toolbar covers. */
   function openArea(): Rect {
-    const edges = frame.width > PHONE_WIDTH ? EDGES : PHONE_EDGES;
+    const edges = hasPhoneBar && frame.width <= PHONE_WIDTH ? PHONE_EDGES : EDGES;
     const width = Math.max(frame.width / 2, frame.width - edges.left - edges.right);
     const height = Math.max(frame.height / 2, frame.height - edges.top - edges.bottom);
     return {
