@@ -81,6 +81,8 @@ export function openRooms(cloud: Cloud) {
   /** One queue per project. It prevents new connections while everybody is being disconnected. */
   const projectQueue = createKeyedQueue();
   const storeThrottle = createStoreThrottle(storeNamed);
+  /** The projects to which each connection was admitted, including those whose documents are still loading. */
+  const admittedTo = new Map<WebSocket, Set<string>>();
 
   const server = new Hocuspocus<Seat>({
     quiet: true,
@@ -94,7 +96,10 @@ export function openRooms(cloud: Cloud) {
       // An expired token doesn't mean that access was lost. The program reconnects with a new token.
       if (!user) throw refusal();
       if (!place) throw refusal('collaboration-update-required');
-      const access = await projectQueue.run(place.boardId, () => readAccess(database, place.boardId, user.id));
+      const access = await projectQueue.run(place.boardId, () => {
+        admittedTo.get(context.socket)?.add(place.boardId);
+        return readAccess(database, place.boardId, user.id);
+      });
       const closeReason = closeReasonOf(access, place);
       if (!access || closeReason)
         throw refusal(
@@ -162,7 +167,10 @@ export function openRooms(cloud: Cloud) {
   async function admitGuest({ socket }: Seat, ticket: string, documentName: string, connection: { readOnly: boolean }) {
     const place = parseDocumentName(documentName);
     if (!place) throw refusal('collaboration-access-denied');
-    const guest = await projectQueue.run(place.boardId, () => guests.admit(socket, ticket, place));
+    const guest = await projectQueue.run(place.boardId, () => {
+      admittedTo.get(socket)?.add(place.boardId);
+      return guests.admit(socket, ticket, place);
+    });
     if ('code' in guest) throw refusal(guest.reason);
     connection.readOnly = guest.kind === 'view';
     return { guest, place };
@@ -279,6 +287,7 @@ export function openRooms(cloud: Cloud) {
       const guest = isGuest ? 'expected' : null;
       const place = { boardId: '', canvasId: null };
       const seat: Seat = { socket, userId: null, guest, place, sessionId: null, canvases: '' };
+      admittedTo.set(socket, new Set());
       const client = server.handleConnection(
         isGuest ? socketForGuest(socket, (name) => server.documents.get(name)) : socket,
         webRequest,
@@ -291,6 +300,7 @@ export function openRooms(cloud: Cloud) {
       });
       socket.on('close', (code, reason) => {
         guests.leave(socket);
+        admittedTo.delete(socket);
         client.handleClose({ code, reason: reason.toString() });
       });
       socket.on('error', () => {}); // the client disconnected
@@ -373,7 +383,8 @@ export function openRooms(cloud: Cloud) {
      */
     whileEmpty<Answer>(boardId: string, work: () => Promise<Answer>): Promise<Answer> {
       return projectQueue.run(boardId, async () => {
-        for (const { socket } of documentsOf(boardId).flatMap(seatsOf)) socket.terminate();
+        // Also disconnect people whose document is still loading. They would otherwise edit with their old rights.
+        for (const [socket, projects] of admittedTo) if (projects.has(boardId)) socket.terminate();
         await waitUntilClosed(() => documentsOf(boardId).length === 0);
         await flush(boardId);
         return work();

@@ -1,0 +1,58 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { HocuspocusProvider, HocuspocusProviderWebsocket } from '@hocuspocus/provider';
+import { expect, test, vi } from 'vitest';
+import type { Cloud } from '../../contract.ts';
+import { startTestCloud } from '../testCloud.ts';
+import { openRooms } from './rooms.ts';
+
+const BOARD = 'board_house';
+
+test('disconnects a person whose board is still loading when the project becomes private', async () => {
+  const { cloud, signUp, stop } = await startTestCloud();
+  const { id: token } = await signUp('owner@example.com');
+  const { sql } = cloud.database;
+  await sql(
+    `insert into projects_v2 (id, user_id, org_id, scope_type, name) values ('personal_x', $1, null, 'personal', 'x')`,
+    [token],
+  );
+  await sql(`insert into board_folders (id, project_id, name) values ('proj_1', 'personal_x', 'x')`);
+  await sql(
+    `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name)
+     values ($1, $2, 'proj_1', 'proj_1', 'personal_x', 'House')`,
+    [BOARD, token],
+  );
+  await sql(`insert into board_canvases (id, board_id, name, position) values ('cv_lobby', $1, 'Lobby', 0)`, [BOARD]);
+  await sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
+
+  const loading = Promise.withResolvers<void>();
+  const isPrivate = Promise.withResolvers<void>();
+  const slowSql: Cloud['database']['sql'] = async (query, parameters) => {
+    if (query.includes('read_collaboration_receipt')) {
+      loading.resolve();
+      await isPrivate.promise;
+    }
+    return sql(query, parameters);
+  };
+  const rooms = openRooms({ ...cloud, database: { ...cloud.database, sql: slowSql } });
+  const server = createServer().on('upgrade', rooms.accept);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const websocketProvider = new HocuspocusProviderWebsocket({ url });
+  const [onSynced, onAuthenticationFailed] = [vi.fn(), vi.fn()];
+  const name = `board:${BOARD}:canvas:cv_lobby`;
+  const provider = new HocuspocusProvider({ name, token, websocketProvider, onSynced, onAuthenticationFailed });
+  provider.attach();
+
+  await loading.promise;
+  await rooms.whileEmpty(BOARD, () => sql(`select internal.write_sharing_mode($1, 'private')`, [BOARD]));
+  isPrivate.resolve();
+  await vi.waitFor(() => expect(onAuthenticationFailed).toHaveBeenCalled(), 10_000);
+  expect(onSynced).not.toHaveBeenCalled();
+
+  provider.destroy();
+  websocketProvider.destroy();
+  await rooms.close();
+  server.close();
+  await stop();
+});
