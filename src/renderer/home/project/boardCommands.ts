@@ -67,21 +67,24 @@ export async function trashBoard(boardId: string, canvasId: string): Promise<voi
 export async function keepAsNewProject(session: BoardSession): Promise<void> {
   const { boardId, canvasId, saving, board } = session;
   const place = findBoard(projects.store.getState().projects, boardId);
-  // Further edits would be missing in both versions.
-  board.freeze();
   await attempt(async () => {
-    const id = await projectActions.createProject({
-      name: i18n.t('project:conflict.copyName', { name: session.projectName() }),
-      folderId: place?.project.id ?? null,
-      content: board.store.getState().content,
-      recoveryCopy: true,
-      open: true,
-    });
-    if (saving.getState().status === 'newer-elsewhere') await session.resolveConflict('theirs');
-    else await projectActions.removeLocalCopy(boardId, canvasId);
-    openPage('board', { id });
+    // Further edits would be missing in both versions. Freeze here, because the user may edit before trying again.
+    board.freeze();
+    try {
+      const id = await projectActions.createProject({
+        name: i18n.t('project:conflict.copyName', { name: session.projectName() }),
+        folderId: place?.project.id ?? null,
+        content: board.store.getState().content,
+        recoveryCopy: true,
+        open: true,
+      });
+      if (saving.getState().status === 'newer-elsewhere') await session.resolveConflict('theirs');
+      else await projectActions.removeLocalCopy(boardId, canvasId);
+      openPage('board', { id });
+    } finally {
+      board.thaw();
+    }
   });
-  board.thaw();
 }
 
 /** Deletes the local copy of a project, or of one of its boards, that no longer exists on the server. */
