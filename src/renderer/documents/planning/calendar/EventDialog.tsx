@@ -20,7 +20,8 @@ export function EventDialog({ form: given, isNew, onSave, onDelete, onClose }: E
   const { t } = useTranslation('canvas');
   const [form, setForm] = useState(given);
   const change = (part: Partial<CalendarEventForm>) => setForm((current) => ({ ...current, ...part }));
-  const save = () => onSave(form);
+  // Without this, the event would get an English title in every language.
+  const save = () => onSave({ ...form, title: form.title.trim() || t('planning.untitled') });
   return (
     <EntryDialog
       title={t(isNew ? 'planning.addEvent' : 'planning.editEvent')}
