@@ -4,6 +4,7 @@ import { pause } from '../../../../shared/async/pause.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
 import { listDeletedSlides } from '../list/slideCommands.ts';
+import { waitForClosingSlides } from '../session/closingSlides.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
 /**
@@ -40,6 +41,7 @@ export function refreshSlideRows(boardId: string): void {
 }
 
 export async function loadSlideRows(boardId: string): Promise<void> {
+  await waitForClosingSlides();
   const request = { documentSpace: drawingSpaceOf(boardId), boardId };
   const { documents } = await callDrawings('drawing-document:list-summaries', request);
   slideRows.setState(({ rowsByBoard }) => ({ rowsByBoard: { ...rowsByBoard, [boardId]: documents } }));

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { waitForClosingSlides } from './closingSlides.ts';
 import { createSlideSession } from './slideSession.ts';
 
 type Ask = Parameters<typeof createSlideSession>[1]['ask'];
@@ -76,6 +77,15 @@ test('saves a change after a short delay, and before another page is opened', as
   session.changed();
   await session.openPage('page_1');
   expect(stored.overlayJson).toEqual({ objects: ['first', 'wall', 'door'] });
+});
+
+test('lets lists wait until the slides that the user has left are saved', async () => {
+  const { session, stored, drawn } = await openSession();
+  drawn.objects.push('wall');
+  session.changed();
+  void session.close();
+  await waitForClosingSlides();
+  expect(stored.overlayJson).toEqual({ objects: ['first', 'wall'] });
 });
 
 test('does not save the content of the previous page to a page that is still loading', async () => {

@@ -10,6 +10,7 @@ import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/dra
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { noteClosingSlides } from './closingSlides.ts';
 import { callDrawings } from './drawingCalls.ts';
 import { CLOSED_SLIDES, type PageSource, type SlideState } from './slideState.ts';
 
@@ -398,7 +399,9 @@ export function createSlideSession(
     /** Returns whether everything is saved. */
     async close(): Promise<boolean> {
       previewSoon.cancel();
-      const isSaved = await flush({ withPreview: true });
+      const saved = flush({ withPreview: true });
+      noteClosingSlides(saved);
+      const isSaved = await saved;
       await ask('drawing-document:release-edit', { ...place, editToken }).catch(() => {
         // The main process releases the edit access when the window closes.
       });
