@@ -98,6 +98,19 @@ test('keeps a paused upload paused after a restart', async () => {
   await uploadUntil(next, 'registered');
 });
 
+test('resumes an upload although its paused attempt has not ended yet', async () => {
+  const { path } = await makeFile('house.skp', 100);
+  const library = start();
+  remote.hooks.onPart = () => new Promise(() => {});
+  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  await uploadUntil(library, 'uploading');
+  remote.hooks.onPart = undefined;
+  const pausing = library.action(scope(), id, 'pause');
+  await library.action(scope(), id, 'resume');
+  await pausing;
+  await uploadUntil(library, 'registered');
+});
+
 test('cancels a transfer when the answer to its admission was lost', async () => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();

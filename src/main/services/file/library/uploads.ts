@@ -264,7 +264,9 @@ export function createUploads({
         pause(task);
         return save(task);
       } else {
-        if (action !== 'resume' || task.stop || task.queued || record.terminal) {
+        // A paused attempt may still be waiting for its last request. The next one starts after it.
+        const isRunning = task.stop?.signal.aborted === false;
+        if (action !== 'resume' || isRunning || task.queued || record.terminal) {
           throw codedError('file_library_action_invalid');
         }
         if (path) await replaceSource(task, path);
