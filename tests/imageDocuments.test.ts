@@ -199,6 +199,13 @@ test('keeps both versions when two computers edit the same base', async () => {
   expect(canvas?.nodes_json.filter(({ data }) => data.imageDocRef)).toHaveLength(2);
 });
 
+test('saves a document again that was deleted on the server', async () => {
+  await cloud.sql('delete from api.image_documents');
+  await paint(page, [0.3, 0.1], [0.4, 0.1]);
+  await save(page);
+  expect(await cloud.sql('select id from api.image_documents')).toHaveLength(1);
+});
+
 test('stores a document on a team board for the team', async () => {
   const account = { expectedUserId: userId, expectedAccountScope: { userId, generation: 1 } };
   const requestId = () => crypto.randomUUID();

@@ -224,6 +224,8 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
     try {
       return await saveDocument({ ...parts, baseSaveId: base });
     } catch (error) {
+      // The document was deleted with its project, but the user continues with the working copy.
+      if (codeOf(error) === 'image_doc_not_found' && base !== null) return saveDocument({ ...parts, baseSaveId: null });
       const current = textOf(recordOf(recordOf(error).details).saveId);
       if (codeOf(error) !== 'image_doc_save_conflict' || !attempts.includes(current)) throw error;
       return saveDocument({ ...parts, baseSaveId: current });
