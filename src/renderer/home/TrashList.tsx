@@ -47,8 +47,12 @@ function TrashOf({ organizationId, choice }: { organizationId: string | null; ch
 
   async function run(task: () => Promise<unknown>): Promise<void> {
     setBusy(true);
-    await change(task);
-    await reload();
+    // Reload within the change: after a failure, the user may try it again from the notice.
+    const isDone = await change(async () => {
+      await task();
+      await reload();
+    });
+    if (!isDone) await reload();
     setBusy(false);
   }
 
