@@ -44,7 +44,7 @@ export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
       }
     >
       {team ? (
-        <TeamHistoryList {...choice} canvas={canvas} organizationId={team.organizationId} />
+        <TeamHistoryList key={team.organizationId} {...choice} canvas={canvas} organizationId={team.organizationId} />
       ) : (
         <HistoryList {...choice} />
       )}

@@ -148,7 +148,7 @@ const ToolHistory = memo(function ToolHistory({ tool, board, selectedId, onPicke
   const team = board && teamScopeOf(board.boardId);
   // Results for a team board are in the history of the team.
   return team ? (
-    <TeamHistoryList {...choice} canvas={board} organizationId={team.organizationId} />
+    <TeamHistoryList key={team.organizationId} {...choice} canvas={board} organizationId={team.organizationId} />
   ) : (
     <HistoryList {...choice} />
   );
