@@ -40,17 +40,7 @@ export function SubmissionDialog({ historyId, onClose }: SubmissionDialogProps) 
     return answer.eligibility;
   });
   if (offer.status === 'ready' && offer.value.eligible) {
-    const { value } = offer;
-    // Users must only publish what they have seen, so a changed result is shown again.
-    return (
-      <SubmissionForm
-        key={value.expectedSnapshotHash}
-        historyId={historyId}
-        offer={value}
-        onClose={onClose}
-        refresh={retry}
-      />
-    );
+    return <SubmissionForm historyId={historyId} offer={offer.value} onClose={onClose} refresh={retry} />;
   }
   const reason = offer.status === 'ready' ? (offer.value.reason ?? 'gallery_disabled') : null;
   return (
@@ -89,14 +79,16 @@ function SubmissionForm({ historyId, offer, onClose, refresh }: SubmissionFormPr
   const [description, setDescription] = useState('');
   const [authorDisplay, setAuthorDisplay] = useState<GalleryAuthorDisplay>(nickname ? 'nickname' : 'anonymous');
   const [showEngineSize, setShowEngineSize] = useState(true);
-  const [consentAccepted, setConsent] = useState(false);
+  // Users must only publish what they have seen, so the consent ends when the result has changed.
+  const [acceptedHash, setAcceptedHash] = useState<string | null>(null);
+  const consentAccepted = acceptedHash !== null && acceptedHash === offer.expectedSnapshotHash;
   const [isSending, setSending] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   // The key stays the same for all attempts, so that a retry after a lost answer doesn't publish the result twice.
   const idempotencyKey = useRef(crypto.randomUUID());
 
   const tooLong = (text: string, most: number) =>
-    [...text.trim()].length > most ? t('submit.tooLong', { count: most }) : null;
+    [...text.normalize('NFC').trim()].length > most ? t('submit.tooLong', { count: most }) : null;
   const titleError = tooLong(title, GALLERY_TITLE_MAX_CODE_POINTS);
   const descriptionError = tooLong(description, GALLERY_DESCRIPTION_MAX_CODE_POINTS);
 
@@ -151,7 +143,7 @@ function SubmissionForm({ historyId, offer, onClose, refresh }: SubmissionFormPr
             const path = offer.preview?.[role];
             return path ? (
               <figure key={role}>
-                <GalleryPicture path={path} />
+                <GalleryPicture key={path} path={path} />
                 <figcaption>{t(role)}</figcaption>
               </figure>
             ) : null;
@@ -195,7 +187,7 @@ function SubmissionForm({ historyId, offer, onClose, refresh }: SubmissionFormPr
           <Checkbox
             label={t('submit.consent')}
             checked={consentAccepted}
-            onChange={(event) => setConsent(event.currentTarget.checked)}
+            onChange={(event) => setAcceptedHash(event.currentTarget.checked ? offer.expectedSnapshotHash : null)}
           />
           <p className={styles.hint}>{t('submit.review')}</p>
           <FormFailure text={failure} />
