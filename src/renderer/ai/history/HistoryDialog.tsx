@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight, CircleAlert, Copy, Download, Star, Trash2 } from 'lucide-react';
-import { lazy, type ReactNode, Suspense, useEffect, useState } from 'react';
+import { lazy, type ReactNode, type RefObject, Suspense, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatImageEngineLabel } from '../../../shared/ai/generationOptionLabelPolicy.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -42,10 +42,11 @@ export function HistoryDialog(props: HistoryDialogProps) {
   const { entry, isFavorite, onFavorite, onRemove, onShare, onClose, previous, next } = props;
   const { t } = useTranslation(['history', 'common']);
   const canReopen = toolOfEntry(entry)?.page !== undefined;
-  useArrowKeys({ ArrowLeft: previous, ArrowRight: next });
+  const content = useRef<HTMLDivElement>(null);
+  useArrowKeys(content, { ArrowLeft: previous, ArrowRight: next });
   return (
     <Dialog open onClose={onClose} title={nameOfEntry(entry)} width={1080}>
-      <div className={styles.detail}>
+      <div className={styles.detail} ref={content}>
         <div className={styles.stage}>
           <Result key={entry.id} entry={entry} />
         </div>
@@ -84,13 +85,21 @@ export function HistoryDialog(props: HistoryDialogProps) {
   );
 }
 
-/** The arrow keys are ignored while the user moves the divider of the comparison or the camera of a 3D model. */
-function useArrowKeys(steps: Readonly<Record<string, (() => void) | null>>): void {
+/**
+ * The arrow keys are ignored while the user moves the divider of the comparison or the camera of a 3D model, and while
+ * another dialog is open on top, because they move the caret in its text fields.
+ */
+function useArrowKeys(
+  content: RefObject<HTMLElement | null>,
+  steps: Readonly<Record<string, (() => void) | null>>,
+): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       const step = steps[event.key];
-      const isBusy = event.target instanceof Element && event.target.closest('[role=slider], canvas, input, video');
-      if (!step || event.defaultPrevented || isBusy) return;
+      const target = event.target instanceof Element ? event.target : null;
+      const isBusy = target?.closest('[role=slider], canvas, input, video');
+      const dialog = target?.closest('[role=dialog]');
+      if (!step || event.defaultPrevented || isBusy || (dialog && !dialog.contains(content.current))) return;
       event.preventDefault();
       step();
     };
