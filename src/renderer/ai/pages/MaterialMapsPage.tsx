@@ -7,6 +7,7 @@ import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { addToast, Message, Skeleton } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
+import { keepBoardOpen } from '../kit/page/useResultBoard.ts';
 import { useTool } from '../kit/page/useTool.ts';
 import { addMapsToBoard, generatePbrMaps, type MaterialMaps, saveMap } from '../textures/materialMaps.ts';
 import { PBR_KINDS, PBR_LABELS } from '../textures/pbrMaps.ts';
@@ -26,7 +27,8 @@ export default function MaterialMapsPage({ params }: PageProps) {
     setAdding(true);
     try {
       const nodeId = source.boardId === boardId ? source.nodeId : null;
-      await addMapsToBoard(board.session.board, maps, { assetId: source.assetId, nodeId });
+      const { board: target } = board.session;
+      await keepBoardOpen(boardId, () => addMapsToBoard(target, maps, { assetId: source.assetId, nodeId }));
       const actions = boardId
         ? [{ label: t('activity:openBoard'), onClick: () => openPage('board', { id: boardId }) }]
         : [];

@@ -13,6 +13,7 @@ import { discardPicture, savePicture } from '../../run/storePicture.ts';
 import { aiToolOf } from '../../tools/registry.ts';
 import { type SourcePicture, sourceFor } from '../source/sourcePicture.ts';
 import { showToolResult } from './toolState.ts';
+import { keepBoardOpen } from './useResultBoard.ts';
 import type { ToolSession } from './useTool.ts';
 
 export interface MadePicture extends Size {
@@ -29,8 +30,9 @@ export async function saveResult(
   if (!source) return;
   const board = session.board.session?.viewOnly ? null : (session.board.session?.board ?? null);
   try {
-    const assetId = await storeResult({ tool: tool.id, source, settings, make, board });
-    const shown = { kind: 'made', assetId, boardId: board?.boardId ?? null, source } as const;
+    const boardId = board?.boardId ?? null;
+    const assetId = await keepBoardOpen(boardId, () => storeResult({ tool: tool.id, source, settings, make, board }));
+    const shown = { kind: 'made', assetId, boardId, source } as const;
     showToolResult(tool.id, session.settings, { settings, shown });
   } catch (error) {
     console.warn('[ai] a result could not be saved:', messageOf(error));

@@ -23,6 +23,19 @@ function hold(boardId: string): () => void {
   };
 }
 
+/**
+ * Keeps the board open until the work has finished, also if the user leaves the page. Otherwise its result is lost when
+ * the board is opened again in the meantime.
+ */
+export async function keepBoardOpen<Result>(boardId: string | null, work: () => Promise<Result>): Promise<Result> {
+  const release = boardId ? hold(boardId) : null;
+  try {
+    return await work();
+  } finally {
+    release?.();
+  }
+}
+
 /** Keeps a board open for a tool page that adds results to it or uses its pictures. */
 export function useResultBoard(boardId: string | null): ResultBoard {
   const [opened, setOpened] = useState<{ boardId: string; session: BoardSession | null } | null>(null);

@@ -16,7 +16,7 @@ import { assetsOfBoard } from '../source/sourceAssets.ts';
 import { failureOfSource, SOURCE_FAILURES, sourceFor } from '../source/sourcePicture.ts';
 import { type LoadedPicture, usePicture } from '../viewer/usePicture.ts';
 import { changeToolState, showToolResult, type ToolState, useToolState } from './toolState.ts';
-import { type ResultBoard, useResultBoard } from './useResultBoard.ts';
+import { keepBoardOpen, type ResultBoard, useResultBoard } from './useResultBoard.ts';
 
 /** The state and the actions of a tool page. */
 export interface ToolSession extends ToolState {
@@ -100,7 +100,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
     async run(settings, { size } = {}) {
       setStarting(true);
       try {
-        await start(settings, size);
+        await keepBoardOpen(boardId, () => start(settings, size));
       } catch (error) {
         console.warn('[ai] a run could not be started:', messageOf(error));
         addToast({ type: 'error', message: textOf(SOURCE_FAILURES[failureOfSource(error)]) });
@@ -110,7 +110,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
     async whileStarting(start) {
       setStarting(true);
       try {
-        return await start();
+        return await keepBoardOpen(boardId, start);
       } finally {
         setStarting(false);
       }
