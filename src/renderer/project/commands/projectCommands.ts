@@ -3,6 +3,7 @@
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
+import { cutText } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
@@ -71,11 +72,14 @@ export async function moveProjectToNewFolder(boardId: string, name: string): Pro
   );
 }
 
+/** Leaves room for the word "copy": the name of a team project has at most 120 characters. */
+const MOST_COPIED_CHARACTERS = 110;
+
 export async function copyProject(boardId: string, name: string): Promise<void> {
   const toast = addToast({ message: i18n.t('common:boardList.copying'), duration: 0, replaceKey: `copy-${boardId}` });
   const requestId = crypto.randomUUID();
   await change(async () => {
-    const title = i18n.t('common:boardList.copyName', { name });
+    const title = i18n.t('common:boardList.copyName', { name: cutText(name, MOST_COPIED_CHARACTERS) });
     const { isWhole } = await projectActions.copyProject(boardId, title, requestId);
     if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied') });
     else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0 });
