@@ -15,8 +15,10 @@ export function useStoredMask(
   const id = `${restoreId} ${maskAssetId}`;
   const isUntouched = shapes.length === 0;
   useEffect(() => {
-    if (!maskAssetId || !isUntouched || restored.current === id) return;
+    if (!maskAssetId || restored.current === id) return;
     restored.current = id;
+    // This is the selection of the run that has just started. It must not return when the user undoes it.
+    if (!isUntouched) return;
     restoreMask(assetsOfBoard(boardId), maskAssetId).then(draw, (error) =>
       console.warn('[ai] the selection of an earlier run is missing:', messageOf(error)),
     );
