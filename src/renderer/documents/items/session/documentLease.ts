@@ -92,9 +92,9 @@ export function createDocumentLease<Content>({
     },
 
     /** Returns whether somebody else has the lease, or null if the server did not answer. */
-    async lookForHolder(doc: OpenDocument<Content>): Promise<boolean | null> {
+    async lookForHolder(doc: OpenDocument<Content>): Promise<boolean | 'deleted' | null> {
       const status = await kind.readLease(doc.id);
-      if (!status.success) return null;
+      if (!status.success) return kind.errors.final.includes(status.error) ? 'deleted' : null;
       if (doc.holdsLease || doc.takingLease) return false;
       const isLeftover = status.locked && status.heldByCurrentUser && (await leases.releaseLeftover(doc.id));
       const locked = status.locked && !isLeftover;

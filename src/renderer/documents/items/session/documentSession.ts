@@ -141,7 +141,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     if (open !== doc || isLocked === null) return;
     if (hasUnsentChanges(doc)) {
       if (!isLocked && doc.conflict === kind.errors.locked) void save(doc);
-    } else if (await kind.hasNewerRevision(doc.id, doc.revision)) await load(doc);
+    } else if (isLocked === 'deleted' || (await kind.hasNewerRevision(doc.id, doc.revision))) await load(doc);
   }
 
   let checkedAt = 0;

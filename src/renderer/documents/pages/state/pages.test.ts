@@ -31,6 +31,7 @@ function createServer() {
     isOffline: false,
     isStorageFull: false,
     isForbidden: false,
+    isDeleted: false,
     delayMs: 0,
     /** How long the content of a page is on its way. */
     readMs: 0,
@@ -39,6 +40,7 @@ function createServer() {
   function answer(channel: string, sent: Record<string, unknown>, me: string): object {
     const locked = server.holder !== null && server.holder !== me;
     const profile = { displayName: server.holder, email: null, avatarDataUrl: null };
+    if (server.isDeleted) return { success: false, error: 'page_not_found' };
     if (channel === 'pages:get') return { success: true, page: structuredClone(page) };
     if (channel === 'pages:list') return { success: true, pages: [structuredClone(page)] };
     // The server doesn't know which window asks, so it also reports the user's own lease as a lock.
@@ -133,6 +135,15 @@ test('keeps an edit that was saved while an older version was still being read',
   detail.change(() => text('two'));
   await vi.advanceTimersByTimeAsync(1_000);
   expect([server.page.content, state().contentSaveStatus]).toEqual([text('two'), 'saved']);
+});
+
+test('tells a reader that somebody else has deleted the page', async () => {
+  const server = createServer();
+  const { detail, state } = server.openWindow('a1');
+  await detail.openPage('p');
+  server.isDeleted = true;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(state().detailError).toBe('page_not_found');
 });
 
 test('can edit at once after the window was reloaded', async () => {
