@@ -1,10 +1,14 @@
 import { expect, it, vi } from 'vitest';
+import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
+import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { createProject } from '../../project/commands/projectCommands.ts';
 import { projectActions } from '../../project/index.ts';
-import { createBoard } from './boardCommands.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { createBoard, keepAsNewProject } from './boardCommands.ts';
 
-const opened = vi.hoisted(() => vi.fn());
-vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => opened }));
+const { opened, showChangeFailure } = vi.hoisted(() => ({ opened: vi.fn(), showChangeFailure: vi.fn() }));
+vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => opened, openPage: opened }));
+vi.mock('../../project/commands/changeFailure.ts', () => ({ showChangeFailure }));
 
 it.each([
   ['project', 'createProject', () => createProject('folder')],
@@ -17,4 +21,22 @@ it.each([
   expect([create.mock.calls.length, opened.mock.calls.length]).toEqual([1, 1]);
   await click();
   expect(create).toHaveBeenCalledTimes(2);
+});
+
+it('blocks edits while a conflict is saved as a new project, also at the second try', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body: {} }) });
+  const isEditable = () => board.store.getState().editable;
+  const during: boolean[] = [];
+  vi.spyOn(projectActions, 'createProject').mockImplementation(async () => {
+    if (during.push(isEditable()) === 1) throw new Error('fetch failed');
+    return 'copy';
+  });
+  const resolveConflict = vi.fn(async () => {});
+  const saving = { getState: () => ({ status: 'newer-elsewhere' }) };
+  const session = { boardId: 'board', canvasId: 'canvas', board, saving, resolveConflict, projectName: () => 'House' };
+  await keepAsNewProject(session as unknown as BoardSession);
+  expect([isEditable(), resolveConflict.mock.calls.length]).toEqual([true, 0]);
+  await showChangeFailure.mock.lastCall?.[2].retry();
+  expect([during, isEditable(), resolveConflict.mock.calls.length]).toEqual([[false, false], true, 1]);
 });
