@@ -121,6 +121,8 @@ export function useHistoryList(choice: HistoryChoice) {
   /** The number of the latest request. Answers to older requests are ignored. */
   const question = useRef(0);
   const lastPage = useRef(0);
+  /** The server's lists may still contain these entries, because the next page is requested while they are deleted. */
+  const removedIds = useRef(new Set<string>());
 
   const read = useCallback(
     async (page: number): Promise<void> => {
@@ -135,12 +137,13 @@ export function useHistoryList(choice: HistoryChoice) {
         const hasMore = ids ? ids.length > (page + 1) * IDS_PER_PAGE : answer.hasMore;
         // Without the server's answer, an empty list does not mean that nothing was generated.
         if (page === 0 && !answer.entries.length && answer.source !== 'remote') throw codedError(answer.source);
+        const listed = answer.entries.filter(({ id }) => !removedIds.current.has(id));
         next = (before) => {
-          const [first, second] = page === 0 ? [answer.entries, before.entries] : [before.entries, answer.entries];
+          const [first, second] = page === 0 ? [listed, before.entries] : [before.entries, listed];
           const known = new Set(first.map(({ id }) => id));
           const entries = [...first, ...second.filter(({ id }) => !known.has(id))];
           // New entries are added in front of the ones that are already loaded.
-          const isLast = page > 0 || entries.length === answer.entries.length;
+          const isLast = page > 0 || entries.length === listed.length;
           const isOffline = answer.source !== 'remote';
           return { status: 'ready', entries, hasMore: isLast ? hasMore : before.hasMore, isOffline };
         };
@@ -179,10 +182,13 @@ export function useHistoryList(choice: HistoryChoice) {
     /** Removes the entries from the list at once, and restores them if the server fails to delete them. */
     async remove(removed: readonly HistoryEntry[]): Promise<boolean> {
       const keys = removed.map(({ id }) => id);
+      for (const id of keys) removedIds.current.add(id);
       setState((before) => ({ ...before, entries: before.entries.filter(({ id }) => !keys.includes(id)) }));
       const answer = await invokeMain('history:delete-bulk', { keys }).catch(() => null);
-      if (!answer?.success) void read(0);
-      return answer?.success === true;
+      if (answer?.success) return true;
+      for (const id of keys) removedIds.current.delete(id);
+      void read(0);
+      return false;
     },
   };
 }
