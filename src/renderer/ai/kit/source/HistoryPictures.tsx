@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { accountAssets } from '../../../project/pictures/accountAssets.ts';
 import { Button, ListState, Message, SkeletonTiles } from '../../../ui/index.ts';
 import { nameOfEntry, useHistoryList, useMoreWhileEmpty } from '../../history/historyList.ts';
+import { isModelEntry, isVideoEntry } from '../../history/saveEntries.ts';
 import { PictureGrid, Thumbnail } from './PictureGrid.tsx';
 import type { SourcePicture } from './sourcePicture.ts';
 
@@ -10,8 +11,8 @@ export function HistoryPictures({ onPick }: { onPick: (picture: SourcePicture) =
   const { t } = useTranslation('aiTools');
   const list = useHistoryList({});
   const pictures = list.entries.flatMap((entry) => {
-    const { id, resultAssetId: assetId, resultMime } = entry;
-    if (!assetId || (resultMime && !resultMime.startsWith('image/'))) return [];
+    const { id, resultAssetId: assetId } = entry;
+    if (!assetId || isModelEntry(entry) || isVideoEntry(entry)) return [];
     const name = nameOfEntry(entry);
     const pick = () => onPick({ assetId, name, boardId: null, nodeId: null });
     return [{ key: id, name, picture: <Thumbnail assets={accountAssets} assetId={assetId} />, pick }];
