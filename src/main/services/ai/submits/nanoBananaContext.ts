@@ -1,6 +1,7 @@
 /** Converts a text-to-image request for "nano-banana-2" to an image edit, because this model runs in that pipeline. */
 import { PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
 import { firstPresent, isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { cutText } from '../../../../shared/records/texts.ts';
 import { type ImageEditContext, type ReferenceImage, readReferenceImage } from '../images/imageEditContext.ts';
 import type { RequestAccount } from './requestAccount.ts';
 import { referencesOf, type TextToImagePayload } from './textToImagePayload.ts';
@@ -95,7 +96,7 @@ function identityOf(value: unknown): string | null {
 }
 
 function cut(value: unknown, length: number): string | null {
-  return textOf(value).slice(0, length) || null;
+  return cutText(textOf(value), length) || null;
 }
 
 function withoutGaps(record: LooseRecord): LooseRecord {
