@@ -195,7 +195,7 @@ export default function HistoryPage() {
         skeleton={
           <SkeletonTiles count={15} height={HISTORY_CARD_SHAPE.height} minWidth={HISTORY_CARD_SHAPE.minWidth} />
         }
-        isEmpty={entries.length === 0}
+        isEmpty={entries.length === 0 && !list.hasMore}
         empty={
           <EmptyState
             reason={!isFiltered ? 'empty' : onlyFavorites && starred.ids.length === 0 ? 'noFavorites' : 'nothingFound'}

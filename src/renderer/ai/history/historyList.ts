@@ -121,7 +121,7 @@ export function useHistoryList(choice: HistoryChoice) {
   /** The number of the latest request. Answers to older requests are ignored. */
   const question = useRef(0);
   const lastPage = useRef(0);
-  /** The server's lists may still contain these entries, because the next page is requested while they are deleted. */
+  /** The entries that are being deleted. The server's lists still contain them. */
   const removedIds = useRef(new Set<string>());
 
   const read = useCallback(
@@ -177,18 +177,24 @@ export function useHistoryList(choice: HistoryChoice) {
   return {
     ...state,
     reload,
-    /** After a deletion, the next page starts with entries that are already loaded. */
-    more: () => void read(ids ? lastPage.current + 1 : Math.floor(state.entries.length / pageSize)),
+    /**
+     * After a deletion, the next page starts with entries that are already loaded. During one, it could contain only
+     * deleted entries, and would be requested again and again.
+     */
+    more() {
+      if (removedIds.current.size > 0) return;
+      void read(ids ? lastPage.current + 1 : Math.floor(state.entries.length / pageSize));
+    },
     /** Removes the entries from the list at once, and restores them if the server fails to delete them. */
     async remove(removed: readonly HistoryEntry[]): Promise<boolean> {
       const keys = removed.map(({ id }) => id);
       for (const id of keys) removedIds.current.add(id);
       setState((before) => ({ ...before, entries: before.entries.filter(({ id }) => !keys.includes(id)) }));
       const answer = await invokeMain('history:delete-bulk', { keys }).catch(() => null);
-      if (answer?.success) return true;
       for (const id of keys) removedIds.current.delete(id);
+      // Also ignores the answers to earlier requests, which may still contain the entries.
       void read(0);
-      return false;
+      return answer?.success === true;
     },
   };
 }

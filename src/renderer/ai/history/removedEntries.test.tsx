@@ -16,7 +16,7 @@ vi.mock('../../bridge/index.ts', () => ({
 }));
 vi.mock('../tools/registry.ts', () => ({ allAiTools: () => [], aiToolOf: () => null, toolOfEntry: () => null }));
 
-const { useHistoryList } = await import('./historyList.ts');
+const { refreshHistoryLists, useHistoryList } = await import('./historyList.ts');
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -28,7 +28,7 @@ function List() {
   return null;
 }
 
-test('hides removed entries that the next page still contains, and shows them again if the deletion fails', async () => {
+test('hides entries while they are deleted, and shows them again if that fails', async () => {
   await act(async () => createRoot(document.body).render(<List />));
   expect(shown()).toEqual(['a', 'b', 'c']);
 
@@ -36,7 +36,7 @@ test('hides removed entries that the next page still contains, and shows them ag
   act(() => {
     removed = list?.remove([{ id: 'b' } as HistoryEntry]);
   });
-  await act(async () => list?.more());
+  await act(async () => refreshHistoryLists());
   expect(shown()).toEqual(['a', 'c']);
 
   await act(async () => {
