@@ -54,7 +54,8 @@ export default function HistoryPage() {
   const [months] = useLoaded(() => invokeMain('history:list-months'));
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
-  const lastSelected = useRef<number | null>(null);
+  /** The id instead of the position, because new results are added in front. */
+  const lastSelectedId = useRef<string | null>(null);
   const [openId, setOpenId] = useState<string | null>(null);
   const [sharing, setSharing] = useState<string | null>(null);
   const [menu, setMenu] = useState<{ id: string; anchor: MenuAnchor } | null>(null);
@@ -68,7 +69,10 @@ export default function HistoryPage() {
   const openEntry = entries[openAt];
   const menuEntry = entries.find(({ id }) => id === menu?.id);
   const isFavorite = ({ id }: HistoryEntry) => starred.ids.includes(id);
-  const clearSelection = () => setSelected(new Set());
+  const clearSelection = () => {
+    lastSelectedId.current = null;
+    setSelected(new Set());
+  };
 
   async function showFavorites(): Promise<void> {
     setShownFavorites(starred.ids);
@@ -90,9 +94,10 @@ export default function HistoryPage() {
   }
 
   function select(position: number, { shiftKey }: Pick<MouseEvent, 'shiftKey'>): void {
-    const from = shiftKey && lastSelected.current !== null ? lastSelected.current : position;
+    const last = shiftKey ? entries.findIndex(({ id }) => id === lastSelectedId.current) : -1;
+    const from = last === -1 ? position : last;
     const range = entries.slice(Math.min(from, position), Math.max(from, position) + 1).map(({ id }) => id);
-    lastSelected.current = position;
+    lastSelectedId.current = entries[position]?.id ?? null;
     setSelected((before) => {
       const next = new Set(before);
       const isAdding = shiftKey || !before.has(entries[position]?.id ?? '');
