@@ -18,6 +18,7 @@ import type { SlideSession } from '../session/slideSession.ts';
 import type { SlideState } from '../session/slideState.ts';
 import { createThumbnails } from '../session/thumbnails.ts';
 import { createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
+import type { CopiedObjects } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
 import { createObjectCommands } from './objectCommands.ts';
@@ -57,6 +58,14 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   noteNumbers(session.store.getState());
   session.store.subscribe(noteNumbers);
   const numberBase = () => highestNumbers.get(session.store.getState().document?.activePageId ?? '') ?? 0;
+  /** Inserts that still load their images. If another page was shown before they end, their objects would be lost. */
+  const inserts = new Set<Promise<unknown>>();
+  function trackInsert(insert: Promise<void>): Promise<void> {
+    const ended = insert.catch(() => {}).then(() => void inserts.delete(ended));
+    inserts.add(ended);
+    return insert;
+  }
+
   const editor = createEditor(surface, {
     ...ports,
     numberBase,
@@ -80,6 +89,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       leaveTextField();
       surface.endTextEditing();
     },
+    waitForInserts: () => Promise.all(inserts),
     content() {
       const { document, isMasterOpen } = session.store.getState();
       const objects = surface.storedObjects();
@@ -136,7 +146,9 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   /**
    * `middle` is the place where the files were dropped. Several images are placed side by side, and undone in one step.
    */
-  async function insertPictures(files: readonly File[], middle = middleOfView()): Promise<void> {
+  const insertPictures = (files: readonly File[], middle = middleOfView()) => trackInsert(placePictures(files, middle));
+
+  async function placePictures(files: readonly File[], middle: XY): Promise<void> {
     const added: FabricObject[] = [];
     try {
       for (const file of files) {
@@ -167,7 +179,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     session,
     surface,
     editor,
-    commands,
+    commands: {
+      ...commands,
+      paste: (copied: CopiedObjects) => trackInsert(commands.paste(copied)),
+      duplicate: () => trackInsert(commands.duplicate()),
+    },
     media,
     thumbnails,
     words: ports.words,

@@ -48,9 +48,11 @@ async function openSession() {
   const drawn = { objects: ['first'] };
   /** The version that the canvas shows. Null if it always shows the current one. */
   const canvas: { version: number | null } = { version: null };
+  const inserts = { running: Promise.resolve() };
   session.connect({
     canvasVersion: () => canvas.version ?? session.store.getState().canvasVersion,
     settle() {},
+    waitForInserts: () => inserts.running,
     preview: () => 'data:',
     content: () => ({
       overlayJson: { objects: [...drawn.objects] },
@@ -59,7 +61,7 @@ async function openSession() {
     }),
   });
   await session.open();
-  return { ...store, session, drawn, canvas };
+  return { ...store, session, drawn, canvas, inserts };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -109,6 +111,21 @@ test('accepts no changes while a page is loading, and stays on the master page i
   reject(codedError('drawing_document_page_not_found'));
   await opened;
   expect(session.store.getState()).toMatchObject({ isMasterOpen: true, isChanging: false });
+});
+
+test('saves images that are still being inserted before another page is opened', async () => {
+  const { session, inserts, drawn, stored } = await openSession();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  inserts.running = promise.then(() => {
+    drawn.objects.push('photo');
+    session.changed();
+  });
+  const opened = session.openPage('page_1');
+  // Each image is stored while the page waits for it.
+  await session.importPicture(new Uint8Array()).catch(() => {});
+  resolve();
+  await opened;
+  expect(stored.overlayJson).toEqual({ objects: ['first', 'photo'] });
 });
 
 test('shows the first page if another user has deleted the open one', async () => {

@@ -238,6 +238,13 @@ export function createSlideSession(
 
   async function flush(options?: { withPreview: boolean }): Promise<boolean> {
     source?.settle();
+    await source?.waitForInserts();
+    return saveOpenPage(options);
+  }
+
+  /** Does not wait for images that are being inserted, because they call this before they are added. */
+  async function saveOpenPage(options?: { withPreview: boolean }): Promise<boolean> {
+    source?.settle();
     saveSoon.cancel();
     await runQueued(() => savePage(options));
     return !isPageDirty;
@@ -383,7 +390,7 @@ export function createSlideSession(
       }).catch(showFailure);
     },
     async importPicture(buffer: Uint8Array): Promise<{ id: string; width: number; height: number }> {
-      await flush();
+      await saveOpenPage();
       return runQueued(async () => {
         const { activePageId: pageId, revision: expectedRevision } = current();
         const request = { ...place, pageId, expectedRevision, buffer };

@@ -16,6 +16,8 @@ export interface PageSource {
   canvasVersion: () => number | null;
   /** Accepts text that is still being edited. */
   settle: () => void;
+  /** Resolves when images and copies that are still being loaded are on the page. */
+  waitForInserts: () => Promise<unknown>;
   content: () => PageContent;
   preview: () => string | null;
 }
