@@ -144,6 +144,12 @@ export function changeLook(
 ): void {
   for (const object of objects) if (!isLocked(object)) changeObject(surface, object, change, words);
   surface.commit();
+  // Pins and measures were replaced. A selection of several objects would still contain the old ones, so that it could
+  // not be moved, deleted or changed again.
+  const own = surface.ownObjects();
+  if (objects.length < 2 || objects.every((object) => own.includes(object))) return;
+  const ids = new Set(objects.map(({ id }) => id));
+  surface.select(own.filter(({ id }) => ids.has(id)));
 }
 
 function changeObject(surface: SlideCanvas, object: FabricObject, change: LookChange, words: MeasureTexts): void {
