@@ -211,12 +211,16 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (!page) return;
     page = { ...page, measure };
     canvas.discardActiveObject();
-    for (const object of ownObjects()) {
-      const scale = object.sornMarkScale ?? markScaleOf(page);
-      const next = redrawnMeasure(object, { measure, scale }, ports.words());
-      if (next) replace(object, next);
-    }
+    for (const object of ownObjects()) redrawMeasure(object);
     commit();
+  }
+
+  /** Updates the label of a measure to the scale of the page. Does nothing for other objects. */
+  function redrawMeasure(object: FabricObject): void {
+    if (!page) return;
+    const look = { measure: page.measure, scale: object.sornMarkScale ?? markScaleOf(page) };
+    const next = redrawnMeasure(object, look, ports.words());
+    if (next) replace(object, next);
   }
 
   function refreshLegend(): void {
@@ -293,6 +297,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     replace,
     select,
     setMeasure,
+    redrawMeasure,
     /** Call it after an object was locked or unlocked. */
     refresh: applyAccess,
     ownObjects,

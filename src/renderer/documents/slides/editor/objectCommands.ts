@@ -63,6 +63,8 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     surface.add(...created);
     // The number is drawn on the mark, so the copy still shows that of the original.
     for (const object of created) if (object.sornReview) redrawReview(surface, object, object.sornReview);
+    // The page that the measures were copied from can have another scale.
+    for (const object of created) surface.redrawMeasure(object);
     const ids = new Set<unknown>(copies.map(({ id }) => id));
     select(surface.ownObjects().filter(({ id }) => ids.has(id)));
     commit();
