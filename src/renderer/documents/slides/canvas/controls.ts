@@ -96,6 +96,6 @@ export function replaceParts(target: Group, next: Group): void {
   // Parts outside of a group have canvas coordinates. The group then adjusts its size to them.
   target.add(...next.removeAll());
   keepSharp(target);
-  target.set({ sornCalloutAnchor: next.sornCalloutAnchor, dirty: true });
+  target.set({ sornCalloutAnchor: next.sornCalloutAnchor, sornMarkColor: next.sornMarkColor, dirty: true });
   target.setCoords();
 }
