@@ -182,6 +182,21 @@ test('does not refill the canvas while it contains changes that could not be sav
   expect(session.store.getState()).toMatchObject({ canvasVersion, isChanging: false });
 });
 
+test('does not load a newer version over changes that could not be saved', async () => {
+  const { session, stored, drawn, calls } = await openSession();
+  const { canvasVersion } = session.store.getState();
+  vi.spyOn(stored, 'pageRevision', 'get').mockImplementation(() => {
+    throw codedError('drawing_document_page_too_large');
+  });
+  drawn.objects.push('mine');
+  session.changed();
+  calls.length = 0;
+  await session.reload();
+  await session.claimAgain();
+  expect(calls).not.toContain('load');
+  expect(session.store.getState()).toMatchObject({ canvasVersion, saveState: 'failed' });
+});
+
 test('allows edits again as soon as the server does', async () => {
   const { session } = await openSession();
   const accessWith = (state: string) => {

@@ -134,13 +134,12 @@ export function createSlideSession(
   }
 
   /**
-   * Loads a newer version from the server. Unsaved changes are saved first. If that causes a conflict, the user has to
-   * decide.
+   * Loads a newer version from the server. Unsaved changes are saved first. If that fails, they stay on the canvas, and
+   * the user has to decide.
    */
   async function reload(): Promise<void> {
     await withoutInput(async () => {
-      await flush();
-      if (get().saveState !== 'conflict') await runQueued(loadAgain).catch(showFailure);
+      if (await flush()) await runQueued(loadAgain).catch(showFailure);
     });
   }
 
@@ -333,7 +332,7 @@ export function createSlideSession(
     },
     async claimAgain(): Promise<void> {
       await readServerStatus();
-      if (await claim().catch(() => false)) await runQueued(loadAgain).catch(showFailure);
+      if (await claim().catch(() => false)) await reload();
     },
     async openPage(pageId: string): Promise<void> {
       await withoutInput(async () => {
