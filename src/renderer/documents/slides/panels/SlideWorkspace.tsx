@@ -95,11 +95,15 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
 
   useEffect(() => {
     if (!workspace || canvasVersion === 0) return;
+    let isLatest = true;
     setBusy(true);
     workspace
       .showPage()
       .catch(fail)
-      .finally(() => setBusy(false));
+      .finally(() => isLatest && setBusy(false));
+    return () => {
+      isLatest = false;
+    };
   }, [workspace, canvasVersion, fail]);
   useShortcuts(workspace);
   useMainEvent('drawing-document:server-status-changed', session.followServer);

@@ -50,7 +50,10 @@ function isElsewhere(target: EventTarget | null): boolean {
 
 /** Returns false for users who may only view the slides, while another user edits them, and while a page is loading. */
 export function canEdit({ surface, session }: Workspace): boolean {
-  return surface.page()?.isReadOnly === false && !session.store.getState().isChanging;
+  const { isChanging, canvasVersion } = session.store.getState();
+  const page = surface.page();
+  // Until the images of the new page are loaded, the canvas shows the previous one.
+  return page?.isReadOnly === false && page.key === canvasVersion && !isChanging;
 }
 
 /** Pastes the content that was copied last: objects of slides, or images and texts from boards and other programs. */

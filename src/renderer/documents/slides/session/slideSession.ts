@@ -342,8 +342,10 @@ export function createSlideSession(
       });
     },
     async openMaster(isOpen: boolean): Promise<void> {
-      if (get().isMasterOpen === isOpen || !(await flush({ withPreview: true }))) return;
-      set({ isMasterOpen: isOpen, canvasVersion: get().canvasVersion + 1 });
+      await withoutInput(async () => {
+        if (get().isMasterOpen === isOpen || !(await flush({ withPreview: true }))) return;
+        set({ isMasterOpen: isOpen, canvasVersion: get().canvasVersion + 1 });
+      });
     },
     /** Changes the title of a page, and which texts of the master page it shows. */
     updatePage(fields: PageFields): Promise<void> {
@@ -380,7 +382,7 @@ export function createSlideSession(
     },
     /** Ends the conflict after somebody else has changed the same page. */
     async settleConflict(keep: 'mine' | 'theirs'): Promise<void> {
-      if (keep === 'theirs') return runQueued(loadAgain).catch(showFailure);
+      if (keep === 'theirs') return withoutInput(() => runQueued(loadAgain)).catch(showFailure);
       await runQueued(async () => {
         const { document } = await ask('drawing-document:load', { ...place, pageId: current().activePageId });
         set({ document, saveState: 'unsaved' });
