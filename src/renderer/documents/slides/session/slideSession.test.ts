@@ -182,6 +182,18 @@ test('does not refill the canvas while it contains changes that could not be sav
   expect(session.store.getState()).toMatchObject({ canvasVersion, isChanging: false });
 });
 
+test('opens slides with their last changes although they are still being saved', async () => {
+  const { session, stored, drawn, calls, ask } = await openSession();
+  drawn.objects.push('last');
+  session.changed();
+  calls.length = 0;
+  void session.close();
+  const again = createSlideSession({ documentSpace: { kind: 'personal' }, id: 'drawing_1' }, { isReadOnly: true, ask });
+  await again.open();
+  expect(stored.overlayJson).toEqual({ objects: ['first', 'last'] });
+  expect(calls.indexOf('save-page')).toBeLessThan(calls.indexOf('load'));
+});
+
 test('does not load a newer version over changes that could not be saved', async () => {
   const { session, stored, drawn, calls } = await openSession();
   const { canvasVersion } = session.store.getState();

@@ -10,7 +10,7 @@ import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/dra
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
-import { noteClosingSlides } from './closingSlides.ts';
+import { noteClosingSlides, waitForClosingSlides } from './closingSlides.ts';
 import { callDrawings } from './drawingCalls.ts';
 import { CLOSED_SLIDES, type PageSource, type SlideState } from './slideState.ts';
 
@@ -87,6 +87,8 @@ export function createSlideSession(
     set({ status: 'loading' });
     try {
       await claim();
+      // If the user opens the same slides again at once, their last changes are still being saved.
+      await waitForClosingSlides(place.id);
       await runQueued(() => load(pageId));
       void readServerStatus();
       if (isPreviewOld && get().access === 'editing') previewSoon.schedule();
@@ -203,6 +205,7 @@ export function createSlideSession(
       if (!isPageDirty) set({ saveState: 'saved', error: null });
     } catch (error) {
       isPageDirty = true;
+      if (sendsPreview) isPreviewOld = true;
       showFailure(error);
     }
   }
@@ -408,7 +411,7 @@ export function createSlideSession(
     async close(): Promise<boolean> {
       previewSoon.cancel();
       const saved = flush({ withPreview: true });
-      noteClosingSlides(saved);
+      noteClosingSlides(place.id, saved);
       const isSaved = await saved;
       await ask('drawing-document:release-edit', { ...place, editToken }).catch(() => {
         // The main process releases the edit access when the window closes.
