@@ -1,5 +1,5 @@
 /** The properties that the panel shows for the selected objects, and the functions that change them. */
-import { type FabricObject, FabricText, Group, IText } from 'fabric';
+import { Color, type FabricObject, FabricText, Group, IText } from 'fabric';
 import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { ReviewMark } from '../canvas/markupObject.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
@@ -7,7 +7,7 @@ import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import { isLineObject, redrawLine } from '../objects/lines.ts';
 import { type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
 import { createPin } from '../objects/reviewMarks.ts';
-import { type DashStyle, dashArrayOf, dashStyleOf } from '../objects/style.ts';
+import { type DashStyle, dashArrayOf, dashStyleOf, withAlpha } from '../objects/style.ts';
 
 export interface TextLook {
   fontFamily: string;
@@ -173,6 +173,9 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
     if (color && object.stroke) object.set({ stroke: color });
     if ((color || filled !== undefined) && object.sornTool === 'shape') {
       object.set({ fill: isFilled ? (color ?? object.stroke ?? '#000000') : 'transparent' });
+    }
+    if (color && object.sornTool === 'region') {
+      object.set({ fill: withAlpha(color, new Color(String(object.fill)).getAlpha()) });
     }
     if (object.stroke) object.set({ strokeWidth: width, strokeDashArray: dashArrayOf(style, width) });
     if (isLineObject(object)) redrawLine(object);
