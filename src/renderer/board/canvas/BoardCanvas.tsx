@@ -71,6 +71,8 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     const focused = document.activeElement;
     if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) takeFocus(element);
     return () => {
+      // End editing, so that a text that was left empty is deleted. It would stay on the board as an invisible node.
+      canvas.editText(null);
       canvas.state.setState({ isShown: false });
       for (const release of releases) release();
       canvas.viewport.attach(null);
