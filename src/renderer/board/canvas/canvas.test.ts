@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { LiveDragState } from '../../../shared/board/geometry/liveDrags.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
+import { normalizeTable } from '../../../shared/board/table/tableModel.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { beginMove } from '../gestures/moveGesture.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
@@ -15,7 +16,8 @@ function open() {
   const publishDrag = vi.fn<(drag: LiveDragState | null) => void>();
   const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [note] } });
   const board = createOpenBoard({ boardId: 'board', backEnd });
-  return { canvas: createCanvas({ board, assets: createMemoryAssets(), features: [], publishDrag }), publishDrag };
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [], publishDrag });
+  return { canvas, backEnd, publishDrag };
 }
 
 test.each([
@@ -66,4 +68,19 @@ test('sends keys to table cells only while the table exists and is the only sele
   expect(cellsAfter(() => canvas.select({ nodes: [table.id] }))).not.toBeNull();
   expect(cellsAfter(() => canvas.select({ nodes: [table.id, 'note'] }))).toBeNull();
   expect(cellsAfter(canvas.board.undo)).toBeNull();
+});
+
+test('selects no other cell when another user deletes the edited one, because the next letter would replace it', () => {
+  const { canvas, backEnd } = open();
+  const tableOf = (...texts: string[]) => {
+    const table = normalizeTable({ rows: texts.length, columns: 1, cells: texts.map((text) => ({ text })) });
+    return { ...createTableNode({ table }), id: 'table' };
+  };
+  backEnd.adopt({ nodes: [tableOf('sofa', 'lamp', 'rug')] });
+  canvas.select({ nodes: ['table'] });
+  canvas.selectCells('table', { row: 1, column: 0, mode: 'editing' });
+  backEnd.adopt({ nodes: [tableOf('bed', 'sofa', 'lamp', 'rug')] });
+  expect(canvas.state.getState().cells?.selection).toMatchObject({ row: 2, mode: 'editing' });
+  backEnd.adopt({ nodes: [tableOf('bed', 'sofa', 'rug')] });
+  expect(canvas.state.getState().cells).toBeNull();
 });

@@ -140,7 +140,7 @@ export function createCanvas({
         strokes: withoutMissing(selection.strokes, (id) => content.flowStrokes.some((stroke) => stroke.id === id)),
       },
       editing: editing && next.byId.has(editing) ? editing : null,
-      cells: cells && updatedCellSelection(next, cells, scene),
+      cells: cells && updatedCellSelection(next, cells, { before: scene, isOwnChange: board.isOwnChange() }),
     });
   });
 
@@ -250,13 +250,15 @@ export function createCanvas({
 function updatedCellSelection(
   { byId }: Scene,
   cells: NonNullable<CanvasState['cells']>,
-  { byId: before }: Scene,
+  { before, isOwnChange }: { before: Scene; isOwnChange: boolean },
 ): CanvasState['cells'] {
-  const [node, last] = [byId.get(cells.nodeId)?.node, before.get(cells.nodeId)?.node];
+  const [node, last] = [byId.get(cells.nodeId)?.node, before.byId.get(cells.nodeId)?.node];
   const table = node && node.data.locked !== true && tableOfNode(node);
   if (!table) return null;
   const lastTable = last && tableOfNode(last);
   const moved = lastTable && followTableRect(cells.selection, lastTable, table);
+  // Another user deleted the edited cell. Select no other one, or the next letter would replace its text.
+  if (!moved && cells.selection.mode === 'editing' && !isOwnChange) return null;
   const selection = normalizeTableSelection(moved ?? cells.selection, table);
   // The edited cell was deleted. Stop editing, or the text would go into another cell.
   if (selection.row !== moved?.row || selection.column !== moved.column) selection.mode = 'cell';

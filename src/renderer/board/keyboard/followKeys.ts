@@ -18,12 +18,16 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   let isByTab = false;
   let ignoredUntil = 0;
 
-  // If another user deletes the text that is being edited, the next letters must not act as shortcuts.
-  const releaseEditing = canvas.state.subscribe(({ editing, scene }, before) => {
-    if (before.editing === null || editing !== null || scene.byId.has(before.editing)) return;
-    if (canvas.board.isOwnChange()) return;
+  // If another user deletes the text or the cell that is being edited, the next letters must not act as shortcuts.
+  const releaseEditing = canvas.state.subscribe(({ editing, cells, scene }, before) => {
+    if (scene === before.scene || canvas.board.isOwnChange()) return;
+    const isTextDeleted = before.editing !== null && editing === null && !scene.byId.has(before.editing);
+    const isCellDeleted = before.cells?.selection.mode === 'editing' && cells === null;
+    if (!isTextDeleted && !isCellDeleted) return;
     ignoredUntil = Date.now() + TYPING_PAUSE_MS;
-    showBoardNotice('canvas:notices.editedTextDeleted', { type: 'warning' });
+    // Locking a table also ends the editing of its cells.
+    const isLocked = scene.byId.get(before.cells?.nodeId ?? '')?.node.data.locked === true;
+    if (!isLocked) showBoardNotice('canvas:notices.editedTextDeleted', { type: 'warning' });
   });
 
   const press = (event: KeyboardEvent) => {
