@@ -12,11 +12,11 @@ export function selectedItems(scene: Scene, { nodes }: Selection): SceneItem[] {
   return [...nodes].flatMap((id) => scene.byId.get(id) ?? []);
 }
 
-/** Returns the selected nodes, except those that already move with a selected frame. */
+/** Returns the selected nodes, except those that already move with a selected frame. Locked frames don't move. */
 export function movableItems(scene: Scene, selection: Selection): SceneItem[] {
-  return selectedItems(scene, selection).filter(
-    ({ node }) => !isLocked(node) && !isInsideAny(node, selection.nodes, scene),
-  );
+  const free = selectedItems(scene, selection).filter(({ node }) => !isLocked(node));
+  const ids = new Set(free.map(({ id }) => id));
+  return free.filter(({ node }) => !isInsideAny(node, ids, scene));
 }
 
 /** Returns the ids of the nodes and of everything inside them, at any depth. */

@@ -1,6 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
-import { alignSelection, changeSelectionLayer, growSelection, nudgeSelection } from '../actions/selectionEdits.ts';
+import {
+  alignSelection,
+  changeSelectionLayer,
+  growSelection,
+  nudgeSelection,
+  toggleLock,
+} from '../actions/selectionEdits.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
@@ -140,4 +146,12 @@ test('puts a new node above one that was brought to the front', () => {
   addNode(canvas, node('second', 'shapeNode', [100, 600, 50, 50]));
   const order = canvas.state.getState().scene.items.map(({ id }) => id);
   expect(order.slice(-3)).toEqual(['first', 'outside', 'second']);
+});
+
+test('moves a node although its locked frame is selected too', () => {
+  const canvas = open('right');
+  toggleLock(canvas);
+  canvas.select({ nodes: ['right', 'inside'] });
+  nudgeSelection(canvas, { x: 5, y: 0 });
+  expect(placeOf(canvas, 'inside')).toEqual([705, 100, 200, 100, 'right']);
 });
