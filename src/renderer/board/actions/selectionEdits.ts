@@ -115,7 +115,10 @@ export function toggleLock(canvas: BoardCanvasCore): void {
   const items = selectedItems(scene, selection);
   const locked = !items.every(({ node }) => isLocked(node));
   const patches = items.map(({ id }) => ({ id, set: { data: { locked } satisfies Partial<CommonData> } }));
-  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
+  if (!patches.length) return;
+  canvas.edit([{ type: 'nodes.patch', patches }]);
+  // The lock button is also shown while a text is being edited.
+  canvas.editText(null);
 }
 
 export function alignSelection(canvas: BoardCanvasCore, edge: AlignEdge): void {
