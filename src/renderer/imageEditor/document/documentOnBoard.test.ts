@@ -6,23 +6,39 @@ import { showDocumentOnBoard } from './documentOnBoard.ts';
 const node = (id: string, type: string, [x, y, width, height]: readonly number[], parentId?: string) =>
   ({ id, type, position: { x, y }, style: { width, height }, data: {}, ...(parentId && { parentId }) }) as BoardNode;
 
-test('adds a new document beside its source picture, in the same frame', async () => {
-  let nodes = [
-    node('frame', 'frameNode', [2000, 1000, 900, 600]),
-    node('photo', 'mediaNode', [50, 50, 300, 200], 'frame'),
-    node('far', 'mediaNode', [0, 0, 300, 200]),
-  ];
+const preview = { assetId: 'a'.repeat(64), mimeType: 'image/png' };
+const save = { docId: 'doc', saveId: 'save', preview, width: 3000, height: 2000 };
+
+function openBoard(...stored: BoardNode[]) {
+  let nodes = stored;
   const board = {
     store: { getState: () => ({ content: { nodes } }) },
     edit([edit]: readonly BoardEdit[]) {
       if (edit?.type === 'nodes.add') nodes = [...nodes, ...edit.nodes];
+      if (edit?.type === 'nodes.patch') {
+        nodes = nodes.map((each) => ({ ...each, ...edit.patches.find(({ id }) => id === each.id)?.set }));
+      }
       return { ok: true, receipt: { savedLocally: Promise.resolve(), savedRemotely: Promise.resolve() } };
     },
   } as unknown as OpenBoard;
-  const preview = { assetId: 'a'.repeat(64), mimeType: 'image/png' };
-  const save = { docId: 'doc', saveId: 'save', preview, width: 3000, height: 2000 };
+  return { board, nodeOf: (id: string | null) => nodes.find((each) => each.id === id) };
+}
+
+test('keeps the proportions of a document whose node was rotated', async () => {
+  const rotated = { ...node('doc', 'imageDocNode', [0, 0, 200, 300]), data: { rotation: 90 } };
+  const { board, nodeOf } = openBoard(rotated);
+  await showDocumentOnBoard(board, save, { nodeId: 'doc', label: 'Room' });
+  expect(nodeOf('doc')?.style).toEqual({ width: 200, height: 300 });
+});
+
+test('adds a new document beside its source picture, in the same frame', async () => {
+  const { board, nodeOf } = openBoard(
+    node('frame', 'frameNode', [2000, 1000, 900, 600]),
+    node('photo', 'mediaNode', [50, 50, 300, 200], 'frame'),
+    node('far', 'mediaNode', [0, 0, 300, 200]),
+  );
   const id = await showDocumentOnBoard(board, save, { nodeId: null, besideNodeId: 'photo', label: 'Room' });
-  expect(nodes.find((each) => each.id === id)).toMatchObject({
+  expect(nodeOf(id)).toMatchObject({
     ...{ type: 'imageDocNode', parentId: 'frame' },
     ...{ position: { x: 390, y: 50 }, style: { width: 300, height: 200 } },
   });

@@ -5,6 +5,7 @@ import { createImageDocNode, IMAGE_DOC_DISPLAY_SIDE } from '../../../shared/boar
 import { fittedSize } from '../../../shared/board/nodes/placement.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { placeUnseen } from '../../ai/board/places.ts';
+import { turnsOf } from '../../board/nodes/picture/pictureOf.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import type { DocumentSave } from './saving/saveDocument.ts';
 
@@ -74,10 +75,11 @@ function isShown(board: OpenBoard, nodeId: string, { docId, saveId }: DocumentSa
 }
 
 /** The node keeps its width. Its height follows the aspect ratio of the document. */
-function fieldsOf({ style }: BoardNode, { docId, saveId, preview, width, height }: DocumentSave) {
+function fieldsOf({ style, data }: BoardNode, { docId, saveId, preview, width, height }: DocumentSave) {
   const shownWidth = Number(style?.width) || 0;
+  const ratio = turnsOf(data.rotation) % 2 ? width / height : height / width;
   return {
-    ...(shownWidth > 0 && { style: { width: shownWidth, height: (shownWidth * height) / width } }),
+    ...(shownWidth > 0 && { style: { width: shownWidth, height: shownWidth * ratio } }),
     data: {
       ...{ assetId: preview.assetId, mimeType: preview.mimeType, width, height },
       ...{ imageDocRef: { docId, saveId }, imageDocSource: null },
