@@ -10,7 +10,7 @@ import type { Region } from '../../stage/region.ts';
 import { StageFrame } from '../../stage/StageFrame.tsx';
 import { cropPicture } from './cropPicture.ts';
 import { shownRegion } from './cropRect.ts';
-import { closeCrop } from './cropRequest.ts';
+import { closeCrop, cropRequest } from './cropRequest.ts';
 import { drawPicture } from './drawPicture.ts';
 import { type NodePicture, pictureOf } from './pictureOf.ts';
 
@@ -54,11 +54,15 @@ export function CropStage({ nodeId }: { nodeId: string }) {
     // Nothing was changed, and storing the image again would only reduce its quality.
     if (wanted === firstRegion.current) return closeCrop();
     setCropping(true);
+    // The user can cancel while a large image is being cropped, and then crop another one.
+    const request = cropRequest.getState().cropRequested;
+    const isWanted = () => cropRequest.getState().cropRequested === request;
     try {
-      await cropPicture(canvas, nodeId, wanted);
-      closeCrop();
+      await cropPicture(canvas, nodeId, wanted, isWanted);
+      if (isWanted()) closeCrop();
     } catch (error) {
       console.warn('[board] a picture could not be cropped:', messageOf(error));
+      if (!isWanted()) return;
       showBoardNotice('canvas:notices.pictureFailed', { type: 'error' }, { count: 1 });
       setCropping(false);
     }

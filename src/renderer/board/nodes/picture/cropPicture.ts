@@ -13,7 +13,12 @@ const QUALITY = 0.92;
 /**
  * Stores the cropped part as a new image, so that every tool works with the visible part. Undo restores the original.
  */
-export async function cropPicture(canvas: BoardCanvasCore, nodeId: string, region: Region): Promise<void> {
+export async function cropPicture(
+  canvas: BoardCanvasCore,
+  nodeId: string,
+  region: Region,
+  isWanted: () => boolean,
+): Promise<void> {
   const itemOf = () => canvas.state.getState().scene.byId.get(nodeId);
   const item = itemOf();
   if (!item) return;
@@ -25,10 +30,9 @@ export async function cropPicture(canvas: BoardCanvasCore, nodeId: string, regio
   // Images in other formats may be transparent, which JPEG does not support.
   const type = item.node.data.mimeType === JPEG ? JPEG : 'image/png';
   const rect = croppedRect(item, shownRegion(item, whole), region);
-  const saved = await canvas.assets.saveImage(await part.convertToBlob({ type, quality: QUALITY }), {
-    id: nodeId,
-    ...rect,
-  });
+  const cropped = await part.convertToBlob({ type, quality: QUALITY });
+  if (!isWanted()) return;
+  const saved = await canvas.assets.saveImage(cropped, { id: nodeId, ...rect });
   const now = itemOf();
   if (!now) return;
   const { position } = now.node;
