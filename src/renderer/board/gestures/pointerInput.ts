@@ -92,7 +92,9 @@ export function createPointerInput({ canvas, gestureOf }: PointerInputOptions): 
     if (!push.x && !push.y) return;
     const { x, y, zoom } = canvas.viewport.get();
     canvas.viewport.set({ x: x + push.x, y: y + push.y, zoom });
-    gesture.move(placeOf(last), last);
+    // Pass only the last position. A stroke has already used the coalesced ones, and would go back and forth.
+    const { clientX, clientY, shiftKey, altKey, ctrlKey, metaKey } = last;
+    gesture.move(placeOf(last), { clientX, clientY, shiftKey, altKey, ctrlKey, metaKey });
     frame = requestAnimationFrame(scrollAtEdge);
   }
 
