@@ -1,6 +1,7 @@
 import { overlaps } from '../../../shared/board/geometry/rects.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import { fitBoard } from '../actions/viewActions.ts';
+import { strokeBounds } from '../strokes/flowStrokes.ts';
 import type { BoardCanvasCore } from './canvas.ts';
 import type { Viewport } from './viewportControl.ts';
 import { rememberBoardViewports, restoreBoardViewport, setBoardViewport } from './viewportMemory.ts';
@@ -15,7 +16,8 @@ export function followViewportMemory(canvas: BoardCanvasCore): () => void {
   const showsAnyNodeAt = ({ x, y, zoom }: Viewport) => {
     const { width, height } = viewport.size();
     const seen = { x: -x / zoom, y: -y / zoom, width: width / zoom, height: height / zoom };
-    return state.getState().scene.items.some((item) => overlaps(item, seen));
+    const drawn = canvas.content().flowStrokes.map(strokeBounds);
+    return [...state.getState().scene.items, ...drawn].some((item) => overlaps(item, seen));
   };
   const remember = () => {
     if (hasMoved) rememberBoardViewports([[viewId, viewport.get()]], scope);
