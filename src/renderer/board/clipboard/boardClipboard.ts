@@ -90,8 +90,10 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
       return;
     }
     const clip = clipSelection(canvas);
-    if (clip) await Promise.race([copySharedFiles(clip), pause(MAX_CUT_DELAY_MS)]);
-    removeSelection(canvas, { withContent: true, selection });
+    await keepBoardOpen(canvas, async () => {
+      if (clip) await Promise.race([copySharedFiles(clip), pause(MAX_CUT_DELAY_MS)]);
+      removeSelection(canvas, { withContent: true, selection });
+    });
   }
 
   async function paste(event: ClipboardEvent): Promise<void> {
@@ -174,6 +176,11 @@ function pasteIntoTable(canvas: BoardCanvasCore, event: ClipboardEvent) {
   });
 }
 
+/** While the files are being copied, the user can open another board, which closes this one. */
+function keepBoardOpen({ assets }: BoardCanvasCore, work: () => Promise<void>): Promise<void> {
+  return assets.bringIn ? assets.bringIn(work) : work();
+}
+
 /** Inserts pasted or dropped content. The most specific format is used first. */
 async function receive(
   canvas: BoardCanvasCore,
@@ -189,7 +196,8 @@ async function receive(
   const reading = readClipboardItems(transfer);
   const clip = clipFromHtml(html || ((await copied) ?? ''));
   if (clip) {
-    await pasteClip(canvas, clip, at);
+    const work = () => pasteClip(canvas, clip, at);
+    await (clip.boardId === canvas.board.boardId ? work() : keepBoardOpen(canvas, work));
     return;
   }
   // Check for a table before files: spreadsheets also put an image of the cells on the clipboard.
