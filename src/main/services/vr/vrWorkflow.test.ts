@@ -101,20 +101,26 @@ it('copies a tour without keeping others from editing it', async () => {
   expect(server.sources.get(projectId)?.sessionId).toBeNull();
 });
 
-it('keeps a tour open that was opened again while its last edits were being sent', async () => {
-  const projectId = await publishedTour('Loft');
-  const { project } = await run(() => tours.load({ projectId }));
-  let finishSave = () => {};
-  server.saving = new Promise((resolve) => {
-    finishSave = resolve;
-  });
-  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
-  const released = run(() => tours.teamSource({ action: 'release', projectId }));
-  expect(await titleOf(projectId)).toBe('Attic');
-  finishSave();
-  await released;
-  expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
-});
+it.each([
+  ['tour', (projectId: string) => tours.teamSource({ action: 'release', projectId })],
+  ['window', () => tours.onWindowClosed()],
+])(
+  'keeps a tour open that was opened again while its last edits were being sent after closing the %s',
+  async (_, close) => {
+    const projectId = await publishedTour('Loft');
+    const { project } = await run(() => tours.load({ projectId }));
+    let finishSave = () => {};
+    server.saving = new Promise((resolve) => {
+      finishSave = resolve;
+    });
+    await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+    const closed = run<unknown>(() => close(projectId));
+    expect(await titleOf(projectId)).toBe('Attic');
+    finishSave();
+    await closed;
+    expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
+  },
+);
 
 it('keeps a tour open that was requested twice, as by a double click', async () => {
   const projectId = await publishedTour('Loft');

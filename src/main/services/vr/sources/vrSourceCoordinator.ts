@@ -45,6 +45,8 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   const sessions = new Map<string, VrSourceSession>();
   /** Runs the opening and closing of each tour one after another. */
   const queue = createKeyedQueue();
+  /** The number of builder windows that were closed. */
+  let closedWindows = 0;
   const { acquireLease, adoptSource } = createVrSourceOpening(family, requireCurrent);
   const save = createVrSourceSaving(family, requireCurrent);
 
@@ -76,6 +78,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
 
   async function open(target: SourceTarget, options: OpenOptions = {}): Promise<OpenedSource> {
     const localId = family.localProjectId(target);
+    const windowId = closedWindows;
     return queue.run(keyOf(localId), async () => {
       let session = find(localId);
       if (!session || isReplaced(session, options)) {
@@ -86,7 +89,8 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         await connect(session, local, options);
         session.opening = null;
       }
-      session.leaving = false;
+      // If the window was closed while the tour was being opened, nobody else would release it.
+      session.leaving = windowId !== closedWindows;
       return { project: await loadStoredProject(localId), ...statusOf(session) };
     });
   }
@@ -316,10 +320,14 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
 
     /** Call this when the builder window has closed. The last edits are sent to the cloud, and then others can edit. */
     async dispose(): Promise<void> {
-      const ending = [...sessions].map(async ([key, { context, localId, timer }]) => {
-        await runWithVrAccountContext(context, () => leave(localId)).catch(() => {}); // This fails if another account has signed in.
-        clearInterval(timer);
-        sessions.delete(key);
+      closedWindows += 1;
+      const ending = [...sessions].map(async ([key, session]) => {
+        session.leaving = true;
+        await runWithVrAccountContext(session.context, () => leave(session.localId)).catch(() => {}); // This fails if another account has signed in.
+        // While the last edits were being sent, the user may have opened the tour again in a new window.
+        if (!session.leaving) return;
+        clearInterval(session.timer);
+        if (sessions.get(key) === session) sessions.delete(key);
       });
       await Promise.all(ending);
     },
