@@ -4,7 +4,13 @@
  */
 import type { Cloud, CloudUser, Database } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
-import { endWriteLease, requireLeaseOfCapability, requireWriteLease, type WriteLease } from '../writeLease/leases.ts';
+import {
+  endWriteLease,
+  extendWriteLease,
+  requireLeaseOfCapability,
+  requireWriteLease,
+  type WriteLease,
+} from '../writeLease/leases.ts';
 import type { PageOwner } from './owners.ts';
 import {
   addGeneration,
@@ -132,8 +138,24 @@ export async function requireMembership({ sql }: Sql, user: CloudUser, { organiz
   if (!member) throw new Refusal(403, 'vr_publish_organization_forbidden');
 }
 
-export function publishLease(cloud: Cloud, user: CloudUser, capability: string, database?: Sql): Promise<WriteLease> {
-  return requireWriteLease(cloud, user, capability, 'vr_publish', database);
+/**
+ * Requires an active lease and extends it, together with its publication. Otherwise, the publication of a large tour
+ * would expire while its files are being uploaded, and the next attempt would start again.
+ */
+export async function publishLease(
+  cloud: Cloud,
+  user: CloudUser,
+  capability: string,
+  database: Sql = cloud.database,
+): Promise<WriteLease> {
+  const lease = await requireWriteLease(cloud, user, capability, 'vr_publish', database);
+  const extended = await extendWriteLease(cloud, user, lease, database);
+  // Programs use the same id for the lease and for the publication.
+  await database.sql(
+    `update api.vr_publish_operations set expires_at = $3 where user_id = $1 and request_id = $2 and state = 'prepared'`,
+    [user.id, lease.write_id, extended.expires_at],
+  );
+  return extended;
 }
 
 export { endWriteLease, requireLeaseOfCapability };

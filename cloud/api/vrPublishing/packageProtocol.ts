@@ -69,7 +69,9 @@ export const packageRoutes: Record<string, RouteHandler> = {
       if (known) {
         const isSame = known.fingerprint === fingerprint && known.slug === slug && known.months === months;
         if (!isSame) throw new Refusal(409, 'vr_publish_idempotency_conflict');
-        return prepared(cloud, known, true);
+        if (known.state !== 'prepared') return prepared(cloud, known, true);
+        const { expires_at } = await publishLease(cloud, user, request.releaseCapability, database);
+        return prepared(cloud, { ...known, expires_at }, true);
       }
       const lease = await publishLease(cloud, user, request.releaseCapability, database);
       const owner = await ownerOf(database, user, teamSource?.organizationId);

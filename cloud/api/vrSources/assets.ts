@@ -11,7 +11,7 @@ import {
   SOURCE_ASSET_ID,
   SOURCE_FILE_EXTENSION,
 } from '../../../src/shared/vr/cloudSources.ts';
-import { requireWriteLease } from '../writeLease/leases.ts';
+import { publishLease } from '../vrPublishing/operations.ts';
 import { findSource, requireLease, type SourceCall, target } from './requests.ts';
 
 interface AssetRow {
@@ -105,7 +105,7 @@ async function confirm(call: SourceCall, body: Requested<'confirm'>): Promise<ob
 
 async function writableSource(call: SourceCall, { sessionId, releaseCapability }: Requested<'prepare' | 'confirm'>) {
   if (call.family === 'personal') {
-    await requireWriteLease(call.cloud, call.user, releaseCapability ?? '', 'vr_publish');
+    await publishLease(call.cloud, call.user, releaseCapability ?? '');
   }
   const source = await findSource(call, call.cloud.database);
   requireLease(source, sessionId, call);

@@ -62,6 +62,22 @@ export async function requireWriteLease(
   return lease;
 }
 
+/** Extends an active lease. Large tours take longer than one lifetime. */
+export async function extendWriteLease(
+  cloud: Cloud,
+  user: CloudUser,
+  lease: WriteLease,
+  database: Sql = cloud.database,
+): Promise<WriteLease> {
+  const expiresAt = new Date(cloud.now() + lifetimeSeconds(cloud, lease.operation) * 1000);
+  await database.sql('update api.write_leases set expires_at = $3 where user_id = $1 and write_id = $2', [
+    user.id,
+    lease.write_id,
+    expiresAt,
+  ]);
+  return { ...lease, expires_at: expiresAt };
+}
+
 /** Ends the lease together with the last request of a write. */
 export async function endWriteLease(
   database: Sql,

@@ -1,0 +1,37 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestCloud } from '../testCloud.ts';
+import { family as writeLeases } from '../writeLease/index.ts';
+import { family } from './index.ts';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+
+beforeAll(async () => {
+  server = await startTestCloud(family, writeLeases);
+});
+afterAll(() => server.stop());
+
+test('continues a publication whose uploads take longer than its lease', async () => {
+  const user = await server.signUp('user@example.com');
+  const idempotencyKey = randomUUID();
+  const lease = await user.post('/api/account/write-lease/acquire', {
+    operation: 'vr_publish',
+    writeId: idempotencyKey,
+  });
+  const { releaseCapability } = lease.body;
+  const sha256 = createHash('sha256').update('{}').digest('hex');
+  const file = { path: 'config.json', size: 2, mime: 'application/json', sha256, kind: 'config' };
+  const projectSummary = { sceneCount: 0, assetCount: 0, viewerVersion: 'vr-viewer-v16' };
+  const manifest = { version: 1, objectCount: 1, totalBytes: 2, objects: [file], projectSummary };
+  const request = { idempotencyKey, projectId: 'vr_project_1', slug: 'loft', title: null, months: 1, manifest };
+  const prepare = () => user.post('/api/vr/publish/prepare', { ...request, releaseCapability });
+
+  const { operationId } = (await prepare()).body;
+  // The program asks for new upload URLs every few minutes.
+  for (let round = 0; round < 3; round += 1) {
+    server.clock.time += 20 * 60 * 1000;
+    expect((await prepare()).body).toMatchObject({ operationId, status: 'prepared' });
+  }
+  server.clock.time += 31 * 60 * 1000;
+  expect((await prepare()).body).toEqual({ error: 'vr_publish_operation_abandoned' });
+});
