@@ -139,6 +139,8 @@ export function createVrPublishV2Execution({
     if (plan && held.record.state !== 'finalizing') {
       report({ stage: 'preparing', percent: 0 });
       const prepare = () => prepareStatusFirst(held.record, plan, releaseCapability, scope);
+      // Saving the cloud copy of a large tour can take longer than the signed URLs are valid.
+      const signedAt = Date.now();
       const answer = await prepare();
       if (answer.status === 'completed') {
         await forget(held.record);
@@ -159,7 +161,7 @@ export function createVrPublishV2Execution({
           await syncPersonalSource({ projectId, right: { writeId, releaseCapability }, signal: uploads.signal });
           assertCurrent(scope);
         }
-        await uploadPackage(client, answer, { plan, signal: uploads.signal, report, signAgain: prepare });
+        await uploadPackage(client, answer, { signedAt, plan, signal: uploads.signal, report, signAgain: prepare });
       } catch (error) {
         // If the user cancels, the transfer fails with a different error. Replace it.
         throw uploads.signal.aborted ? codedError('vr_publish_cancelled') : error;

@@ -20,18 +20,22 @@ const signedAt = (time: string) => ({
 
 afterEach(() => vi.useRealTimers());
 
-test('signs the URLs again before they expire', async () => {
+test.each([
+  ['during the upload', 0, ['first', 'first', 'first', 'later', 'later']],
+  ['before it', 9, ['later', 'later', 'later', 'later', 'later']],
+])('signs the URLs again if they expire %s', async (_, age, signatures) => {
   vi.useFakeTimers();
   const urls: string[] = [];
   const signAgain = vi.fn(async () => signedAt('later'));
   const upload = async ({ url }: { url: string }) => {
     urls.push(url);
-    if (urls.length === 3) vi.advanceTimersByTime(9 * 60 * 1000);
+    if (urls.length === 3 && age === 0) vi.advanceTimersByTime(9 * 60 * 1000);
     return { uploaded: true as const, existing: false };
   };
   const report = vi.fn();
-  await uploadPackage({ upload }, signedAt('first'), { plan, signal: new AbortController().signal, report, signAgain });
-  expect(urls.map((url) => url.split('=')[1])).toEqual(['first', 'first', 'first', 'later', 'later']);
+  const options = { signedAt: Date.now() - age * 60 * 1000, plan, signal: new AbortController().signal };
+  await uploadPackage({ upload }, signedAt('first'), { ...options, report, signAgain });
+  expect(urls.map((url) => url.split('=')[1])).toEqual(signatures);
   expect(signAgain).toHaveBeenCalledOnce();
   expect(report).toHaveBeenLastCalledWith({ stage: 'uploading', percent: 90, completed: 5, total: 5 });
 });
@@ -44,7 +48,13 @@ test('stops the other transfers after a failure, and waits for them', async () =
     stopped += 1;
     throw signal.reason;
   };
-  const options = { plan, signal: new AbortController().signal, report: vi.fn(), signAgain: vi.fn() };
+  const options = {
+    signedAt: Date.now(),
+    plan,
+    signal: new AbortController().signal,
+    report: vi.fn(),
+    signAgain: vi.fn(),
+  };
   await expect(uploadPackage({ upload }, signedAt('first'), options)).rejects.toThrow('the store is full');
   expect(stopped).toBe(2);
 });

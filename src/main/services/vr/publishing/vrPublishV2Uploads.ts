@@ -19,11 +19,14 @@ export async function uploadPackage(
   client: Pick<VrPublishV2ServerClient, 'upload'>,
   first: SignedUploads,
   {
+    signedAt,
     plan,
     signal,
     report,
     signAgain,
   }: {
+    /** The time at which the URLs in `first` were signed. */
+    signedAt: number;
     plan: Pick<VrPublishPackagePlan, 'sources'>;
     signal: AbortSignal;
     report: OnPublishProgress;
@@ -33,7 +36,7 @@ export async function uploadPackage(
   const paths = first.uploads.map(({ path }) => path);
   const failed = new AbortController();
   const either = AbortSignal.any([signal, failed.signal]);
-  let signed = { at: Date.now(), answer: Promise.resolve<Awaited<ReturnType<typeof signAgain>>>(first) };
+  let signed = { at: signedAt, answer: Promise.resolve<Awaited<ReturnType<typeof signAgain>>>(first) };
   let next = 0;
   let completed = 0;
 
