@@ -22,7 +22,10 @@ export function PublishDialog({
   onManage: () => void;
 }) {
   const { t } = useTranslation(['vrPublishing', 'common']);
-  const state = useStore(publication);
+  const newest = useStore(publication);
+  // The result of another tour has the link of that tour. It is shown when that tour is opened again.
+  const isOfOtherTour = (newest.status === 'done' || newest.status === 'failed') && newest.projectId !== project.id;
+  const state = isOfOtherTour ? { status: 'idle' as const } : newest;
   const organizationId = project.teamSource?.organizationId ?? null;
   const [loaded, reload] = useLoaded(async () => {
     const [capability, isInterrupted, { items, publicOrigin }, { organizations }] = await Promise.all([
@@ -36,7 +39,7 @@ export function PublishDialog({
     return { isInterrupted, pages: items, publicOrigin, teamName: team?.name ?? null };
   });
   const close = () => {
-    dismissPublication();
+    if (!isOfOtherTour) dismissPublication();
     onClose();
   };
 
