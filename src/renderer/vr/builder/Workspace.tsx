@@ -60,7 +60,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
         select(null);
         showScene(null);
         setTypeId(id);
-        tourSession.edit((current) => ({ ...current, activeTypeId: id }));
+        tourSession.rememberType(id);
       },
       sceneId,
       scene: (sceneId !== null && memberOf(project.scenes, sceneId)) || null,
@@ -70,8 +70,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
         const nextTypeId = id === null ? null : memberOf(project.scenes, id)?.typeId;
         if (!nextTypeId || nextTypeId === typeId) return;
         setTypeId(nextTypeId);
-        // New scenes are added to the active type.
-        tourSession.edit((current) => ({ ...current, activeTypeId: nextTypeId }));
+        tourSession.rememberType(nextTypeId);
       },
       selection,
       select,

@@ -5,10 +5,10 @@ import { useWorkspace } from '../workspaceContext.ts';
 
 /** Imports panoramas as new scenes and shows the first one. */
 export function useImport() {
-  const { showScene } = useWorkspace();
+  const { showScene, typeId } = useWorkspace();
   const progress = useStore(importProgress);
   const add = async (files: readonly File[]) => {
-    const firstId = await importScenes(files);
+    const firstId = await importScenes(files, typeId);
     if (firstId) showScene(firstId);
   };
   return { add, choose: async () => add(await chooseFiles(PICTURES)), progress, isBusy: progress !== null };

@@ -14,7 +14,17 @@ it('adds panoramas only to the tour for which they were chosen', async () => {
     tourSession.open({ project: createEmptyVrProject('Attic') });
     return { success: true, scene: createVrScene({}) };
   });
-  await importScenes([new File([], 'hall.jpg'), new File([], 'kitchen.jpg')]);
+  await importScenes([new File([], 'hall.jpg'), new File([], 'kitchen.jpg')], '');
   expect(tourSession.store.getState().project).toMatchObject({ title: 'Attic', scenes: {} });
   expect(bridge.invokeMain).toHaveBeenCalledTimes(1);
+});
+
+it('adds panoramas to the type that is shown, even if an undo has made another one active', async () => {
+  const project = createEmptyVrProject('Loft');
+  const shown = { id: 'vr_type_shown', name: 'B', startSceneId: null };
+  tourSession.open({ project: { ...project, types: [...project.types, shown] } });
+  bridge.invokeMain.mockResolvedValueOnce({ success: true, scene: createVrScene({}) });
+  await importScenes([new File([], 'hall.jpg')], shown.id);
+  const request = expect.objectContaining({ typeId: shown.id });
+  expect(bridge.invokeMain).toHaveBeenLastCalledWith('vr-builder:import-panorama', request);
 });

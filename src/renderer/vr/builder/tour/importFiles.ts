@@ -22,14 +22,14 @@ const MEDIA_FILES: Readonly<Record<VrMediaKind, string>> = {
 /** The progress of the running import, or null. */
 export const importProgress = createStore<{ done: number; count: number } | null>(() => null);
 
-/** Adds the scenes to the tour and the type that are open now, even if the user opens others in the meantime. */
-export async function importScenes(files: readonly File[]): Promise<string | null> {
-  const { id: tourId, activeTypeId } = tourSession.store.getState().project ?? {};
+/** Adds the scenes to the tour that is open now, and to the given type, even if the user opens others meanwhile. */
+export async function importScenes(files: readonly File[], shownTypeId: string): Promise<string | null> {
+  const tourId = tourSession.store.getState().project?.id;
   let firstId: string | null = null;
   let missed = 0;
   await eachFile(files, async (file) => {
     const { project } = tourSession.store.getState();
-    const typeId = project?.types.some(({ id }) => id === activeTypeId) ? activeTypeId : project?.activeTypeId;
+    const typeId = project?.types.some(({ id }) => id === shownTypeId) ? shownTypeId : project?.activeTypeId;
     const scene = project?.id === tourId ? await importPanorama(file, typeId) : null;
     if (scene) tourSession.edit(addScene(scene));
     else missed += 1;

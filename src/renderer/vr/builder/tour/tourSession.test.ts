@@ -67,6 +67,15 @@ it('undoes typing in one field as one step', () => {
   expect(session.store.getState().project?.title).toBe('abc');
 });
 
+it('can redo an edit after another type was shown', () => {
+  const { session } = start();
+  session.edit(titled('x'));
+  session.undo();
+  session.rememberType('vr_type_2');
+  session.redo();
+  expect(session.store.getState().project?.title).toBe('x');
+});
+
 it('keeps the cloud copy of a published tour when earlier edits are undone', () => {
   const { session } = start();
   session.edit(titled('x'));

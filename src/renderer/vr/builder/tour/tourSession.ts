@@ -142,6 +142,12 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       show(next);
     },
 
+    /** Stores which type is shown. This is no undo step: the user would see no difference, and could not redo. */
+    rememberType(activeTypeId: string): void {
+      const { project, source } = store.getState();
+      if (project && project.activeTypeId !== activeTypeId && !source.readOnly) show({ ...project, activeTypeId });
+    },
+
     /** Takes over a version of the tour that the main process has already saved. */
     adopt(project: VrProject): void {
       const { project: before } = store.getState();
