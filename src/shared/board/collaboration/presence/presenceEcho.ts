@@ -24,7 +24,12 @@ export function guardRemoteAwarenessEcho(
   }
   const own = (clients: number[]) => clients.filter((client) => client === awareness.clientID);
   const sendOwnToServer = (change: AwarenessChange, origin: unknown) => {
-    if (origin === provider) return;
+    if (origin === provider) {
+      // The provider removes all others when the connection is lost. With their old clocks, their presence would be
+      // ignored after the reconnect, and they would stay invisible until they move.
+      for (const client of change.removed) if (client !== awareness.clientID) awareness.meta.delete(client);
+      return;
+    }
     const ours = { added: own(change.added), updated: own(change.updated), removed: own(change.removed) };
     if (ours.added.length + ours.updated.length + ours.removed.length > 0) sendToServer(ours, origin);
   };
