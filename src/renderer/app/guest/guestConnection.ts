@@ -105,6 +105,9 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
           if (guest && origin !== REMOTE_ORIGIN) Y.applyUpdate(wire, update, 'guest');
         });
         onReady();
+      } else {
+        // After a reconnect, the server ignores a presence that it already knew, so send it as a new one.
+        awareness?.setLocalState(awareness.getLocalState());
       }
       state.setState({ status: 'connected' });
     } catch (error) {
