@@ -267,6 +267,11 @@ test('stores a separate star for each person on a team board', async () => {
   const starred = async ({ client }: Account) => (await client.rpc('list_team_board_stars')).data;
   expect([(await star(member, true)).data, (await star(member, true)).data]).toEqual([true, true]);
   expect([await starred(member), await starred(guest)]).toEqual([[{ board_id: 'teamboard_1' }], []]);
+  const opened = await Promise.all([
+    member.client.rpc('read_internal_team_board_canvas_detail', { p_board_id: 'teamboard_1', p_canvas_id: null }),
+    guest.client.rpc('read_external_team_board_canvas_detail', { p_board_id: 'teamboard_1', p_canvas_id: null }),
+  ]);
+  expect(opened.map(({ data }) => data[0].board_starred)).toEqual([true, false]);
   expect((await star(stranger, true)).error).toMatchObject({ message: 'team_board_not_found' });
   await star(member, false);
   expect(await starred(member)).toEqual([]);

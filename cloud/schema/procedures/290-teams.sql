@@ -46,7 +46,8 @@ $$;
 create function internal.team_board_detail(p_board_id text, p_canvas_id text, p_with_canvases boolean) returns jsonb
 language sql stable security definer set search_path = public as $$
   select jsonb_build_object(
-    'board_id', b.id, 'board_name', b.name, 'board_starred', b.starred,
+    'board_id', b.id, 'board_name', b.name,
+    'board_starred', exists (select from team_board_stars s where s.board_id = b.id and s.user_id = auth.uid()),
     'board_created_at', b.created_at, 'board_updated_at', b.updated_at,
     'board_node_count', case when p_with_canvases then b.node_count else jsonb_array_length(told.body -> 'nodes') end,
     'board_revision', told.revision, 'references_synced_revision', told.revision,
