@@ -41,3 +41,24 @@ test('keeps the settings after a refused file, and adds a style to the history a
   await button(again, '적용').click();
   await vi.waitFor(async () => expect(await cloud.sql('select id from history')).toHaveLength(2), PATIENCE);
 });
+
+test('adds a result to its board although the user has left the page', async () => {
+  const cloud = await openCloud();
+  const [program, page] = await openProgram({ cloud });
+  await signUp(program, { email: 'jun@example.com', password: 'correct horse 1' });
+  await button(page, '새 프로젝트').first().click();
+  await page.locator('[data-board-canvas]').waitFor();
+  // Without a tab, the board is only open as long as the page needs it.
+  await button(page, '새 프로젝트 닫기').click();
+  await page.evaluate(() => location.assign('#/ai/retouch'));
+  await button(page, '이미지 선택').click();
+  await page.getByText('내 컴퓨터', { exact: true }).click();
+  const photo = sharp({ create: { width: 3000, height: 2000, channels: 3, background: '#b0a090' } });
+  const file = { name: 'room.png', mimeType: 'image/png', buffer: await photo.png().toBuffer() };
+  await page.locator('input[type=file]').setInputFiles(file);
+  await page.getByRole('slider', { name: '노출', exact: true }).press('End');
+  await button(page, '결과 저장').click();
+  await page.evaluate(() => location.assign('#/home'));
+  const nodes = 'select 1 from board_canvases where json_array_length(nodes_json) = 1';
+  await vi.waitFor(async () => expect(await cloud.sql(nodes)).toHaveLength(1), { timeout: 60_000 });
+});

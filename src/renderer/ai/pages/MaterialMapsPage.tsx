@@ -23,11 +23,11 @@ export default function MaterialMapsPage({ params }: PageProps) {
   const [isAdding, setAdding] = useState(false);
 
   async function addAll(): Promise<void> {
-    if (!source || !board.session || !maps || maps === 'failed') return;
+    const target = board.session?.board;
+    if (!source || !target || !maps || maps === 'failed') return;
     setAdding(true);
     try {
       const nodeId = source.boardId === boardId ? source.nodeId : null;
-      const { board: target } = board.session;
       await keepBoardOpen(boardId, () => addMapsToBoard(target, maps, { assetId: source.assetId, nodeId }));
       const actions = boardId
         ? [{ label: t('activity:openBoard'), onClick: () => openPage('board', { id: boardId }) }]

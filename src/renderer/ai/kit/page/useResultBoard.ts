@@ -24,8 +24,8 @@ function hold(boardId: string): () => void {
 }
 
 /**
- * Keeps the board open until the work has finished, also if the user leaves the page. Otherwise its result is lost when
- * the board is opened again in the meantime.
+ * Keeps the board open until the work has finished, even if the user leaves the page. A closed team board refuses the
+ * result, and a closed private one does not send it to the server.
  */
 export async function keepBoardOpen<Result>(boardId: string | null, work: () => Promise<Result>): Promise<Result> {
   const release = boardId ? hold(boardId) : null;
