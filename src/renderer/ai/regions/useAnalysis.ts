@@ -4,6 +4,7 @@ import { textOf } from '../../locales/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast } from '../../ui/index.ts';
 import { readLargePicture } from '../kit/mask/largePicture.ts';
+import { keepBoardOpen } from '../kit/page/useResultBoard.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { failureText } from '../run/failures.ts';
 import type { AnalysisItem, AnalysisSnapshot } from './analysis/analysisItems.ts';
@@ -66,7 +67,7 @@ export function useAnalysis(session: BoardSession | null, source: SourcePicture 
     step,
     canStart: session !== null && source !== null,
     start: () => {
-      if (session && source && !step) void run(source, session);
+      if (session && source && !step) void keepBoardOpen(session.boardId, () => run(source, session));
     },
   };
 }
