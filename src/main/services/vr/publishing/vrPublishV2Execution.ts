@@ -155,8 +155,6 @@ export function createVrPublishV2Execution({
       const uploads = new AbortController();
       const active = ACTIVE.get(held.record.projectId);
       if (active) active.uploads = uploads;
-      // The window repeats an earlier request to cancel with each step, and saving the cloud copy can take long.
-      report({ stage: 'uploading', percent: 0 });
       try {
         if (env.VR_PERSONAL_SOURCE_ENABLED === '1' && !teamSourceOf(held.record)) {
           const { projectId } = held.record;
