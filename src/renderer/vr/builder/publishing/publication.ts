@@ -1,5 +1,6 @@
 /** Runs a publication. It continues while its dialog is closed, and the dialog shows it again when it is opened. */
 import { createStore } from 'zustand/vanilla';
+import { pause } from '../../../../shared/async/pause.ts';
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain, onMainEvent } from '../../../bridge/index.ts';
@@ -30,6 +31,8 @@ export type PublicationState =
 
 export const publication = createStore<PublicationState>(() => ({ status: 'idle' }));
 
+const CANCEL_RETRY_MS = 500;
+
 /** A new page is published in two rounds, and the main process reports each of them from 0 to 100 percent. */
 export function overallPercent(percent: number, round: number, rounds: number): number {
   return Math.round(((round - 1) * 100 + Math.min(100, percent)) / rounds);
@@ -43,15 +46,14 @@ export async function startPublication({ projectId, slug, months, mode }: Publis
     if (last === 'finalizing' && stage === 'preparing') round = Math.min(rounds, round + 1);
     last = stage;
     const held = publication.getState();
-    const isCanceling = held.status === 'running' && held.isCanceling;
+    // In the second round, a new page is already online.
+    const canCancel = stage !== 'finalizing' && stage !== 'completed' && round === 1;
     publication.setState({
-      ...{ status: 'running', projectId, stage, isCanceling },
+      ...{ status: 'running', projectId, stage, canCancel },
+      isCanceling: canCancel && held.status === 'running' && held.isCanceling,
       percent: overallPercent(percent, round, rounds),
       files: stage === 'uploading' && total > 0 ? { completed, total } : null,
-      // In the second round, a new page is already online.
-      canCancel: stage !== 'finalizing' && stage !== 'completed' && round === 1,
     });
-    if (isCanceling) void askToCancel(projectId);
   };
   show({ stage: 'preparing', percent: 0, completed: 0, total: 0 });
   const stopListening = onMainEvent('vr-builder:publish-v2-progress', (_event, progress) => show(progress));
@@ -78,18 +80,21 @@ export async function startPublication({ projectId, slug, months, mode }: Publis
   }
 }
 
-/** Cancels the publication. Between two steps the request may be ignored, so it is repeated with the next step. */
-export function cancelPublication(): void {
+/** Cancels the publication. The main process ignores requests between two steps, so they are repeated. */
+export async function cancelPublication(): Promise<void> {
   const running = publication.getState();
-  if (running.status !== 'running') return;
+  if (running.status !== 'running' || !running.canCancel) return;
   publication.setState({ ...running, isCanceling: true });
-  void askToCancel(running.projectId);
+  for (;;) {
+    const { projectId } = running;
+    const answer = await invokeMain('vr-builder:publish-v2-cancel', { projectId }).catch(() => null);
+    if (answer?.success && answer.cancelRequested) return;
+    await pause(CANCEL_RETRY_MS);
+    const newest = publication.getState();
+    if (newest.status !== 'running' || !newest.isCanceling) return;
+  }
 }
 
 export function dismissPublication(): void {
   if (publication.getState().status !== 'running') publication.setState({ status: 'idle' }, true);
-}
-
-async function askToCancel(projectId: string): Promise<void> {
-  await invokeMain('vr-builder:publish-v2-cancel', { projectId }).catch(() => null); // The next step retries.
 }
