@@ -93,8 +93,8 @@ export const incrementalRoutes: Record<string, RouteHandler> = {
       const known = await findOperation<Uploads>(database, user, { requestId, incremental: true, now: cloud.now() });
       if (known) return prepared(requireSame(known, fingerprint));
       const lease = await liveLease(cloud, user, request.releaseCapability, database);
-      const owner = await ownerOf(database, user, teamSource?.organizationId);
-      if (teamSource) await requireTeamSource(database, teamSource);
+      const owner = await ownerOf(database, user, teamSource?.organizationId).catch(refuseWithKnownCode);
+      if (teamSource) await requireTeamSource(database, teamSource).catch(refuseWithKnownCode);
       const generationId = randomUUID();
       const map = await resolve(manifest, fingerprint, { slug, generationId, ownerScope: ownerKey(owner) });
       const targets = await targetsOf(cloud, database, map, { slug, generationId });
@@ -113,10 +113,7 @@ export const incrementalRoutes: Record<string, RouteHandler> = {
           files: config && assetMap ? [...files, { ...assetMap, path: 'asset-map.json' }] : files,
         },
         cloud.now(),
-      ).catch((refusal) => {
-        // Clients expect the error codes of this protocol.
-        throw refusal instanceof Refusal ? new Refusal(409, 'vr_incremental_publish_not_available') : refusal;
-      });
+      ).catch(refuseWithKnownCode);
       return prepared(operation);
     });
   },
@@ -152,7 +149,7 @@ export const incrementalRoutes: Record<string, RouteHandler> = {
       const operation = { ...(await requireOperation(cloud, database, user, request)), title };
       if (operation.state === 'completed') return completed(operation, true);
       if (operation.state === 'abandoned') throw new Refusal(410, 'vr_incremental_publish_expired');
-      await requireMembership(database, user, operation);
+      await requireMembership(database, user, operation).catch(refuseWithKnownCode);
       const lease = await liveLease(cloud, user, request.releaseCapability, database);
       const missing = new Refusal(409, 'vr_incremental_publish_asset_busy');
       return completed(await complete(cloud, { database, user, lease }, operation, missing), false);
@@ -246,6 +243,14 @@ async function liveLease(cloud: Cloud, user: CloudUser, capability: string, data
   return publishLease(cloud, user, capability, database).catch((refusal) => {
     throw refusal instanceof Refusal ? new Refusal(409, 'vr_publish_incremental_write_lease_invalid') : refusal;
   });
+}
+
+/**
+ * Programs expect the error codes of this protocol. They repeat a publication after any other one, and start no new
+ * publication before.
+ */
+function refuseWithKnownCode(refusal: unknown): never {
+  throw refusal instanceof Refusal ? new Refusal(409, 'vr_incremental_publish_not_available') : refusal;
 }
 
 function prepared({ id, request_id, fingerprint, uploads }: OperationRow<Uploads>): ApiAnswer {

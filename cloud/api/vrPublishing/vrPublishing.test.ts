@@ -35,3 +35,27 @@ test('continues a publication whose uploads take longer than its lease', async (
   server.clock.time += 31 * 60 * 1000;
   expect((await prepare()).body).toEqual({ error: 'vr_publish_operation_abandoned' });
 });
+
+test('refuses an update for a team that the user has left with a code that ends it', async () => {
+  const user = await server.signUp('former@example.com');
+  const clientRequestId = randomUUID();
+  const lease = await user.post('/api/account/write-lease/acquire', {
+    operation: 'vr_publish',
+    writeId: clientRequestId,
+  });
+  const sha256 = createHash('sha256').update('{}').digest('hex');
+  const config = {
+    ...{ logicalPath: 'config.json', assetId: null, variantRole: 'config', sha256, size: 2 },
+    ...{ mime: 'application/json; charset=utf-8', width: null, height: null, policyVersion: null },
+  };
+  const contentManifest = {
+    ...{ version: 2, viewerVersion: 'vr-viewer-v16', objectCount: 1, totalBytes: 2, objects: [config] },
+  };
+  const answer = await user.post('/api/vr/publish/incremental/prepare', {
+    ...{ clientRequestId, contentManifest, months: 1, projectId: 'vr_project_1', slug: 'attic' },
+    contentManifestFingerprint: createHash('sha256').update(JSON.stringify(contentManifest)).digest('hex'),
+    teamSource: { organizationId: 'org_1', projectId: 'vr_project_1', revision: 1 },
+    releaseCapability: lease.body.releaseCapability,
+  });
+  expect(answer).toEqual({ status: 409, body: { error: 'vr_incremental_publish_not_available' } });
+});
