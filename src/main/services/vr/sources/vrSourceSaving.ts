@@ -48,7 +48,8 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
       Object.assign(session, { revision: receipt.revision, savedContentHash, pending: null, error: null });
       await writeBinding(family, session);
     } catch (error) {
-      recordFailure(session, error);
+      // After the user has canceled a publication, the builder would otherwise show that the server can't be reached.
+      if (!options.signal?.aborted) recordFailure(session, error);
       throw error;
     }
   }
