@@ -8,12 +8,14 @@ export interface PageState {
 }
 
 const MAX_STEPS = 100;
+const MERGE_MS = 1_000;
 
 export type History = ReturnType<typeof createHistory>;
 
 export function createHistory(start: PageState) {
   let steps: PageState[] = [start];
   let position = 0;
+  let last = { key: '', time: 0 };
 
   const current = () => steps[position] ?? start;
 
@@ -28,8 +30,11 @@ export function createHistory(start: PageState) {
     rewrite(texts: ReadonlyMap<string, string>): void {
       steps = steps.map(({ objects, page }) => ({ objects: objects.map((json) => texts.get(json) ?? json), page }));
     },
-    /** Returns false if nothing has changed. */
-    record({ objects, page }: PageState): boolean {
+    /**
+     * Returns false if nothing has changed. Changes with the same key that quickly follow each other become one step.
+     * Otherwise, dragging a slider would push all earlier steps out of the history.
+     */
+    record({ objects, page }: PageState, key = ''): boolean {
       const before = current();
       const known = new Map(before.objects.map((json) => [json, json]));
       const next = { objects: objects.map((json) => known.get(json) ?? json), page };
@@ -38,17 +43,22 @@ export function createHistory(start: PageState) {
         next.objects.length === before.objects.length &&
         next.objects.every((json, index) => json === before.objects[index]);
       if (isSame) return false;
-      steps = [...steps.slice(0, position + 1), next].slice(-MAX_STEPS);
+      const time = Date.now();
+      const isMerged = key !== '' && key === last.key && time - last.time < MERGE_MS;
+      last = { key, time };
+      steps = [...steps.slice(0, isMerged ? position : position + 1), next].slice(-MAX_STEPS);
       position = steps.length - 1;
       return true;
     },
     undo(): PageState | null {
       if (position === 0) return null;
+      last.key = '';
       position -= 1;
       return current();
     },
     redo(): PageState | null {
       if (position >= steps.length - 1) return null;
+      last.key = '';
       position += 1;
       return current();
     },

@@ -126,12 +126,12 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (active instanceof IText && active.isEditing) active.exitEditing();
   }
 
-  /** Call it after every change by the user, once per undo step. */
-  function commit(): void {
+  /** Call it after every change by the user, once per undo step. `key` is described at `record`. */
+  function commit(key?: string): void {
     if (isSwapping) return;
     changeCount += 1;
     refreshLegend();
-    if (history.record(stateOf())) ports.onChange();
+    if (history.record(stateOf(), key)) ports.onChange();
     ports.onSelection();
     canvas.requestRenderAll();
   }
@@ -267,7 +267,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     ports.onSelection();
   });
   canvas.on('selection:cleared', ports.onSelection);
-  canvas.on('object:modified', commit);
+  canvas.on('object:modified', () => commit());
   // Unfinished text is saved while the user is typing, so that a crash does not lose it. It becomes a single undo step
   // at the end.
   canvas.on('text:changed', () => {

@@ -143,7 +143,7 @@ export function changeLook(
   words: MeasureTexts,
 ): void {
   for (const object of objects) if (!isLocked(object)) changeObject(surface, object, change, words);
-  surface.commit();
+  surface.commit([...objects.map(({ id }) => id), ...Object.keys(change)].join(' '));
   // Pins and measures were replaced. A selection of several objects would still contain the old ones, so that it could
   // not be moved, deleted or changed again.
   const own = surface.ownObjects();
