@@ -179,7 +179,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     edit,
     changeSelectedTable(command: TableCommand): void {
       const [object] = surface.selected();
-      if (object && isTable(object)) changeTable(object, command);
+      if (object && isTable(object) && !isLocked(object)) changeTable(object, command);
     },
   };
 }

@@ -125,8 +125,11 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
   else if (key === ' ' && !isButton) editor.holdSpace(true);
   else if (key === 'Enter' && !isButton) editor.finish();
   else if (!isEditable) return false;
-  else if (key === 'Delete' || key === 'Backspace') commands.remove();
-  else if (ARROWS[key] && surface.selected().length > 0) {
+  else if (key === 'Delete' || key === 'Backspace') {
+    // As on boards, this deletes the texts of selected cells, and not their table.
+    if (editor.store.getState().cells) editor.changeTable({ action: 'clear-cells' });
+    else commands.remove();
+  } else if (ARROWS[key] && surface.selected().length > 0) {
     const [x, y] = ARROWS[key];
     const step = shiftKey ? 10 : 1;
     commands.nudge(x * step, y * step);
