@@ -1,6 +1,7 @@
 /** Cuts strokes where the eraser touches them, and removes other objects as a whole. */
 import { type FabricObject, Path, Point, type XY } from 'fabric';
 import { isLocked } from '../canvas/controls.ts';
+import { newObjectId } from '../canvas/markupObject.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { densePolyline, eraseFromPolyline } from '../objects/geometry.ts';
 import type { ToolContext, ToolRun } from './toolContext.ts';
@@ -92,6 +93,8 @@ function strokePieceToPath(points: readonly XY[], stroke: Path): Path {
   return new Path(
     points.map(({ x, y }, index) => [index ? 'L' : 'M', x, y] as ['L', number, number]),
     {
+      // Copies of selected objects are found by id, so a piece without one would be copied with all others.
+      id: newObjectId(),
       fill: null,
       stroke: color,
       strokeWidth: strokeWidthOf(stroke),
