@@ -147,6 +147,8 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       canvas.discardActiveObject();
       canvas.remove(group);
       const parts = group.removeAll();
+      // The copies of a group contain objects with the same ids.
+      for (const part of parts) part.id = newObjectId();
       surface.add(...parts);
       select(parts);
       commit();
