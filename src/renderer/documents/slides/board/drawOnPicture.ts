@@ -1,4 +1,5 @@
 /** Opens slides for drawing on an image of the board. Drawing on the same image again opens the same slides. */
+import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { DrawingDocumentListEntry } from '../../../../shared/drawing/drawingDocument.ts';
 import { PAGE_PRESETS } from '../../../../shared/drawing/pageSetup.ts';
@@ -22,6 +23,9 @@ interface PictureSource {
 
 const LONG_SIDE = PAGE_PRESETS.widescreen.width;
 
+/** Prevents a second click from creating two documents, because a large image takes a while. */
+const creations = createSingleFlight<string>();
+
 const PICTURE_NODES = ['mediaNode', 'referenceNode', 'sourceNode', 'renderNode'];
 
 export function isDrawable(node: BoardNode): boolean {
@@ -37,7 +41,7 @@ export async function openDrawingFromNode(canvas: BoardCanvasCore, node: BoardNo
     const { documents } = await callDrawings('drawing-document:list', { documentSpace, boardId });
     const source = { sourceAssetId: pictureOf(node).assetId, sourceNodeId: node.id };
     const known = latestDocumentForSource(documents, source);
-    const id = known?.id ?? (await createAround(canvas, node, source));
+    const id = known?.id ?? (await creations.run(`${boardId} ${node.id}`, () => createAround(canvas, node, source)));
     openNext('slides', { id: boardId, document: id, ...(canvas.viewId && { canvas: canvas.viewId }) });
   } catch (error) {
     console.warn('[slides] a picture could not be opened for drawing:', error);
