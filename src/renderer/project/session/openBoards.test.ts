@@ -99,6 +99,24 @@ it('opens the last open board of a project', async () => {
   expect(invoke).toHaveBeenCalledWith('project:get-board-detail', question);
 });
 
+it.each([
+  ['keeps the thumbnail', 'cv_bathroom', 'a'],
+  ['updates the thumbnail', primaryBoardCanvasId('b'), 'c'],
+])('%s of a project after its board %s was open', async (_, canvasId, expected) => {
+  const { openBoards, answers, projects, server, sync } = await setUp();
+  const [listed, shown] = ['a'.repeat(64), 'c'.repeat(64)];
+  const row = { id: 'b', name: 'House', revision: 4, bodyLoaded: false, catalogThumbnailAssetId: listed };
+  server.folders = [{ id: 'p', name: 'P', boards: [row] }];
+  await sync.syncSupabaseProjects();
+  const nodes = [{ ...node('image'), type: 'mediaNode', data: { assetId: shown } }];
+  const canvases = [primaryBoardCanvasId('b'), 'cv_bathroom'].map((id, position) => ({ id, name: id, position }));
+  answers['project:get-board-detail'] = () => ({ id: 'b', name: 'House', revision: 4, canvasId, canvases, nodes });
+  await openBoards.open('b', canvasId);
+  openBoards.drop('b');
+  const { board } = findBoard(projects.store.getState().projects, 'b') ?? {};
+  expect(board?.catalogThumbnailAssetId).toBe(expected.repeat(64));
+});
+
 it('sends unsynced edits after another board of the project was opened', async () => {
   const { openBoards, onUnsynced } = await setUp();
   await openBoards.open('b', 'Bath');

@@ -163,7 +163,10 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const plan = planOpening({ answer, localCopy, isOwn, isOnlyHere: isOnlyHere(boardId) });
     if (answer.kind === 'board' && plan.kind !== 'closed') {
       rows.adoptBoardRevision(answer.board);
-      projects.patchBoard({ ...answer.board, ...contentOf(plan) });
+      // The answer replaces the thumbnail of a team project, which only the list contains.
+      const { thumbnailAssetId, catalogThumbnailAssetId } = placeOf(boardId)?.board ?? {};
+      const listedThumbnail = { catalogThumbnailAssetId: thumbnailAssetId ?? catalogThumbnailAssetId ?? null };
+      projects.patchBoard({ ...answer.board, ...contentOf(plan), ...listedThumbnail });
       noteCanvases(boardId, canvasesOf(answer.board));
     }
     let session = storage && createWorkSession(saving, storage);

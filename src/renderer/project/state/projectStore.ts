@@ -4,9 +4,11 @@ import { hasBoardBodyChanged } from '../../../shared/board/content/fingerprint.t
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import { isBoardBodyLoaded, stripBoardBodyFields } from '../../../shared/board/rows/boardBodyLoadState.ts';
+import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { replaceBoardInProjects, resolveBoardThumbnailAssetId } from '../records/boardRecord.ts';
 import { saveBoardGuarded, saveBoardToProjects } from '../saving/bodyPipeline.ts';
+import { canvasLists } from './canvasLists.ts';
 import { type ProjectsStorage, readBestLocalTabSession } from './projectsPayload.ts';
 import { findBoard, NO_PROJECTS, type ProjectsState } from './projectsState.ts';
 import { planBoardDeleteTabs } from './tabPlans.ts';
@@ -117,7 +119,12 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
       const projects = getProjects();
       const board = findBoard(projects, boardId)?.board;
       if (!board || !isBoardBodyLoaded(board)) return;
-      const catalogThumbnailAssetId = resolveBoardThumbnailAssetId(board);
+      // Lists show the first board of a project, so the image of another one must not replace it.
+      const firstId = canvasLists.getState()[boardId]?.[0]?.id ?? primaryBoardCanvasId(boardId);
+      const isFirst = openBoardCanvasId(board) === firstId;
+      const catalogThumbnailAssetId = isFirst
+        ? resolveBoardThumbnailAssetId(board)
+        : (board.catalogThumbnailAssetId ?? null);
       const bare = { ...stripBoardBodyFields(board), catalogThumbnailAssetId, bodyLoaded: false };
       const withoutBody = (project: ProjectRecord) => ({
         ...project,
