@@ -19,6 +19,7 @@ import { PageCard, PageCards, SkeletonPageCards } from '../PageCard.tsx';
 import { ProjectPicture } from '../ProjectPicture.tsx';
 import { SectionHome, SectionNote } from '../SectionHome.tsx';
 import { UpcomingSection } from '../upcoming/UpcomingSection.tsx';
+import { useReloadWithProjects } from '../useReloadWithProjects.ts';
 import { ExpiringPages } from './ExpiringPages.tsx';
 import { GenerationDialog } from './GenerationDialog.tsx';
 import styles from './HomePanel.module.css';
@@ -100,7 +101,7 @@ function Generations() {
 function Pages() {
   const { t, i18n } = useTranslation();
   const nameOfProject = useProjectNames();
-  const [loaded] = useLoaded(() => {
+  const [loaded, reload] = useLoaded(() => {
     const order = { place: { kind: 'all' }, order: 'edited', language: i18n.language } as const;
     const newest = listProjects(projects.store.getState().projects, order).slice(0, MOST_PROJECTS);
     return readRecentPages(
@@ -108,6 +109,7 @@ function Pages() {
       newest.map(({ board }) => board.id),
     );
   });
+  useReloadWithProjects(reload);
   const recent = loaded.status === 'ready' ? loaded.value.data.slice(0, MOST_PAGES) : null;
   // There are no pages, or they could not be read.
   if (recent?.length === 0) return null;

@@ -5,6 +5,7 @@ import { projects } from '../../project/index.ts';
 import { listProjects } from '../../project/projectItems.ts';
 import { readUpcomingPlanning } from '../figures/homeReads.ts';
 import { planningGrid } from '../mobile/planningDays.ts';
+import { useReloadWithProjects } from '../useReloadWithProjects.ts';
 import { type UpcomingItem, upcomingItems } from './upcomingItems.ts';
 
 /** The maximum number of projects in one request. */
@@ -14,7 +15,7 @@ const MOST_PROJECTS = 200;
  * Returns the upcoming items of one project, or of all. Returns null while they are loading, and if they can't be read.
  */
 export function useUpcoming(boardId: string | null = null): readonly UpcomingItem[] | null {
-  const [loaded] = useLoaded(async () => {
+  const [loaded, reload] = useLoaded(async () => {
     const order = { place: { kind: 'all' }, order: 'edited', language: 'ko' } as const;
     const all = boardId ? [] : listProjects(projects.store.getState().projects, order).slice(0, MOST_PROJECTS);
     const boardIds = boardId ? [boardId] : all.map(({ board }) => board.id);
@@ -22,5 +23,6 @@ export function useUpcoming(boardId: string | null = null): readonly UpcomingIte
     const { data } = await readUpcomingPlanning(captureAccountScope(), boardIds, range);
     return upcomingItems(data ?? [], dateKeyOf(new Date()));
   });
+  useReloadWithProjects(reload);
   return loaded.status === 'ready' ? loaded.value : null;
 }
