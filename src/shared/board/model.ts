@@ -81,9 +81,10 @@ export interface BoardEnvelope {
   commands: readonly BoardCommand[];
   /**
    * A change with a `merge` key is joined with the previous undo step if that has the same key, for example while
-   * typing.
+   * typing. The program's own changes have no undo step ("none"), or they belong to the step that added the records
+   * ("with-addition"), for example when the preview of a new link is loaded.
    */
-  undo?: { merge?: string } | 'none';
+  undo?: { merge?: string } | 'none' | 'with-addition';
 }
 
 export type CommitRefusal =

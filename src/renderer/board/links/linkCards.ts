@@ -49,7 +49,7 @@ export async function fillLinkCard(canvas: BoardCanvasCore, id: string): Promise
   const style = fittingSize(card, { ...linkOf(card.node), ...data });
   return canvas.edit(
     [{ type: 'nodes.patch', patches: [{ id, set: { data: data as PlainRecord, ...(style && { style }) } }] }],
-    'none',
+    'with-addition',
   ).ok;
 }
 

@@ -63,7 +63,8 @@ export function createMemoryBackEnd({ boardId, body, persist = memoryReceipt }: 
       const commandIds = commands.map(({ commandId }) => commandId);
       if (outcome.content === content) return { ok: true, changed: false, commandIds, receipt: memoryReceipt() };
       const receipt = persist(outcome.content);
-      if (undo !== 'none') history.record(content, outcome.content, undo);
+      if (undo === 'with-addition') history.recordWithAddition(content, outcome.content);
+      else if (undo !== 'none') history.record(content, outcome.content, undo);
       show(outcome.content, true);
       return { ok: true, changed: true, commandIds, receipt };
     },

@@ -86,3 +86,23 @@ test('refuses the edit of a delayed tool after another account signed in or anot
   expect(commitBoardMutation).toHaveBeenCalledTimes(1);
   setCurrentAccount({ userId: null, sessionIncarnation: 0 });
 });
+
+test('undoes a new link although its preview has been loaded, and keeps one that somebody else has edited', () => {
+  const { backEnd, board } = open();
+  const link: BoardNode = { id: 'link', type: 'linkNode', position: { x: 0, y: 0 }, data: { label: 'oak.com' } };
+  const change = (set: object) => [{ type: 'nodes.patch', patches: [{ id: 'link', set }] }] as never;
+  const ids = () => backEnd.content.nodes.map(({ id }) => id);
+  board.edit([{ type: 'nodes.add', nodes: [link] }]);
+  board.edit(change({ position: { x: 50, y: 0 } }));
+  board.edit(change({ data: { label: 'Oak floors' }, style: { width: 320, height: 272 } }), 'with-addition');
+  board.undo();
+  expect(backEnd.content.nodes.at(-1)).toMatchObject({ position: { x: 0 }, data: { label: 'Oak floors' } });
+  board.undo();
+  expect(ids()).toEqual(['text']);
+  board.redo();
+  expect(backEnd.content.nodes.at(-1)).toMatchObject({ data: { label: 'Oak floors' }, style: { height: 272 } });
+  const [text, added] = backEnd.content.nodes;
+  backEnd.adopt({ nodes: [text, { ...added, data: { label: 'Linen' } }] });
+  board.undo();
+  expect(ids()).toEqual(['text', 'link']);
+});

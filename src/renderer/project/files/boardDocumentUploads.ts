@@ -154,7 +154,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       if (!node || isClosed) return;
       const saved = await saveImage(picture, { id, ...node.position, ...BOARD_NODE_KINDS.documentFileNode.size });
       const set = { data: { previewAssetId: saved.assetId, pageCount }, style: fittedCard(node, ratio) };
-      board.edit([{ type: 'nodes.patch', patches: [{ id, set }] }], 'none');
+      board.edit([{ type: 'nodes.patch', patches: [{ id, set }] }], 'with-addition');
     } catch (error) {
       console.warn('[board] a document has no picture of its first page:', codeOf(error) ?? messageOf(error));
     } finally {

@@ -33,7 +33,8 @@ export function commitCollaborationEnvelope(
   if (!outcome.ok) return { ...outcome, snapshot };
   try {
     const paths = writeContent(binding, outcome.content);
-    if (undo !== 'none') binding.undoManager.record(snapshot, outcome.content, { ...undo, paths });
+    if (undo === 'with-addition') binding.undoManager.recordWithAddition(snapshot, outcome.content);
+    else if (undo !== 'none') binding.undoManager.record(snapshot, outcome.content, { ...undo, paths });
     const commandIds = commands.map(({ commandId }) => commandId);
     return { ok: true, changed: paths.length > 0, commandIds, snapshot: binding.snapshot };
   } catch (error) {

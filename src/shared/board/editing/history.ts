@@ -2,7 +2,7 @@
 
 import type { BoardContent } from '../model.ts';
 import type { ChangePath } from './changes.ts';
-import { type BoardStep, describeStep, joinSteps, revertStep } from './steps.ts';
+import { type BoardStep, describeStep, joinSteps, revertStep, withLaterChange } from './steps.ts';
 
 export interface UndoEntry {
   /** What the step has changed. */
@@ -57,6 +57,11 @@ export function createBoardHistory({ limit = 200 } = {}) {
       const entry = { paths: paths ?? step.map(({ list, id }) => [list, id]), conflicted: false, mergeKey: merge };
       if (joined?.length !== 0) undoEntries.push({ ...entry, step: joined ?? step });
       if (undoEntries.length > limit) undoEntries.shift();
+    },
+    /** Records a change as a part of the steps that added its records. */
+    recordWithAddition(before: BoardContent, after: BoardContent): void {
+      const later = describeStep(before, after);
+      for (const entry of undoEntries) entry.step = withLaterChange(entry.step, later);
     },
     undo: (content: BoardContent, write: (content: BoardContent) => void): HistoryMove | null =>
       move(undoEntries, redoEntries, content, write),

@@ -71,6 +71,21 @@ export function joinSteps(first: BoardStep, second: BoardStep): BoardStep | null
   return [...joined.values()].filter(({ before, after }) => !isSameValue(before, after));
 }
 
+/**
+ * Applies a later change to the records that the step has added. Otherwise, undo would keep them, as if somebody else had
+ * edited them.
+ */
+export function withLaterChange(step: BoardStep, later: BoardStep): BoardStep {
+  return step.map((added) => {
+    const change = later.find(({ list, id }) => list === added.list && id === added.id);
+    if (added.before || !added.after || !change?.before || !change.after) return added;
+    const [was, is] = [change.before as PlainRecord, change.after as PlainRecord];
+    // Reverting the opposite change applies it.
+    const after = revertFields(added.after as PlainRecord, is, was, RECORD_MAPS, () => {});
+    return { ...added, after: after as StoredRecord };
+  });
+}
+
 export function revertStep(content: BoardContent, step: BoardStep): RevertedStep {
   const skipped: ChangePath[] = [];
   const changesOf = (list: RecordChange['list']): ListStep => ({
