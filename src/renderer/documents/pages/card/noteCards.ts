@@ -69,7 +69,7 @@ export function newNote(position: Point): NewNode {
   return { node, editsText: true, merge: noteStep(id) };
 }
 
-/** Merges adding the card, its title and its page into one undo step. */
+/** Merges adding the card and its title into one undo step. */
 export const noteStep = (nodeId: string) => `note:${nodeId}`;
 
 /** Prevents a second page if the card is opened while its page is being created. */
@@ -87,7 +87,7 @@ export function storeNote(canvas: BoardCanvasCore, nodeId: string): Promise<stri
       const page = await pages.lists.createPage(boardId, noteOf(node).title);
       pageId = page.id;
       const patch = { id: nodeId, set: { data: { pageId, boardId } satisfies Partial<NoteData> } };
-      if (read()) canvas.edit([{ type: 'nodes.patch', patches: [patch] }], { merge: noteStep(nodeId) });
+      if (read()) canvas.edit([{ type: 'nodes.patch', patches: [patch] }], 'with-addition');
     });
     return pageId;
   });
