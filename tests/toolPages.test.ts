@@ -48,9 +48,11 @@ test('adds a result to its board although the user has left the page', async () 
   await signUp(program, { email: 'jun@example.com', password: 'correct horse 1' });
   await button(page, '새 프로젝트').first().click();
   await page.locator('[data-board-canvas]').waitFor();
-  // Without a tab, the board is only open as long as the page needs it.
-  await button(page, '새 프로젝트 닫기').click();
   await page.evaluate(() => location.assign('#/ai/retouch'));
+  await button(page, '결과 저장').waitFor();
+  // Without a tab, the board is only open as long as the page needs it.
+  await page.getByRole('tab', { name: '새 프로젝트' }).click({ button: 'middle' });
+  await page.getByRole('tab', { name: '새 프로젝트' }).waitFor({ state: 'detached' });
   await button(page, '이미지 선택').click();
   await page.getByText('내 컴퓨터', { exact: true }).click();
   const photo = sharp({ create: { width: 3000, height: 2000, channels: 3, background: '#b0a090' } });

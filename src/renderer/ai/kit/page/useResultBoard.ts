@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { openBoards } from '../../../project/index.ts';
+import { openBoards, projects } from '../../../project/index.ts';
 import type { BoardSession } from '../../../project/session/boardSession.ts';
 import { leaveBoard } from '../../../project/tabs.ts';
 
@@ -40,8 +40,9 @@ export async function keepBoardOpen<Result>(boardId: string | null, work: () => 
 export function useResultBoard(boardId: string | null): ResultBoard {
   const [opened, setOpened] = useState<{ boardId: string; session: BoardSession | null } | null>(null);
   const moved = useStore(openBoards.moved, (counts) => counts[boardId ?? ''] ?? 0);
+  const hasTab = useStore(projects.store, ({ openTabs }) => openTabs.some((tab) => tab.boardId === boardId));
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `moved` reopens a board that was moved
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `moved` and `hasTab` reopen a board that was moved, or closed with its tab
   useEffect(() => {
     let isShown = true;
     if (!boardId) return;
@@ -55,7 +56,7 @@ export function useResultBoard(boardId: string | null): ResultBoard {
     return () => {
       isShown = false;
     };
-  }, [boardId, moved]);
+  }, [boardId, moved, hasTab]);
   useEffect(() => (boardId ? hold(boardId) : undefined), [boardId]);
 
   if (!boardId) return { status: 'none', session: null };
