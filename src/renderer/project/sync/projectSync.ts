@@ -64,6 +64,8 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   const flight = createSingleFlight<SyncResult>();
   /** Increases with every request for the list. */
   let requests = 0;
+  /** The latest request whose read found the projects unchanged at its end. Earlier ones are answered, too. */
+  let answeredRequest = 0;
   /** The tabs of the last session. The first list shows which of their boards still exist. */
   let preferredSession: TabSession | null | undefined;
 
@@ -241,24 +243,28 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     return owned;
   }
 
-  /** Reads again if the list was requested or changed meanwhile, so that every caller gets its own changes. */
-  async function syncUntilCurrent(scope: AccountScope): Promise<SyncResult> {
-    if (!scope.userId) return { success: false, skipped: true };
-    for (let read = 1; ; read += 1) {
-      const asked = changeCount();
-      const requestsBefore = requests;
-      const result = await sync(scope, asked);
-      const isCurrent = asked === changeCount() && requestsBefore === requests;
-      if (isCurrent || read === MOST_READS || !isAccountScopeCurrent(scope)) return result;
-    }
+  async function syncOnce(scope: AccountScope): Promise<SyncResult> {
+    const asked = changeCount();
+    const latestRequest = requests;
+    const result = await sync(scope, asked);
+    if (asked === changeCount()) answeredRequest = latestRequest;
+    return result;
   }
 
   return {
-    /** Simultaneous requests share one read. */
-    syncSupabaseProjects(): Promise<SyncResult> {
+    /**
+     * Simultaneous requests share one read. If that read had already started, or if the projects changed meanwhile, the
+     * list is read again, so that every caller gets its own changes.
+     */
+    async syncSupabaseProjects(): Promise<SyncResult> {
       const scope = captureAccountScope();
+      if (!scope.userId) return { success: false, skipped: true };
       requests += 1;
-      return flight.run(scope.userId ?? '', () => syncUntilCurrent(scope));
+      const request = requests;
+      for (let read = 1; ; read += 1) {
+        const result = await flight.run(scope.userId, () => syncOnce(scope));
+        if (answeredRequest >= request || read === MOST_READS || !isAccountScopeCurrent(scope)) return result;
+      }
     },
     applyRemoteEmpty,
     /** Shows the stored projects until the first list arrives. */

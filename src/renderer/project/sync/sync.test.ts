@@ -169,6 +169,25 @@ describe('the list of projects', () => {
     expect(listed(window)).toEqual(['new']);
   });
 
+  it('is read again for each request that comes during a read', async () => {
+    const window = createTestWindow([folder('p')]);
+    const read = window.answers['project:get-all'];
+    const names = ['a', 'b', 'c', 'd', 'e'];
+    const requested: Promise<unknown>[] = [];
+    window.answers['project:get-all'] = (wish: { sharedOnly?: boolean }) => {
+      const answer = read?.(wish as never);
+      const name = !wish.sharedOnly && names.shift();
+      if (name) {
+        window.server.folders = [folder('p', name)];
+        requested.push(window.sync.syncSupabaseProjects());
+      }
+      return answer;
+    };
+    await window.sync.syncSupabaseProjects();
+    for (const request of requested) await request;
+    expect(listed(window)).toEqual(['e']);
+  });
+
   it('keeps a team project that is created while the list of the team loads', async () => {
     const window = createTestWindow([folder('p', 'a')]);
     vi.stubGlobal('tarvexbrdBridge', { flags: { TEAM_PLAN_ENABLED: '1' }, on: () => () => {} });
