@@ -18,8 +18,8 @@ import {
 
 export * from './pageActions.ts';
 
-/** Screenshots of the windows of failed tests. */
-const FAILURES = join(tmpdir(), 'tarvexbrd-failures');
+/** Screenshots of the windows of failed tests. The temporary folder is deleted after the tests. */
+const FAILURES = join(import.meta.dirname, '..', '..', 'out', 'failed-tests');
 
 const opened: { program: Program; page: Page }[] = [];
 const cleanups: (() => Promise<unknown>)[] = [];
