@@ -175,8 +175,8 @@ export async function signIn(program: Program, { email, password }: Account): Pr
   await page.locator('input[type=email]').fill(email);
   await page.locator('input[type=password]').fill(password);
   await page.keyboard.press('Enter');
-  // By tag, because a dialog may hide the top bar from assistive technology.
-  await page.locator('header').first().waitFor();
+  // Behind a dialog, the top bar is hidden from assistive technology.
+  await page.getByRole('banner', { includeHidden: true }).first().waitFor();
   const { user } = await program.invoke('auth:get-session');
   return { userId: String(user?.id) };
 }
