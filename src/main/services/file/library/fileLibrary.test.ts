@@ -240,6 +240,8 @@ test('serves a viewed file in ranges and without scripts, until the account chan
   expect(answer).toMatchObject({ status: 206, headers: { 'Content-Range': expect.stringMatching(/^bytes 0-3\//) } });
   expect(answer.headers?.['Content-Security-Policy']).toContain("default-src 'none'");
   for await (const bytes of answer.body as AsyncIterable<Uint8Array>) expect(String(bytes)).toBe('<svg');
+  remote.suspendSession();
+  expect(await views.handle({ url: url ?? '', method: 'HEAD', headers: {} })).toMatchObject({ status: 200 });
   remote.signOut();
   expect(await ask()).toMatchObject({ status: 404 });
 });

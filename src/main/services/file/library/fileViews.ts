@@ -119,7 +119,7 @@ export function createFileViews({
           },
         },
       );
-      server.requireScope(scope);
+      if (!server.isSameAccount(scope)) throw codedError('file_library_account_changed');
       const known = cache.get(cacheKey);
       const isKnown = known?.checksumSha256 === fetched.checksumSha256;
       // Two windows that open a file at the same time both download it. Keep the first copy, because its URL is already
@@ -142,15 +142,15 @@ export function createFileViews({
 
   function find(scope: AccountScope, viewId: string): View {
     const view = views.get(viewId);
-    if (view?.scope.userId !== scope?.userId || !view || !server.isCurrent(view.scope)) {
+    if (view?.scope.userId !== scope?.userId || !view || !server.isSameAccount(view.scope)) {
       throw codedError('file_library_view_not_found');
     }
     return view;
   }
 
   server.onAccountChange(() => {
-    for (const view of views.values()) if (!server.isCurrent(view.scope)) view.stop.abort();
-    for (const [cacheKey, { scope }] of [...cache]) if (!server.isCurrent(scope)) drop(cacheKey);
+    for (const view of views.values()) if (!server.isSameAccount(view.scope)) view.stop.abort();
+    for (const [cacheKey, { scope }] of [...cache]) if (!server.isSameAccount(scope)) drop(cacheKey);
   });
 
   return {
@@ -182,7 +182,7 @@ export function createFileViews({
     async handle(request: SchemeRequest): Promise<SchemeAnswer> {
       const key = URL.parse(request.url)?.pathname.slice(1) ?? '';
       const found = KEY.test(key) ? [...cache].find(([, cached]) => cached.key === key) : undefined;
-      if (!found || !server.isCurrent(found[1].scope)) return { status: 404 };
+      if (!found || !server.isSameAccount(found[1].scope)) return { status: 404 };
       touch(...found);
       const answer = await answerWithFile(found[1].file, request, found[1].mime);
       return { ...answer, headers: { ...answer.headers, 'Content-Security-Policy': NO_SCRIPTS } };

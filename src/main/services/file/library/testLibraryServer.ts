@@ -97,6 +97,11 @@ export function createTestLibrary() {
   return {
     server: createLibraryServer({ accounts, request }),
     ...{ fetch, objects, asked, sent, hooks, userId: USER },
+    /** As when the tokens can't be refreshed without a connection. The same user stays signed in. */
+    suspendSession(): void {
+      account.isUsable = false;
+      for (const told of listeners) told();
+    },
     signOut(): void {
       account.generation += 1;
       for (const told of listeners) told();
