@@ -32,7 +32,7 @@ export type FileLibraryHost = Pick<Desktop, 'dialogs' | 'windows' | 'shell' | 's
 
 const VIEW_SCHEME = 'tarvexbrd-view';
 const ALL_FILES = [{ name: 'Files', extensions: ['*'] }];
-const MAX_DROPPED = 20;
+const MAX_QUEUED_AT_ONCE = 20;
 const MAX_SELECTED = 100;
 const MAX_NAME_LENGTH = 255;
 
@@ -93,8 +93,13 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
     const account = requireAccount(scope);
     const isOfficeEnabled = isOfficeDesktopEnabled(process.env);
     const { accepted, counts } = await sortChosenFiles(paths, { isOfficeEnabled, isChosen });
-    if (accepted.length === 0) return { ids: [], ...counts };
-    return { ids: await open.enqueue(account, { boardId, boardName, categoryId, paths: accepted }), ...counts };
+    const ids: string[] = [];
+    // Any number of files can be selected in the dialog, but the queue takes only a limited number at once.
+    for (let from = 0; from < accepted.length; from += MAX_QUEUED_AT_ONCE) {
+      const some = accepted.slice(from, from + MAX_QUEUED_AT_ONCE);
+      ids.push(...(await open.enqueue(account, { boardId, boardName, categoryId, paths: some })));
+    }
+    return { ids, ...counts };
   }
 
   const windowOf = ({ sender }: ChannelEvent): AppWindow | null => windows.fromPage(sender);
@@ -125,7 +130,7 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
       const isValid =
         Array.isArray(paths) &&
         paths.length >= 1 &&
-        paths.length <= MAX_DROPPED &&
+        paths.length <= MAX_QUEUED_AT_ONCE &&
         paths.every((path) => typeof path === 'string' && files.isAbsolute(path));
       if (!isValid) throw codedError('file_library_input_invalid');
       // A page can name any path, but only files that the user has dropped or selected may be uploaded.
