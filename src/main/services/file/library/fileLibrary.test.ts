@@ -127,6 +127,19 @@ test('cancels a transfer when the answer to its admission was lost', async () =>
   expect((await library.snapshot(remote.userId, false)).transfers).toEqual([]);
 });
 
+test('uploads a file without its category if that was deleted meanwhile', async () => {
+  const { path } = await makeFile('house.skp', 100);
+  const library = start();
+  remote.hooks.beforeAnswer = (action) => {
+    if (action !== 'begin') return;
+    remote.hooks.beforeAnswer = undefined;
+    throw codedError('file_library_category_removed');
+  };
+  await library.enqueue(scope(), { ...PLACE, categoryId: randomUUID(), paths: [path] });
+  await uploadUntil(library, 'registered');
+  expect(remote.asked.filter((action) => action === 'begin')).toHaveLength(2);
+});
+
 test('cancels an upload whose project was deleted', async () => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();

@@ -132,11 +132,16 @@ export function createUploadAttempt({
       try {
         return await begin();
       } catch (error) {
-        if (isFirst && ADMISSION_REFUSALS.includes(codeOf(error) ?? '')) {
+        const code = codeOf(error) ?? '';
+        if (isFirst && ADMISSION_REFUSALS.includes(code)) {
           record.admissionRequested = false;
           await save(task);
         }
-        throw error;
+        if (code !== 'file_library_category_removed' || !record.categoryId) throw error;
+        // The category was deleted after the file had been queued, so every retry would fail. Upload the file without
+        // a category instead.
+        record.categoryId = null;
+        return admit();
       }
     }
 
