@@ -64,12 +64,17 @@ function OpenFile({ file }: { file: ViewedFile }) {
 }
 
 function Content({ name, url, mime }: { name: string; url: string; mime: string }) {
+  const { t } = useTranslation('fileLibrary');
+  // For example, a video in a format that only other programs can play.
+  const [hasFailed, setFailed] = useState(false);
+  const fail = () => setFailed(true);
   const [kind] = mime.split('/');
-  if (kind === 'image') return <img className={styles.picture} src={url} alt={name} />;
+  if (hasFailed) return <Message role="alert" title={t('viewer.failed')} />;
+  if (kind === 'image') return <img className={styles.picture} src={url} alt={name} onError={fail} />;
   // biome-ignore lint/a11y/useMediaCaption: these are the users' own recordings
-  if (kind === 'video') return <video className={styles.picture} src={url} controls autoPlay />;
+  if (kind === 'video') return <video className={styles.picture} src={url} controls autoPlay onError={fail} />;
   // biome-ignore lint/a11y/useMediaCaption: these are the users' own recordings
-  if (kind === 'audio') return <audio src={url} controls autoPlay />;
+  if (kind === 'audio') return <audio src={url} controls autoPlay onError={fail} />;
   if (kind === 'text') return <TextFile url={url} />;
   return (
     <Suspense fallback={null}>
