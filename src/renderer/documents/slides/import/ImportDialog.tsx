@@ -32,6 +32,7 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
   const [done, setDone] = useState(0);
   const abort = useRef<AbortController | null>(null);
   const batchId = useRef('');
+  const running = useRef(Promise.resolve());
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: read the files again only if they change
   useEffect(() => {
@@ -52,7 +53,8 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
     );
     return () => {
       isShown = false;
-      opened?.close();
+      // An import continues after the user has opened another page, and still reads the files.
+      void running.current.finally(() => opened?.close());
     };
   }, [files]);
 
@@ -115,7 +117,13 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
             {t('common:actions.cancel')}
           </Button>
           {phase === 'choosing' && (
-            <Button variant="primary" disabled={selected.length === 0} onClick={() => void start()}>
+            <Button
+              variant="primary"
+              disabled={selected.length === 0}
+              onClick={() => {
+                running.current = start();
+              }}
+            >
               {t('import.start', { count: selected.length })}
             </Button>
           )}

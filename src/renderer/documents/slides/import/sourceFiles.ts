@@ -61,7 +61,8 @@ export async function openSources(files: readonly File[]): Promise<OpenedSources
   return {
     pages,
     close() {
-      for (const document of documents) void document.cleanup();
+      // Otherwise the worker of each document would keep the whole file in memory.
+      for (const document of documents) void document.loadingTask.destroy();
       for (const address of addresses) URL.revokeObjectURL(address);
     },
   };
