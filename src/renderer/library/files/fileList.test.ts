@@ -25,6 +25,11 @@ test.for<[string, Partial<FileFilter>, string[]]>([
   expect(shown.map(({ name }) => name)).toEqual(names);
 });
 
+test('finds Korean names from a Mac', () => {
+  const filter: FileFilter = { search: '평면', kind: 'all', category: '', order: 'recent', language: 'ko' };
+  expect(listFiles([file('평면도.dwg'.normalize('NFD'))], filter)).toHaveLength(1);
+});
+
 test('keeps the extension of a renamed file', () => {
   expect(renamed('model.3dm.bak', 'final ')).toBe('final.3dm.bak');
   expect(renamed('plan.dwg', '  ')).toBeNull();

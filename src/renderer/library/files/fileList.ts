@@ -2,6 +2,7 @@
 import { libraryFileFormat } from '../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
 import type { BoardFileLibraryGroup } from '../../../shared/fileLibrary/boardFileLibraryFormats.ts';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
+import { matchesQuery } from '../../platform/search/search.ts';
 
 export const FILE_KINDS = ['cad', 'model', 'media', 'document', 'image', 'other'] as const;
 export type FileKind = (typeof FILE_KINDS)[number];
@@ -38,13 +39,12 @@ export function listFiles(
   files: readonly LibraryFile[],
   { search, kind, category, order, language }: FileFilter,
 ): LibraryFile[] {
-  const words = search.trim().toLocaleLowerCase(language);
-  const has = (text: string) => text.toLocaleLowerCase(language).includes(words);
+  const words = search.trim();
   const shown = files.filter(
     (file) =>
       (kind === 'all' || kindOfFile(file.name) === kind) &&
       isInCategory(file, category) &&
-      (!words || has(file.name) || has(file.boardName)),
+      (matchesQuery(file.name, words) || matchesQuery(file.boardName, words)),
   );
   const { compare } = new Intl.Collator(language, { numeric: true });
   return shown.sort((first, second) => {

@@ -1,6 +1,7 @@
 /** Filters and sorts the documents of the page. */
 import type { LibraryNote, LibrarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
 import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
+import { matchesQuery } from '../../platform/search/search.ts';
 import { isInCategory } from '../files/fileList.ts';
 
 export const DOCUMENT_KINDS = ['doc', 'office', 'sheet', 'slide'] as const;
@@ -67,8 +68,7 @@ export function isOfCategory(row: MaterialRow, category: string): boolean {
 
 export function listDocuments(rows: readonly MaterialRow[], filter: DocumentFilter): MaterialRow[] {
   const { search, kind, category, boardId, order, language } = filter;
-  const words = search.trim().toLocaleLowerCase(language);
-  const has = (text: string) => text.toLocaleLowerCase(language).includes(words);
+  const words = search.trim();
   const { compare } = new Intl.Collator(language, { numeric: true });
   return rows
     .filter(
@@ -76,7 +76,7 @@ export function listDocuments(rows: readonly MaterialRow[], filter: DocumentFilt
         (kind === 'all' || row.kind === kind) &&
         (!boardId || row.boardId === boardId) &&
         isOfCategory(row, category) &&
-        (!words || has(row.name) || has(row.boardName)),
+        (matchesQuery(row.name, words) || matchesQuery(row.boardName, words)),
     )
     .sort((a, b) => (order === 'name' ? compare(a.name, b.name) : b.at - a.at || compare(a.name, b.name)));
 }
