@@ -140,6 +140,14 @@ test('uploads a file without its category if that was deleted meanwhile', async 
   expect(remote.asked.filter((action) => action === 'begin')).toHaveLength(2);
 });
 
+test('uploads a file whose long Korean name comes from a Mac', async () => {
+  const fileName = `${'강'.repeat(27)}.dwg`;
+  const { path } = await makeFile(fileName.normalize('NFD'), 100);
+  const library = start();
+  await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  expect(await uploadUntil(library, 'registered')).toMatchObject({ fileName });
+});
+
 test('cancels an upload whose project was deleted', async () => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();

@@ -176,7 +176,8 @@ export function createUploads({
   async function replaceSource(task: UploadTask, path: string): Promise<void> {
     const { sizeBytes, fileName } = task.record;
     const status = await files.lstat(path);
-    if (status.size !== sizeBytes || files.basename(path) !== fileName) throw codedError('file_library_source_changed');
+    const isSame = status.size === sizeBytes && nameOf(path) === nameOf(fileName);
+    if (!isSame) throw codedError('file_library_source_changed');
     task.replacement = { sourcePath: path, identity: sourceIdentity(status) };
   }
 
@@ -214,7 +215,7 @@ export function createUploads({
         for (const source of sources) {
           const record: TransferRecord = {
             ...{ version: 1, userId: scope.userId, id: randomUUID(), boardId, boardName, categoryId, ...source },
-            ...{ fileName: files.basename(source.sourcePath), checksumSha256: null, intent: 'upload' },
+            ...{ fileName: nameOf(source.sourcePath), checksumSha256: null, intent: 'upload' },
             ...{ admissionRequested: false, terminal: null, createdAt: new Date().toISOString() },
             ...{ lastErrorCode: null, paused: false },
           };
@@ -289,6 +290,11 @@ export function createUploads({
     },
     hasUnsaved: () => unsaved.size > 0,
   };
+}
+
+/** Macs store Korean file names in decomposed form, which Windows would show as separate letters. */
+function nameOf(path: string): string {
+  return files.basename(path).normalize('NFC');
 }
 
 function ownerKey({ userId, generation }: SignedInScope): string {
