@@ -127,6 +127,21 @@ test('cancels a transfer when the answer to its admission was lost', async () =>
   expect((await library.snapshot(remote.userId, false)).transfers).toEqual([]);
 });
 
+test('can cancel or repeat an upload that expired on the server before it was complete', async () => {
+  const { path } = await makeFile('house.skp', 100);
+  const library = start();
+  remote.hooks.beforeAnswer = (action) => {
+    if (action === 'complete') throw new Error('fetch failed');
+    if (action === 'status') throw codedError('file_library_upload_not_found');
+  };
+  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  expect(await uploadUntil(library, 'failed')).toMatchObject({ canCancel: false });
+  await library.action(scope(), id, 'resume');
+  expect(await uploadUntil(library, 'failed')).toMatchObject({ canCancel: true });
+  await library.action(scope(), id, 'resume');
+  await uploadUntil(library, 'registered');
+});
+
 test('uploads a file without its category if that was deleted meanwhile', async () => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();

@@ -119,7 +119,12 @@ export function createUploadAttempt({
         const [receipt] = await ask('status');
         return receipt;
       } catch (error) {
-        if (codeOf(error) === NOT_FOUND && record.intent !== 'complete') return null;
+        if (codeOf(error) !== NOT_FOUND) throw error;
+        if (record.intent !== 'complete') return null;
+        // The upload expired on the server before it was complete. Let the user start it again or cancel it: otherwise
+        // every retry would fail here, and the row would stay forever.
+        record.intent = 'upload';
+        await save(task);
         throw error;
       }
     }
