@@ -70,6 +70,8 @@ export interface UploadAnswer {
   office?: number;
   slides?: number;
   images?: number;
+  /** Files that did not fit into the list of transfers. */
+  full?: number;
 }
 
 export interface LibraryView {

@@ -19,7 +19,7 @@ const BUSY_MS = 700;
 const IDLE_MS = 15_000;
 /** The maximum number of paths in one call. */
 const MOST_PATHS = 20;
-const ELSEWHERE = ['office', 'slides', 'images', 'unsupported', 'skipped'] as const;
+const ELSEWHERE = ['office', 'slides', 'images', 'unsupported', 'skipped', 'full'] as const;
 
 export const transfers = createStore<Transfers>(() => ({ uploads: [], downloads: [], arrived: 0 }));
 

@@ -97,7 +97,13 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
     // Any number of files can be selected in the dialog, but the queue takes only a limited number at once.
     for (let from = 0; from < accepted.length; from += MAX_QUEUED_AT_ONCE) {
       const some = accepted.slice(from, from + MAX_QUEUED_AT_ONCE);
-      ids.push(...(await open.enqueue(account, { boardId, boardName, categoryId, paths: some })));
+      try {
+        ids.push(...(await open.enqueue(account, { boardId, boardName, categoryId, paths: some })));
+      } catch (error) {
+        if (codeOf(error) !== 'file_library_queue_full') throw error;
+        // The files before these are queued, so the user has to know how many are missing.
+        return { ids, ...counts, full: accepted.length - from };
+      }
     }
     return { ids, ...counts };
   }
