@@ -5,6 +5,7 @@ import { expect, it } from 'vitest';
 import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
 import { drawingAccountRoot } from '../drawing/drawingAccountScope.ts';
 import { createImageEditorDraftStore } from '../imageEditor/imageEditorDraftStore.ts';
+import { maskDraftFolderOf } from '../models/caches/maskDraftCache.ts';
 import { workingCopy } from '../office/workingCopies.ts';
 import { accountStorageKey } from '../vr/account/vrAccountScope.ts';
 import { accountRootOf } from '../vr/account/vrPathBoundary.ts';
@@ -28,6 +29,7 @@ it('removes the files of the deleted account and keeps those of others', async (
       drawingAccountRoot({ userId, space: { kind: 'personal' } }),
       drawingAccountRoot({ userId, space: team }),
       accountRootOf({ storageKey: accountStorageKey(userId) }),
+      maskDraftFolderOf(userId),
       path.join(PATHS.FILE_TRANSFER_DIR(), userId),
       path.join(userDataFolder, JOURNAL_DIR_NAME, userId),
     ]) {
@@ -44,7 +46,7 @@ it('removes the files of the deleted account and keeps those of others', async (
 
   const before = storedFiles();
   await removeFilesOfDeletedAccount(LEAVING);
-  expect([before, storedFiles()]).toEqual([17, 10]);
+  expect([before, storedFiles()]).toEqual([19, 11]);
   expect(fs.readdirSync(path.join(userDataFolder, JOURNAL_DIR_NAME))).toEqual([LEAVING, STAYING]);
   expect(fs.existsSync(drawingAccountRoot({ userId: LEAVING, space: { kind: 'personal' } }))).toBe(false);
   fs.rmSync(userDataFolder, { recursive: true });

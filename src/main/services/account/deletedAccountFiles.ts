@@ -21,8 +21,9 @@ const RETRY_MS = 1_000;
  * logged.
  */
 export async function removeFilesOfDeletedAccount(userId: string): Promise<void> {
+  const { maskDraftFolderOf } = await import('../models/caches/maskDraftCache.ts');
   const found = await Promise.all([foldersNamedBy(userId), findCopiesOfAccount(userId)]);
-  for (const folder of [...foldersOf(userId), ...found.flat()]) {
+  for (const folder of [...foldersOf(userId), maskDraftFolderOf(userId), ...found.flat()]) {
     // A window that was just closed may still be finishing its last write.
     await files
       .removeDir(folder)

@@ -4,7 +4,7 @@ import { type LooseRecord, recordOf } from '../../../../shared/records/looseValu
 import type { CacheCleared, CacheMiss, MaskDraftHit, MaskDraftSaved } from '../../../../shared/vision/caches.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
-import { type CacheEntry, type CacheFolderOptions, openEntry } from './cacheEntry.ts';
+import { type CacheEntry, type CacheFolderOptions, openEntry, typeRootOf } from './cacheEntry.ts';
 import { GENERATIONS_DIR_NAME } from './generationFormat.ts';
 import {
   type CacheGeneration,
@@ -44,9 +44,17 @@ interface Entry extends CacheEntry {
  */
 function entryOf(payload: LooseRecord, { userId, ...options }: MaskDraftOptions): Entry {
   const accountId = userId?.trim() || authSessionProvider.getCurrentSession()?.user?.id?.trim() || 'anonymous';
-  const folders = [`v${MASK_DRAFT_CACHE_VERSION}`, `account-${sha256Text(accountId).slice(0, 24)}`];
-  const entry = openEntry('mask-draft', payload, { ...options, area: AREA, folders });
+  const entry = openEntry('mask-draft', payload, { ...options, area: AREA, folders: foldersOf(accountId) });
   return { ...entry, queueKey: `${accountId}:${entry.assetKey}` };
+}
+
+function foldersOf(accountId: string): string[] {
+  return [`v${MASK_DRAFT_CACHE_VERSION}`, `account-${sha256Text(accountId).slice(0, 24)}`];
+}
+
+/** Returns the folder with all selections of the account. */
+export function maskDraftFolderOf(accountId: string): string {
+  return files.join(typeRootOf('mask-draft'), ...foldersOf(accountId));
 }
 
 export async function loadMaskDraft(
