@@ -7,7 +7,7 @@ import { i18n } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { libraryAddNotice } from '../board/libraryAddNotice.ts';
 import { thumbnailOf } from '../captureMediaThumbnail.ts';
-import { putOnBoard } from '../window/itemCommands.ts';
+import { putOnBoard, saveItem } from '../window/itemCommands.ts';
 import { readOnlinePicture } from './onlinePictures.ts';
 import { noteUsedItems } from './usedItems.ts';
 
@@ -58,7 +58,7 @@ async function keep({ id, name, thumbnailUrl, updatedAt }: Item): Promise<'saved
     updatedAt,
   });
   const picture = await readOnlinePicture(thumbnailUrl, updatedAt);
-  const answer = await invokeMain('library:save-item', {
+  const answer = await saveItem({
     item: {
       id: `library_${crypto.randomUUID()}`,
       ...{ name, assetId, mimeType, fileExt, onlineId: id },

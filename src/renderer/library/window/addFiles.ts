@@ -4,11 +4,12 @@ import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
 import { DOCUMENT_NODE_TYPE, LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
-import { currentExpectedUserId, invokeMain, pathForFile } from '../../bridge/index.ts';
+import { currentExpectedUserId, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { libraryAddNotice } from '../board/libraryAddNotice.ts';
 import { thumbnailOf } from '../captureMediaThumbnail.ts';
+import { saveItem } from './itemCommands.ts';
 
 export const ADDED_FILES = Object.values(LIBRARY_KINDS)
   .flatMap(({ extensions }) => extensions)
@@ -72,7 +73,7 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
     const thumbnailBuffer = await thumbnailOfFile(file, { kind, address, assetId });
     // A picture that can't be displayed is useless on a board. Other files can still be opened in other programs.
     if (kind === 'image' && !thumbnailBuffer) return 'unreadable';
-    const answer = await invokeMain('library:save-item', {
+    const answer = await saveItem({
       item: {
         id: `library_${crypto.randomUUID()}`,
         name: file.name.slice(0, -fileExt.length),

@@ -1,10 +1,11 @@
 /** The actions for library items. Each shows a notification with its result. */
+import type { SaveLibraryItem, SaveLibraryItemAnswer } from '../../../shared/channels/library.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { LibraryFolder, LibraryItem } from '../../../shared/library/libraryRecords.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { noteSavedFile } from '../../platform/downloads/downloadActivity.ts';
-import { addToast } from '../../ui/index.ts';
+import { addToast, dismissToast } from '../../ui/index.ts';
 import { followTransfer } from '../boardTransfer.ts';
 import { fileNameOf } from '../draggedItems.ts';
 import { removals } from './libraryStore.ts';
@@ -54,33 +55,62 @@ export async function putOnBoard(
 const sendToBoard = (id: string) =>
   followTransfer((boardTransferRequestId) => invokeMain('library:send-to-board', { id, boardTransferRequestId }));
 
+type RemovedItem = Pick<LibraryItem, 'id'> & Partial<Pick<LibraryItem, 'assetId'>>;
+
+/** The items that are being removed, by the function that removes them without waiting for the undo time. */
+const pendingRemovals = new Map<() => Promise<void>, readonly RemovedItem[]>();
+
 /** Deletes the items after a few seconds in which the user can undo it, or at once if the window closes. */
-export function removeItems(items: readonly Pick<LibraryItem, 'id'>[]): void {
+export function removeItems(items: readonly RemovedItem[]): void {
   const ids = items.map(({ id }) => id);
   const mark = (isRemoved: boolean) =>
     removals.setState(({ ids: held }) => {
       const others = [...held].filter((id) => !ids.includes(id));
       return { ids: new Set(isRemoved ? [...others, ...ids] : others) };
     });
-  let isDecided = false;
-  const decide = async (isWanted: boolean) => {
-    if (isDecided) return;
-    isDecided = true;
+  async function carryOut(isWanted: boolean): Promise<void> {
     removeEventListener('pagehide', goOn);
     // Deleted items stay hidden until the reloaded list no longer contains them.
     const isGone =
       !isWanted && (await showFailure(Promise.all(ids.map((id) => invokeMain('library:delete-item', id)))));
     if (!isGone) mark(false);
+    pendingRemovals.delete(finish);
+  }
+  let decision: Promise<void> | undefined;
+  /** Only the first call has an effect. */
+  const decide = (isWanted: boolean) => {
+    decision ??= carryOut(isWanted);
+    return decision;
   };
   const goOn = () => void decide(false);
   mark(true);
   addEventListener('pagehide', goOn);
-  addToast({
+  const toastId = addToast({
     message: i18n.t('library:removed', { count: ids.length }),
     duration: UNDO_MS,
     onClose: goOn,
     actions: [{ label: i18n.t('library:undo'), onClick: () => void decide(true) }],
   });
+  const finish = () => {
+    const finished = decide(false);
+    dismissToast(toastId);
+    return finished;
+  };
+  pendingRemovals.set(finish, items);
+}
+
+/**
+ * Saves a new item. An item that was just removed still counts as already in the library. Its removal is then carried
+ * out first, because it would otherwise delete what the user has just added again.
+ */
+export async function saveItem(request: SaveLibraryItem): Promise<SaveLibraryItemAnswer> {
+  const answer = await invokeMain('library:save-item', request);
+  if (answer.success || !answer.duplicate) return answer;
+  const maybeSame = ({ assetId }: RemovedItem) => assetId === undefined || assetId === request.item.assetId;
+  const pending = [...pendingRemovals].filter(([, items]) => items.some(maybeSame));
+  if (!pending.length) return answer;
+  await Promise.all(pending.map(([finish]) => finish()));
+  return invokeMain('library:save-item', request);
 }
 
 export const renameItem = (id: string, name: string) => showFailure(invokeMain('library:rename-item', { id, name }));

@@ -1,0 +1,39 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from 'vitest';
+import { removeItems, saveItem } from './itemCommands.ts';
+
+const stored = new Map<string, string>();
+const asked: string[] = [];
+
+beforeEach(() => {
+  stored.clear();
+  asked.length = 0;
+  for (const name of ['chair', 'lamp']) stored.set(`old ${name}`, name);
+  vi.stubGlobal('tarvexbrdBridge', {
+    invoke: async (channel: string, request: string & { item: { id: string; assetId: string } }) => {
+      asked.push(channel);
+      if (channel === 'library:delete-item') return stored.delete(request);
+      const { id, assetId } = request.item;
+      if ([...stored.values()].includes(assetId)) return { success: false, duplicate: true };
+      stored.set(id, assetId);
+      return { success: true };
+    },
+  });
+});
+
+const add = (assetId: string) => saveItem({ item: { id: `new ${assetId}`, name: assetId, assetId } } as never);
+
+test('keeps an item that is added again before its removal is carried out', async () => {
+  removeItems([{ id: 'old chair', assetId: 'chair' }]);
+  removeItems([{ id: 'old lamp', assetId: 'lamp' }]);
+  expect(await add('chair')).toEqual({ success: true });
+  dispatchEvent(new Event('pagehide'));
+  await vi.waitFor(() => expect([...stored.keys()]).toEqual(['new chair']));
+  expect(asked.filter((channel) => channel === 'library:delete-item')).toHaveLength(2);
+});
+
+test('leaves other removals undoable when a duplicate is added', async () => {
+  removeItems([{ id: 'old lamp', assetId: 'lamp' }]);
+  expect(await add('chair')).toEqual({ success: false, duplicate: true });
+  expect([...stored.keys()]).toEqual(['old chair', 'old lamp']);
+});
