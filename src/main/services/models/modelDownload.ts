@@ -3,7 +3,7 @@
  * download continues where it stopped.
  */
 import { createHash, type Hash } from 'node:crypto';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { httpFetch } from '../../utils/http.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 
@@ -79,7 +79,8 @@ async function receive(download: ModelDownload, staging: string, start: number):
     if (loaded !== bytes) throw wrongContent(`${fileLabel} size mismatch: expected ${bytes}, got ${loaded}`);
     if (hash.digest('hex') !== download.sha256) throw wrongContent(`${fileLabel} sha256 mismatch`);
   } catch (error) {
-    if (isWrongContent(error)) await files.removeFile(staging);
+    // If the disk is full, the downloaded part would keep it full.
+    if (isWrongContent(error) || codeOf(error) === 'ENOSPC') await files.removeFile(staging);
     throw stop.signal.aborted ? stop.signal.reason : error;
   } finally {
     clearTimeout(timer);

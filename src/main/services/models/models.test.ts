@@ -1,10 +1,12 @@
 import { createHash } from 'node:crypto';
+import fs from 'node:fs';
 import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { createBgRemoverModelService } from './bgRemoverModelService.ts';
 import { assertAllowedMaskUrl, fetchAutoSelectMaskImageBytes } from './maskImages.ts';
 import { createModelAssetCache } from './modelAssetCacheService.ts';
@@ -72,6 +74,18 @@ describe('downloads', () => {
     expect(await cache.getStatus()).toMatchObject({ cached: false, files: { model: { exists: false } } });
     expect(await cache.prepare()).toMatchObject({ cached: true });
     expect(requests).toContain('weights.onnx bytes=20-');
+  });
+
+  it('deletes the downloaded part if the disk is full', async () => {
+    const openFile = fs.promises.open;
+    const opening = vi.spyOn(fs.promises, 'open').mockImplementation(async (...target) => {
+      const file = await openFile(...target);
+      file.write = () => Promise.reject(codedError('ENOSPC'));
+      return file;
+    });
+    await expect(open().prepare()).rejects.toThrow('ENOSPC');
+    opening.mockRestore();
+    expect(await stored()).toEqual([]);
   });
 
   it('starts over if the beginning was of another file', async () => {
