@@ -48,6 +48,17 @@ test('ignores an answer that arrives after a newer request', async () => {
   expect(list.store.getState().items.get(0)?.id).toBe('sofa0');
 });
 
+test('loads the visible items if the user scrolled during a reload', async () => {
+  const { list, answers } = setUp();
+  const shown = list.show({ search: 'slow' });
+  list.see(2_400, 2_420);
+  for (const answer of answers) answer();
+  await shown;
+  answers.at(-1)?.();
+  await settled();
+  expect(list.store.getState().items.get(2_405)?.id).toBe('slow2405');
+});
+
 test('can reload a list after a failure', async () => {
   const { list, state } = setUp(3);
   state.isBroken = true;

@@ -84,11 +84,17 @@ export function createPagedList<Query, Page extends ItemPage<unknown>>({
     }
   }
 
+  function readMissing(): void {
+    const missing = piecesInView().filter((piece) => !asked.has(piece));
+    if (missing.length && store.getState().status === 'ready') void read(missing, { isFresh: false });
+  }
+
   /** Keeps the current items visible until the new ones have arrived. */
   async function reload(): Promise<void> {
     edition += 1;
     asked.clear();
     await read(piecesInView(), { isFresh: true });
+    readMissing(); // The user may have scrolled meanwhile.
   }
 
   return {
@@ -102,8 +108,7 @@ export function createPagedList<Query, Page extends ItemPage<unknown>>({
     /** Called with the range of items that are about to be rendered. */
     see(from: number, to: number): void {
       seen = { from, to };
-      const missing = piecesInView().filter((piece) => !asked.has(piece));
-      if (missing.length && store.getState().status === 'ready') void read(missing, { isFresh: false });
+      readMissing();
     },
   };
 }
