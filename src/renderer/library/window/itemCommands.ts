@@ -17,6 +17,7 @@ const REFUSALS = [
   'board_read_only',
   'team_board_media',
   'library_file_missing',
+  'asset_upload_single_file_limit_exceeded',
   'board_import_timeout',
   'board_import_target_unavailable',
   'network_unavailable',

@@ -77,6 +77,7 @@ const library: English<typeof korean> = {
     board_read_only: 'You can’t edit the open board right now. Open another one.',
     team_board_media: 'Only images and documents can be added to team boards.',
     library_file_missing: 'Couldn’t add this to the board because its file is no longer on this computer.',
+    asset_upload_single_file_limit_exceeded: 'Videos and 3D models over 20 MB can’t be added to a board.',
     board_import_timeout: 'The board hasn’t responded yet. Check whether the item was added.',
     board_import_target_unavailable: 'Another board was opened meanwhile, so the item wasn’t added.',
     network_unavailable: 'Couldn’t download the image. Check your internet connection and try again.',
