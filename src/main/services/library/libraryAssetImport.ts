@@ -1,7 +1,10 @@
 /** Imports a library asset into the account's stored assets. If the account changes meanwhile, nothing is imported. */
+import { plainExtension } from '../../../shared/assets/assetMimeUtils.ts';
 import type { ImportedLibraryAsset, LibraryFile, ReadLibraryAsset } from '../../../shared/channels/library.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { saveAsset } from '../file/assets/save/assetSave.ts';
+import { LIBRARY_KINDS } from '../../../shared/library/libraryTypePolicy.ts';
+import { prepareAssetLocally } from '../file/assets/save/assetPreparation.ts';
+import { publishPreparedAsset } from '../file/assets/save/assetSave.ts';
 import {
   accountChanged,
   captureRequiredAssetIpcAccountScope,
@@ -26,15 +29,19 @@ export async function importLibraryAsset<Failure extends Unread>(
   guard.assertCurrent();
   if (!file.success || !file.buffer) return file;
   const sourceReadMs = now() - startedAt;
-  const saved = await saveAsset({
+  const { mimeType } = file;
+  const isModel = LIBRARY_KINDS.model_3d.extensions.includes(file.ext.toLowerCase());
+  const prepared = await prepareAssetLocally({
     sourceBytes: file.buffer,
-    mimeType: file.mimeType || 'image/png',
+    // FBX and OBJ have no MIME type of their own. Other computers recognize these models by their extension.
+    sourceFileExt: isModel ? plainExtension(file.ext) : null,
+    mimeType,
     storageFormatRole: 'import',
-    includeRemoteMetadata: true,
-    includeImageDimensions: file.mimeType.startsWith('image/'),
+    includeImageDimensions: mimeType.startsWith('image/'),
     expectedUserId,
     expectedAccountScope,
   });
+  const saved = await publishPreparedAsset(prepared, { includeRemoteMetadata: true });
   const { assetId, assetObjectId, width, height, dataUrl, timingsMs } = saved;
   if (!assetId || !assetObjectId) throw codedError('library_asset_import_registration_failed');
   logLibraryPerf('local-import-asset-to-board', startedAt, {
