@@ -1,5 +1,6 @@
 /** Imports a library asset into the account's stored assets. If the account changes meanwhile, nothing is imported. */
 import { plainExtension } from '../../../shared/assets/assetMimeUtils.ts';
+import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import type { ImportedLibraryAsset, LibraryFile, ReadLibraryAsset } from '../../../shared/channels/library.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { LIBRARY_KINDS } from '../../../shared/library/libraryTypePolicy.ts';
@@ -29,7 +30,8 @@ export async function importLibraryAsset<Failure extends Unread>(
   guard.assertCurrent();
   if (!file.success || !file.buffer) return file;
   const sourceReadMs = now() - startedAt;
-  const { mimeType } = file;
+  // The extension can be wrong: many images from the web are WebP files with a name that ends in ".jpg".
+  const mimeType = imageTypeOf(file.buffer, file.mimeType);
   const isModel = LIBRARY_KINDS.model_3d.extensions.includes(file.ext.toLowerCase());
   const prepared = await prepareAssetLocally({
     sourceBytes: file.buffer,
