@@ -197,7 +197,11 @@ function maskKey(key: string, surfaceId: string): string {
 }
 
 async function loadSelection(key: string): Promise<MaskShape | null> {
-  const found = await loadMaskDraft(key);
+  // Without this, one unreadable selection would hide all surfaces, and the next change would overwrite them.
+  const found = await loadMaskDraft(key).catch((error) => {
+    console.warn('[MaterialVisualizer] a selection could not be read:', messageOf(error));
+    return null;
+  });
   if (!found) return null;
   const { alphaWidth: width, alphaHeight: height, alphaBytes: alpha } = found;
   return shapeOfAlpha({ width, height, alpha });
