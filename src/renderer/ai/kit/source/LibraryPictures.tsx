@@ -1,13 +1,15 @@
 import { LibraryBig } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
+import { codeOf } from '../../../../shared/errors/codedError.ts';
 import type { LibraryItem } from '../../../../shared/library/libraryRecords.ts';
 import { captureAccountScope, invokeMain } from '../../../bridge/index.ts';
 import { textOf } from '../../../locales/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { addToast, ListState, Message, SkeletonTiles } from '../../../ui/index.ts';
 import { PictureGrid } from './PictureGrid.tsx';
-import { type SourcePicture, sourceFailure } from './sourcePicture.ts';
+import { failureOfSource, SOURCE_FAILURES, type SourcePicture, sourceFailure, sourceOfFile } from './sourcePicture.ts';
 
 const MOST_ITEMS = 200;
 
@@ -23,7 +25,7 @@ export function LibraryPictures({ onPick }: { onPick: (picture: SourcePicture) =
       onPick(await sourceOfItem(item));
     } catch (error) {
       console.warn('[ai] a picture of the library could not be read:', error);
-      addToast({ type: 'error', message: textOf('aiTools:source.missing') });
+      addToast({ type: 'error', message: textOf(SOURCE_FAILURES[failureOfSource(error)]) });
     }
   }
   return (
@@ -47,8 +49,24 @@ export function LibraryPictures({ onPick }: { onPick: (picture: SourcePicture) =
   );
 }
 
+async function sourceOfItem(item: LibraryItem): Promise<SourcePicture> {
+  try {
+    return await importItem(item);
+  } catch (error) {
+    // The library also contains pictures above the limit for assets. They are scaled down, like a chosen file.
+    if (codeOf(error) === 'asset_upload_single_file_limit_exceeded') return sourceOfFile(await readItem(item));
+    throw error;
+  }
+}
+
+async function readItem({ assetId, fileExt, name }: LibraryItem): Promise<File> {
+  const answer = await invokeMain('library:read-asset', { assetId: String(assetId), fileExt });
+  if (!answer.success || !('buffer' in answer) || !answer.buffer) throw sourceFailure('missing');
+  return new File([Uint8Array.from(answer.buffer)], `${name}${fileExt ?? ''}`, { type: extToMime(fileExt) });
+}
+
 /** The library has its own copy of the picture, so it is first stored as an asset of the account. */
-async function sourceOfItem({ assetId, fileExt, name }: LibraryItem): Promise<SourcePicture> {
+async function importItem({ assetId, fileExt, name }: LibraryItem): Promise<SourcePicture> {
   const scope = captureAccountScope();
   const answer = await invokeMain('library:read-asset', {
     assetId: String(assetId),
