@@ -27,6 +27,7 @@ interface ShownFurniture {
   tags: ReadonlyMap<string, string>;
 }
 
+const RETRY_MS = 30_000;
 const TAG_GAP = 0.12;
 const CORD = new MeshLambertMaterial({ color: '#2d2b29' });
 
@@ -45,6 +46,8 @@ export function createFurnitureLayer(group: Group, onChange: () => void) {
     } catch (error) {
       console.warn('[concept] a piece of furniture is shown as a block:', messageOf(error));
       models.set(itemId, 'missing');
+      // The connection may be back by then. The next change of the room loads the model again.
+      setTimeout(() => models.delete(itemId), RETRY_MS);
     }
     loading.delete(itemId);
     update(newest);
