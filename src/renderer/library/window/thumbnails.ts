@@ -28,14 +28,18 @@ export function usePictureAddress(key: string, read: () => Promise<string | null
   newest.current = read;
   useEffect(() => {
     let isShown = true;
-    const timer = setTimeout(async () => {
+    const load = async () => {
       const reading = thumbnails.resolve(key, () => permits.run(newest.current));
       const address = await reading.catch(() => null);
       if (isShown) setLoaded(address);
-    }, LOOK_AFTER_MS);
+    };
+    const timer = setTimeout(load, LOOK_AFTER_MS);
+    // Pictures that could not be downloaded are not cached, so this loads only those again.
+    addEventListener('online', load);
     return () => {
       isShown = false;
       clearTimeout(timer);
+      removeEventListener('online', load);
     };
   }, [key]);
   return loaded;
