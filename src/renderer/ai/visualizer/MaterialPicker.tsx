@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type FolderGroup, groupFolders, withoutFurniture } from '../../../shared/library/online/folderGroups.ts';
 import { onlineItemName } from '../../../shared/library/online/itemName.ts';
-import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
+import { MAX_SEARCH_LENGTH, type OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { createPromiseCache, invokeMain } from '../../bridge/index.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
@@ -44,7 +44,12 @@ export function MaterialPicker({ boardId, onPick, onClose }: MaterialPickerProps
     <Dialog open onClose={onClose} title={t('materials.title')} width={720}>
       <div className={sourceStyles.picker}>
         <div className={styles.search}>
-          <SearchField label={t('materials.search')} value={search} onChange={setSearch} />
+          <SearchField
+            label={t('materials.search')}
+            value={search}
+            maxLength={MAX_SEARCH_LENGTH}
+            onChange={setSearch}
+          />
           <Select
             aria-label={t('materials.folder')}
             allowDeselect={false}

@@ -5,6 +5,7 @@ import { useStore } from 'zustand';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
 import { FAVORITES } from '../../../shared/library/libraryRecords.ts';
+import { MAX_SEARCH_LENGTH } from '../../../shared/library/online/onlineRecords.ts';
 import { chooseFiles, invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { useSession } from '../../platform/session/session.ts';
 import { Button, SearchField, Select } from '../../ui/index.ts';
@@ -90,7 +91,12 @@ function Library() {
       <header className={styles.bar}>
         <h1>{windowTitle}</h1>
         <div className={styles.search}>
-          <SearchField label={t(onlinePlace ? 'online.searchAll' : 'search')} value={search} onChange={setSearch} />
+          <SearchField
+            label={t(onlinePlace ? 'online.searchAll' : 'search')}
+            value={search}
+            maxLength={MAX_SEARCH_LENGTH}
+            onChange={setSearch}
+          />
         </div>
         {addButton}
       </header>

@@ -10,6 +10,7 @@ import {
   type ListOnlineItems,
   MAX_FILTER_IDS,
   MAX_LIBRARY_PAGE_SIZE,
+  MAX_SEARCH_LENGTH,
   ONLINE_SORTS,
   type OnlineSort,
 } from '../../../../shared/library/online/onlineRecords.ts';
@@ -46,7 +47,7 @@ export function normalizeItemsInput(given: LooseRecord): Readonly<ItemsFilter> {
     folderIds: filterIds(given.folderIds),
     limit: bounded(given.limit, { least: 1, most: MAX_LIBRARY_PAGE_SIZE, usual: MAX_LIBRARY_PAGE_SIZE }),
     offset: bounded(given.offset, { least: 0, most: LARGEST_OFFSET, usual: 0 }),
-    search: filterText(given.search, 160),
+    search: filterText(given.search, MAX_SEARCH_LENGTH),
     sortBy: ONLINE_SORTS.find((sort) => sort === given.sortBy) ?? 'popular',
     ...(folderId !== undefined && { folderId: folderIdOf(folderId) }),
     ...(Object.hasOwn(given, 'materialFilters') && { materialFilters: facetsOf(materialFilters) }),
