@@ -12,7 +12,9 @@ import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
 import { addPictures } from '../../board/clipboard/pictures.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
 import { type DraggedItem, fileNameOf, mimeTypeOf, readDraggedItems, readDraggedOnlineItems } from '../draggedItems.ts';
+import { refusalKeyOf } from '../refusals.ts';
 import { isLibraryMedia, putMedia } from './libraryMedia.ts';
 import { copyOnlineItem } from './onlineItems.ts';
 import { placesOfMedia, sizeOfRows } from './placesInRows.ts';
@@ -88,8 +90,14 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
   // One after the other, because each item looks for a free place beside those before it.
   if (onlineItems) for (const id of onlineItems) refusals.push(await copyOnlineItem(id, at));
   else refusals.push(...(await put(canvas, readDraggedItems(event.dataTransfer) ?? [], at)));
-  const { length: count } = refusals.filter((refusal) => refusal !== null);
-  if (count) showBoardNotice('canvas:notices.pictureFailed', { type: 'error' }, { count });
+  const failed = refusals.filter((refusal) => refusal !== null);
+  const known = failed.map(refusalKeyOf).find((key) => key !== 'other');
+  if (known) {
+    await i18n.loadNamespaces('library');
+    showBoardNotice(`library:refusals.${known}`, { type: 'warning' });
+  } else if (failed.length) {
+    showBoardNotice('canvas:notices.pictureFailed', { type: 'error' }, { count: failed.length });
+  }
 }
 
 async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Point): Promise<Refusal[]> {

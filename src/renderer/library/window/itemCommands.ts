@@ -8,20 +8,11 @@ import { noteSavedFile } from '../../platform/downloads/downloadActivity.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { followTransfer } from '../boardTransfer.ts';
 import { fileNameOf } from '../draggedItems.ts';
+import { refusalKeyOf } from '../refusals.ts';
 import { removals } from './libraryStore.ts';
 
 const UNDO_MS = 7_000;
 const PLACING = 'library-placing';
-const REFUSALS = [
-  'no_open_board',
-  'board_read_only',
-  'team_board_media',
-  'library_file_missing',
-  'asset_upload_single_file_limit_exceeded',
-  'board_import_timeout',
-  'board_import_target_unavailable',
-  'network_unavailable',
-] as const;
 
 /** Adds the items to the board that is open in the main window. */
 export async function putOnBoard(
@@ -42,8 +33,7 @@ export async function putOnBoard(
     });
     return;
   }
-  const isOffline = refusal.startsWith('r2_download_failed') || refusal === 'board_import_target_unconfirmed';
-  const known = isOffline ? 'network_unavailable' : (REFUSALS.find((code) => code === refusal) ?? 'other');
+  const known = refusalKeyOf(refusal);
   const isWithoutBoard = known === 'no_open_board' || known === 'board_read_only';
   addToast({
     replaceKey: PLACING,
