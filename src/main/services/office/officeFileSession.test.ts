@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { OFFICE_MAX_BYTES } from '../../../shared/office/officeFiles.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import { createOfficeFileSession, POLL_MS, RENEW_MS } from './officeFileSession.ts';
 
@@ -205,6 +206,18 @@ test('never uploads a read-only copy, and keeps it only if it was changed', asyn
   expect(untouched.last()).toMatchObject({ readOnly: true, keptCopy: null });
   expect(changed.last()).toMatchObject({ keptCopy: '/copy/Contract.docx' });
   expect(changed.server.version).toBe(1);
+});
+
+test('reports a version that is too large once, and uploads the next smaller one', async () => {
+  const file = await openFile();
+  file.save('x'.repeat(OFFICE_MAX_BYTES + 1));
+  await file.pass(4 * POLL_MS);
+  expect(file.states.filter((state) => 'error' in state)).toMatchObject([
+    { error: 'office_file_too_large', stopped: null },
+  ]);
+  file.save('smaller');
+  await file.pass(2 * POLL_MS);
+  expect(file.last()).toMatchObject({ saved: true, version: 2 });
 });
 
 test('uploads a save on quit even if the copy was still changing, and keeps the copy for the editor', async () => {

@@ -126,7 +126,7 @@ function onState(state: OfficeFileState): void {
     const title = t(stopped ? 'officeFiles:stopped' : 'officeFiles:notUploaded', { name });
     const message = stopped
       ? `${describeOfficeError(stopped)} ${t('officeFiles:stoppedDetail')}`
-      : t('officeFiles:notUploadedDetail');
+      : t(state.error === 'office_file_too_large' ? 'officeFiles:tooLargeDetail' : 'officeFiles:notUploadedDetail');
     addToast({ type: stopped ? 'error' : 'warning', title, message, duration: 0, replaceKey: keyOf(fileId) });
     return;
   }

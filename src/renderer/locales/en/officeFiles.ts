@@ -54,6 +54,7 @@ const officeFiles: English<typeof korean> = {
   kept: 'Some changes to “{{name}}” weren’t uploaded. They’re still on this computer',
   notUploaded: '“{{name}}” isn’t uploaded yet',
   notUploadedDetail: 'What you saved is on this computer. It’ll be uploaded once you’re online.',
+  tooLargeDetail: 'It’s larger than 50 MB. Make it smaller and save it again. What you saved is on this computer.',
   stopped: '“{{name}}” is no longer saved to the project',
   stoppedDetail: 'What you save stays on this computer. You’ll see where when you close the file.',
   errors: {

@@ -50,6 +50,7 @@ const officeFiles = {
   kept: '‘{{name}}’에 업로드하지 못한 내용이 있어요. 이 컴퓨터에 보관했어요',
   notUploaded: '‘{{name}}’ 파일을 아직 업로드하지 못했어요',
   notUploadedDetail: '저장한 내용은 이 컴퓨터에 있어요. 연결되면 자동으로 업로드해요.',
+  tooLargeDetail: '파일이 50MB보다 커요. 크기를 줄여 다시 저장해 주세요. 저장한 내용은 이 컴퓨터에 있어요.',
   stopped: '‘{{name}}’ 파일이 더 이상 프로젝트에 저장되지 않아요',
   stoppedDetail: '저장한 내용은 이 컴퓨터에 남고, 파일을 닫으면 위치를 알려 드려요.',
   errors: {
