@@ -131,7 +131,7 @@ export function createOpenOfficeFiles({
     try {
       // This lease may remain from before the user signed out. It would make the file read-only for the same user.
       await known?.session.releaseLease();
-      const older = await findUnsavedCopies(fileId);
+      const older = await findUnsavedCopies(fileId, String(account.scope.userId));
       const opened = await session.open({
         prepare(record) {
           file.title = safeTitle(record.title);

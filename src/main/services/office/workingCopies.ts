@@ -46,13 +46,15 @@ export function workingCopy(
 
 /**
  * Returns the folder of the newest copy that was saved but never uploaded, for example after a crash, a quit or a lost
- * lease. Returns null if there is none.
+ * lease. Returns null if there is none. Copies of other accounts on this computer are private and left out.
  */
-export async function findUnsavedCopies(fileId: string): Promise<string | null> {
+export async function findUnsavedCopies(fileId: string, userId: string): Promise<string | null> {
   const root = files.join(PATHS.OFFICE_EDIT_DIR(), fileId);
   const found: { folder: string; time: number }[] = [];
   for (const name of await files.readDir(root).catch(() => [])) {
     const folder = files.join(root, name);
+    const owner = await files.readFile(files.join(folder, ACCOUNT), 'utf8').catch(() => userId);
+    if (owner !== userId) continue;
     const saved = await files.readFile(files.join(folder, SAVED), 'utf8').catch(() => '');
     for (const copy of (await files.readDir(folder).catch(() => [])).filter((entry) => !isOwnName(entry))) {
       const path = files.join(folder, copy);
