@@ -6,7 +6,8 @@ const CHILD_ENV_KEYS = [
   ...['APPDATA', 'ComSpec', 'HOME', 'HOMEDRIVE', 'HOMEPATH', 'LANG', 'LOCALAPPDATA', 'NUMBER_OF_PROCESSORS', 'OS'],
   ...['PATH', 'Path', 'PATHEXT', 'PROCESSOR_ARCHITECTURE', 'ProgramData', 'ProgramFiles', 'ProgramFiles(x86)'],
   ...['SystemDrive', 'SystemRoot', 'TEMP', 'TMP', 'TMPDIR', 'USER', 'USERNAME', 'USERPROFILE', 'windir'],
-  ...['XDG_RUNTIME_DIR', 'DISPLAY', 'WAYLAND_DISPLAY'],
+  // Many Linux logins store the key for the display outside of the home folder. Without its path, no window opens.
+  ...['XDG_RUNTIME_DIR', 'DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY'],
   ...['TARVEXBRD_OFFICE_SIDECAR', 'OFFICE_DESKTOP_ENABLED'],
 ];
 
