@@ -7,6 +7,7 @@ import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
 import { loadOfficeRows } from '../../office/officeRows.ts';
 import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
 import { createPagePictures, MISSING_IMAGE } from '../editor/pictures/pagePictures.ts';
+import { withImagesBelowText } from './imagesBelowText.ts';
 
 /** The main process rejects more images. */
 const MAX_IMAGES = 30;
@@ -21,8 +22,14 @@ export async function savePageAsOfficeFile(kind: 'docx' | 'hwpx', { boardId, tit
   await i18n.loadNamespaces('officeFiles');
   const notice = addToast({ message: i18n.t('pages:office.saving'), duration: 0 });
   try {
-    const pictures = await imagesOf(blocks, boardId);
-    const { file, skipped } = await callOffice(`office-files:create-${kind}`, { boardId, title, blocks, pictures });
+    const written = withImagesBelowText(blocks);
+    const pictures = await imagesOf(written, boardId);
+    const { file, skipped } = await callOffice(`office-files:create-${kind}`, {
+      boardId,
+      title,
+      blocks: written,
+      pictures,
+    });
     addToast({
       type: skipped ? 'warning' : 'success',
       title: i18n.t(kind === 'docx' ? 'pages:office.savedWord' : 'pages:office.savedHangul'),
