@@ -8,6 +8,8 @@ const CHILD_ENV_KEYS = [
   ...['SystemDrive', 'SystemRoot', 'TEMP', 'TMP', 'TMPDIR', 'USER', 'USERNAME', 'USERPROFILE', 'windir'],
   // Many Linux logins store the key for the display outside of the home folder. Without its path, no window opens.
   ...['XDG_RUNTIME_DIR', 'DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY'],
+  // Without these, users of ibus and fcitx can't type Korean.
+  ...['XMODIFIERS', 'GTK_IM_MODULE', 'QT_IM_MODULE'],
   ...['TARVEXBRD_OFFICE_SIDECAR', 'OFFICE_DESKTOP_ENABLED'],
 ];
 
