@@ -115,10 +115,16 @@ function flowOf(blocks: readonly PageBlock[], depth: number, pictures: Pictures)
   let number = 0;
   return blocks.flatMap((block) => {
     const picture = block.type === 'image' ? pictures.get(block.id) : undefined;
-    number = block.type === 'numberedListItem' ? number + 1 : 0;
+    number = listNumberOf(block, number);
     if (picture) return pictureItems(picture, recordOf(block.props));
     return [itemOf(block, depth, number), ...flowOf(block.children ?? [], depth + 1, pictures)];
   });
+}
+
+/** Returns 0 for other blocks. A list that continues after a paragraph or an image can start with a higher number. */
+function listNumberOf({ type, props }: PageBlock, last: number): number {
+  if (type !== 'numberedListItem') return 0;
+  return last > 0 ? last + 1 : finiteNumberOf(recordOf(props).start) || 1;
 }
 
 function itemOf(block: PageBlock, depth: number, number: number): FlowItem {
