@@ -81,7 +81,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
           onEdit={() => void pages.detail.edit()}
           onDone={() => void pages.detail.finishEditing()}
         />
-        {page && !detailLoading && <PageMenu page={page} view={view} />}
+        {page && !detailLoading && <PageMenu page={page} view={view} canEdit={canEdit} />}
         {view.hasRuler && <PageRuler surface={surface.current} isReady={isReady} />}
       </PageBar>
       <article

@@ -11,8 +11,8 @@ import type { PageView } from '../view/usePageView.ts';
 
 const PagePaper = lazy(() => import('../export/PagePaper.tsx'));
 
-/** The menu with the actions for the whole page. */
-export function PageMenu({ page, view }: { page: PageRecord; view: PageView }) {
+/** The menu with the actions for the whole page. Viewers of a project can only save and print it. */
+export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: PageView; canEdit: boolean }) {
   const { t } = useTranslation('pages');
   const [leaving, setLeaving] = useState<typeof savePdf | null>(null);
   const leave = (way: typeof savePdf) => () => setLeaving(() => way);
@@ -26,8 +26,8 @@ export function PageMenu({ page, view }: { page: PageRecord; view: PageView }) {
           {
             entries: [
               { label: t('savePdf'), icon: Download, disabled: leaving !== null, run: leave(savePdf) },
-              { label: t('office.saveWord'), icon: FileText, run: saveAs('docx') },
-              { label: t('office.saveHangul'), icon: FileText, run: saveAs('hwpx') },
+              canEdit && { label: t('office.saveWord'), icon: FileText, run: saveAs('docx') },
+              canEdit && { label: t('office.saveHangul'), icon: FileText, run: saveAs('hwpx') },
               { label: t('print'), icon: Printer, disabled: leaving !== null, run: leave(printPage) },
             ],
           },
@@ -46,7 +46,9 @@ export function PageMenu({ page, view }: { page: PageRecord; view: PageView }) {
               run: () => view.setZoom(zoom),
             })),
           },
-          { entries: [{ label: t('remove'), icon: Trash2, danger: true, run: () => void trashPage(page) }] },
+          {
+            entries: [canEdit && { label: t('remove'), icon: Trash2, danger: true, run: () => void trashPage(page) }],
+          },
         ]}
       >
         <IconButton icon={Ellipsis} size="sm" label={t('menuOf', { name: title })} />
