@@ -60,6 +60,11 @@ export function createCards<Document extends CardDocument>(
     return { ...position, ...size };
   }
 
+  /** Adds the card when the board is opened the next time. */
+  function placeLater(boardId: string, document: Document): void {
+    cardsToPlace.set(boardId, [...(cardsToPlace.get(boardId) ?? []), document]);
+  }
+
   /** For cards that the user has just chosen. The next free place can be outside the window. */
   function placeAndShow(canvas: BoardCanvasCore, document: Document): void {
     canvas.viewport.show(place(canvas, document));
@@ -68,10 +73,11 @@ export function createCards<Document extends CardDocument>(
   return {
     place,
     placeAndShow,
+    placeLater,
 
     placeOnBoard(document: Document & { boardId: string }, canvas: string | null = null): void {
       const { boardId } = document;
-      cardsToPlace.set(boardId, [...(cardsToPlace.get(boardId) ?? []), document]);
+      placeLater(boardId, document);
       openPage('board', { id: boardId, ...(canvas && { canvas }) });
     },
 

@@ -13,7 +13,7 @@ import { OfficeIcon } from '../OfficeIcon.tsx';
 import { callOffice } from '../officeCalls.ts';
 import { type AddedFile, chooseOfficeFiles, createOfficeFile } from '../officeCommands.ts';
 import { useFreshOfficeRows } from '../officeRows.ts';
-import { type CardOfficeFile, officeCards, officeFileOf } from './officeCards.ts';
+import { type CardOfficeFile, officeCards, officeFileOf, placeUploaded } from './officeCards.ts';
 
 /** The board for which the dialog is open. */
 const dialog = createStore<{ canvas: BoardCanvasCore | null }>(() => ({ canvas: null }));
@@ -53,7 +53,7 @@ function OfficeDialog({ canvas }: { canvas: BoardCanvasCore }) {
   const { status, rows, retry } = useOfficeList(boardId);
   const place = (file: AddedFile | null) => {
     close();
-    if (file) officeCards.placeAndShow(canvas, file);
+    if (file) placeUploaded(canvas, file, () => officeCards.placeAndShow(canvas, file));
   };
   const create = (kind: 'docx' | 'hwpx') => void createOfficeFile(boardId, kind).then(place);
   const ways = () => [

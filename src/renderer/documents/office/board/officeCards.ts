@@ -2,6 +2,7 @@
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { createOfficeFileNode } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { isOfficeFileId, isOfficeFileKind, type OfficeFileKind } from '../../../../shared/office/officeFiles.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
@@ -28,6 +29,20 @@ export function officeFileOf({ data }: BoardNode): CardOfficeFile | null {
 export function addOfficeFiles(canvas: BoardCanvasCore, files: readonly File[], at: Point): Promise<void> {
   const { width } = BOARD_NODE_KINDS.officeFileNode.size;
   return importOfficeFiles(canvas.board.boardId, files, (file, index) =>
-    officeCards.place(canvas, file, { x: at.x + index * (width + GAP), y: at.y }),
+    placeUploaded(canvas, file, () => officeCards.place(canvas, file, { x: at.x + index * (width + GAP), y: at.y })),
   );
+}
+
+/**
+ * Adds the card of a new file. If the user has closed the board during the upload, it refuses edits. The card is then
+ * added when the board is opened again.
+ */
+export function placeUploaded(canvas: BoardCanvasCore, file: CardOfficeFile, place: () => unknown): void {
+  try {
+    place();
+  } catch (error) {
+    console.warn('[office] a card could not be added to a closed board:', messageOf(error));
+  }
+  const hasCard = canvas.content().nodes.some((node) => officeFileOf(node)?.id === file.id);
+  if (!hasCard) officeCards.placeLater(canvas.board.boardId, file);
 }
