@@ -67,10 +67,10 @@ export type OfficeFileState = {
   | { saved: true }
   | { error: string }
   /**
-   * `keptCopy` is the path of a copy with changes that the server doesn't have. With `appQuit`, the editor is still
-   * open.
+   * `keptCopy` is the path of a copy with changes that the server doesn't have. `otherFile` is a file that the user has
+   * saved next to the copy. With `appQuit`, the editor is still open.
    */
-  | { closed: true; keptCopy: string | null; appQuit?: true }
+  | { closed: true; keptCopy: string | null; otherFile?: string; appQuit?: true }
 );
 
 /**

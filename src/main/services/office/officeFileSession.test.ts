@@ -69,7 +69,10 @@ async function openFile({ lease = true, quitsMeanwhile = false, drawsForever = f
       stat: async () => copy.bytes && { size: copy.bytes.length, mtimeMs: copy.time },
       readFile: async () => copy.bytes ?? Buffer.alloc(0),
       writeCopy: async () => {},
-      removeCopy: async () => Object.assign(copy, { bytes: null }),
+      async removeCopy() {
+        copy.bytes = null;
+        return null;
+      },
       noteSaved: async () => {},
     },
     editor: { open: async () => ({ exited: exited.promise }) },

@@ -35,7 +35,11 @@ export interface CopyFiles {
   stat(path: string): Promise<{ size: number; mtimeMs: number } | null>;
   readFile(path: string): Promise<Uint8Array>;
   writeCopy(bytes: Uint8Array): Promise<unknown>;
-  removeCopy(): Promise<unknown>;
+  /**
+   * Returns the path of another file if the user has saved one next to the copy, for example a PDF. Word and Hangul
+   * suggest this folder. Such files are kept.
+   */
+  removeCopy(): Promise<string | null>;
   /**
    * Records that the server has a copy with this fingerprint. After a crash, copies with other content are recognized
    * as unsaved.
@@ -217,8 +221,9 @@ export function createOfficeFileSession({
         if (held) await leases.release(fileId, sessionId, held.leaseToken).catch(() => {});
         const isUploaded = await isSaved();
         const isKept = appQuit || !isUploaded;
-        if (!isKept) await files.removeCopy().catch(() => {});
-        report({ closed: true, keptCopy: isKept ? files.copyPath : null, ...(appQuit && { appQuit }) });
+        const otherFile = isKept ? null : await files.removeCopy().catch(() => null);
+        const keptCopy = isKept ? files.copyPath : null;
+        report({ closed: true, keptCopy, ...(otherFile && { otherFile }), ...(appQuit && { appQuit }) });
         return isUploaded;
       });
     return finished;

@@ -14,6 +14,8 @@ const SAVED = '.saved';
 const ACCOUNT = '.account';
 const isLock = (name: string) => name.startsWith('.~lock.');
 const isOwnName = (name: string) => name === SAVED || name === ACCOUNT || isLock(name);
+/** Temporary files and backups of office programs. */
+const isLeftover = (name: string) => /^[.~]|\.(?:tmp|bak|asv)$/i.test(name);
 
 export function workingCopy(
   fileId: string,
@@ -37,9 +39,19 @@ export function workingCopy(
     },
     noteSaved: (sha256) => files.writeFile(files.join(folder, SAVED), sha256),
     async removeCopy() {
+      const copyName = files.basename(copyPath);
+      const names = await files.readDir(folder).catch(() => []);
+      const otherFile = names.find((name) => name !== copyName && !isLeftover(name));
+      if (otherFile) {
+        // Without this file, the folder no longer counts as one with an unsaved copy.
+        await files.removeFile(files.join(folder, SAVED));
+        await files.removeFile(copyPath);
+        return files.join(folder, otherFile);
+      }
       await files.removeDir(folder);
       // This fails while the file's folder still contains older copies, which is intended.
       await files.removeDir(files.dirname(folder), { recursive: false }).catch(() => {});
+      return null;
     },
   };
 }
@@ -56,6 +68,7 @@ export async function findUnsavedCopies(fileId: string, userId: string): Promise
     const owner = await files.readFile(files.join(folder, ACCOUNT), 'utf8').catch(() => userId);
     if (owner !== userId) continue;
     const saved = await files.readFile(files.join(folder, SAVED), 'utf8').catch(() => '');
+    if (!saved) continue;
     for (const copy of (await files.readDir(folder).catch(() => [])).filter((entry) => !isOwnName(entry))) {
       const path = files.join(folder, copy);
       const isUploaded = (await sha256OfFile(path).catch(() => saved)) === saved;

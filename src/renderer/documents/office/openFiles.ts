@@ -118,6 +118,9 @@ function onState(state: OfficeFileState): void {
         title: t('officeFiles:kept', { name: name || fileNameOf(state.keptCopy) }),
         folder: state.keptCopy,
       });
+    } else if (state.otherFile) {
+      const title = t('officeFiles:otherFile', { name: fileNameOf(state.otherFile) });
+      tellKept(fileId, { title, folder: state.otherFile });
     } else dismissToast(keyOf(fileId));
     return;
   }

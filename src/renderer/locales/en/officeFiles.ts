@@ -52,6 +52,7 @@ const officeFiles: English<typeof korean> = {
     'Your changes won’t be saved to the project. Someone else is editing the file, or you don’t have permission to edit it.',
   olderCopy: '“{{name}}” has earlier edits that were never uploaded',
   kept: 'Some changes to “{{name}}” weren’t uploaded. They’re still on this computer',
+  otherFile: '“{{name}}” is only saved on this computer',
   notUploaded: '“{{name}}” isn’t uploaded yet',
   notUploadedDetail: 'What you saved is on this computer. It’ll be uploaded once you’re online.',
   tooLargeDetail: 'It’s larger than 50 MB. Make it smaller and save it again. What you saved is on this computer.',

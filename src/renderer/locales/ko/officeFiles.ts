@@ -48,6 +48,7 @@ const officeFiles = {
   readOnlyDetail: '지금은 수정한 내용이 프로젝트에 저장되지 않아요. 다른 곳에서 편집 중이거나 편집 권한이 없어요.',
   olderCopy: '‘{{name}}’ 파일에 업로드하지 못한 이전 편집본이 있어요',
   kept: '‘{{name}}’에 업로드하지 못한 내용이 있어요. 이 컴퓨터에 보관했어요',
+  otherFile: '‘{{name}}’ 파일은 이 컴퓨터에만 저장돼 있어요',
   notUploaded: '‘{{name}}’ 파일을 아직 업로드하지 못했어요',
   notUploadedDetail: '저장한 내용은 이 컴퓨터에 있어요. 연결되면 자동으로 업로드해요.',
   tooLargeDetail: '파일이 50MB보다 커요. 크기를 줄여 다시 저장해 주세요. 저장한 내용은 이 컴퓨터에 있어요.',
