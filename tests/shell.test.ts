@@ -5,17 +5,11 @@ import { get } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { prepareBrowserProfile } from '../src/desktop/browser/browserProfile.ts';
 import { createSecrets } from '../src/desktop/system/secrets.ts';
-import {
-  type LocalCloud,
-  launchProgram,
-  type Program,
-  signUp,
-  startLocalCloud,
-  startProgram,
-} from './support/program.ts';
+import { type LocalCloud, launchProgram, type Program, signUp } from './support/program.ts';
+import { openCloud, openProgram } from './support/screens.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 const INVITE = 'A'.repeat(43);
@@ -26,20 +20,17 @@ let program: Program;
 let page: Page;
 
 beforeAll(async () => {
-  cloud = await startLocalCloud();
-  program = await startProgram({ cloud });
+  cloud = await openCloud();
+  [program, page] = await openProgram({ cloud });
   await signUp(program, ACCOUNT);
-  page = await program.page('main');
   await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));
   await page.reload();
   await page.getByRole('button', { name: 'New project' }).first().click();
   await write('Oak floor', 700);
   await page.getByText('Saved').waitFor();
 });
-afterAll(() => program.kill());
 
 async function write(text: string, x: number): Promise<void> {
-  await page.setViewportSize({ width: 1400, height: 900 });
   await page.getByRole('button', { name: 'Sticker' }).click();
   await page.mouse.click(x, 450);
   await page.keyboard.type(text);
@@ -52,6 +43,15 @@ const prompts = () =>
     .context()
     .pages()
     .filter((open) => open.url().includes('closePrompt.html?'));
+
+/** A page that is still reloading ignores the command, so it is repeated until the page has crashed. */
+async function crashPage(): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const crashed = new Promise((resolve) => session.once('Inspector.targetCrashed', () => resolve(true)));
+  do {
+    session.send('Page.crash').catch(() => {}); // After the crash, the call can't return.
+  } while (!(await Promise.race([crashed, wait(2_000, false)])));
+}
 
 it('passes the command line of a second start to the running program', async () => {
   const second = await launchProgram({ cloud, profile: program.profile, args: [`tarvexboard://invite/${INVITE}`] });
@@ -122,8 +122,7 @@ it('asks only once when a frozen window is closed repeatedly, and stays open if 
 it('reloads a crashed page twice, and asks at the third crash', async () => {
   for (const mode of ['reloaded', 'reloaded', 'failed']) {
     const before = prompts();
-    const session = await page.context().newCDPSession(page);
-    session.send('Page.crash').catch(() => {}); // The page has crashed, so the call can't return.
+    await crashPage();
     await vi.waitFor(() => {
       const asked = prompts().filter((prompt) => !before.includes(prompt));
       expect(asked.map((prompt) => new URL(prompt.url()).searchParams.get('mode'))).toEqual([mode]);
@@ -136,8 +135,7 @@ it('reloads a crashed page twice, and asks at the third crash', async () => {
 });
 
 it('keeps work that could not be sent to the server after closing and after kills at any moment', async () => {
-  program = await startProgram({ cloud, profile: program.profile });
-  page = await program.page('main');
+  [program, page] = await openProgram({ cloud, profile: program.profile });
   await page.getByText('Oak floor').waitFor();
   await cloud.fault({ path: '/', effect: 'refuse', times: 1_000_000 });
   await write('Walnut shelf', 400);
@@ -150,8 +148,7 @@ it('keeps work that could not be sent to the server after closing and after kill
     child.kill('SIGKILL');
     await exited;
   }
-  program = await startProgram({ cloud, profile: program.profile });
-  page = await program.page('main');
+  [program, page] = await openProgram({ cloud, profile: program.profile });
   await page.getByText('Walnut shelf').waitFor();
   await vi.waitFor(async () => {
     const rows = await cloud.sql("select 1 from board_canvases where nodes_json::text like '%Walnut shelf%'");
