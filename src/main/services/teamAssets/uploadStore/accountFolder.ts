@@ -135,8 +135,12 @@ export function createAccountFolders(
         if (isExpired(record, now())) continue;
         total.records += 1;
         const size = await operations.sourceSize(pathOf(record.operationId), record);
-        if (size !== null) total.sources += 1;
-        total.bytes += size ?? 0;
+        // Acknowledged uploads keep their image only for a retry, which counts itself. Counting both would refuse every
+        // retry of a full queue, and deleted images would block new ones for a week.
+        if (size !== null && record.state !== 'renderer_acked') {
+          total.sources += 1;
+          total.bytes += size;
+        }
         const retryId = record.retryTransferState === 'reserved' ? record.retryOperationId : null;
         if (!retryId || records.has(retryId) || staged.has(retryId)) continue;
         // Reserve space for the copy of the image that the retry still has to write.

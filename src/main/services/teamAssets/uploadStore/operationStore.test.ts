@@ -180,6 +180,14 @@ describe('a retry', () => {
     expect((await store.list(listing)).map(({ operationId }) => operationId)).toEqual([SECOND]);
   });
 
+  it('is possible while the store is full', async () => {
+    const store = open({ maxSources: 2 });
+    await abandon(store);
+    await store.start(image(SECOND));
+    expect((await store.retry(retryAs(uuid(13)))).replayed).toBe(false);
+    await expect(store.start(image(uuid(14)))).rejects.toThrow('team_asset_upload_v2_store_backpressure');
+  });
+
   it('is refused for a deleted account and after seven days', async () => {
     await abandon(open(), 'account_deletion');
     await expect(open().retry(retryAs(SECOND))).rejects.toThrow('store_retry_invalid');
