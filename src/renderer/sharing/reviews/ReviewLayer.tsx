@@ -82,7 +82,8 @@ export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
               autoFocus
               onSend={async (comment) => {
                 const isSent = await checkReviewChange(review.begin(draft, comment));
-                if (isSent) openThread(null);
+                // The user may have opened another thread in the meantime.
+                if (isSent && reviewUi.getState().draft === draft) openThread(null);
                 return isSent;
               }}
             />

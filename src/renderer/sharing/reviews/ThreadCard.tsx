@@ -11,7 +11,7 @@ import { CommentComposer } from './CommentComposer.tsx';
 import { ReviewPhotoStrip } from './ReviewPhotoStrip.tsx';
 import { checkReviewChange } from './reviewTexts.ts';
 import { reviewTimeLabel } from './reviewTimeLabel.ts';
-import { openThread } from './reviewUi.ts';
+import { openThread, reviewUi } from './reviewUi.ts';
 import styles from './ThreadCard.module.css';
 
 interface ThreadCardProps {
@@ -51,7 +51,8 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
       confirmLabel: t('project.review.deleteThread'),
       danger: true,
     });
-    if (isSure && (await checkReviewChange(review.deleteThread(thread)))) openThread(null);
+    if (!isSure || !(await checkReviewChange(review.deleteThread(thread)))) return;
+    if (reviewUi.getState().threadId === thread.id) openThread(null);
   }
 
   async function deleteComment({ id }: BoardReviewComment): Promise<void> {
