@@ -160,6 +160,13 @@ export async function acceptInvite(cloud: Cloud, user: CloudUser, { organization
       invitation.role,
     ]);
     await endInvite(database, invitation.id, 'accepted');
+    // Otherwise, invitations to single projects of the team would stay in the inbox, where they can't be accepted.
+    await database.sql(
+      `update board_external_invites i set status = 'revoked', updated_at = now()
+       from boards b join projects_v2 w on w.id = b.real_project_id
+       where b.id = i.board_id and w.org_id = $2 and i.email = internal.confirmed_email($1) and i.status = 'pending'`,
+      [user.id, organizationId],
+    );
   });
   return readMembership(cloud, user);
 }

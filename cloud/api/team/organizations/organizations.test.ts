@@ -240,7 +240,7 @@ test('gives an external editor one project, until the access is revoked or the e
     error: 'team_invite_not_found',
   });
   expect(await external(guest, 'respond', { accessId, accept: true })).toMatchObject({ status: 'accepted', boardId });
-  await createBoard(team, 'Secret');
+  const secret = await createBoard(team, 'Secret');
   expect(await rights()).toEqual([boardId]);
   const list = `/api/team/external-editors/board-access?boardId=${boardId}`;
   expect((await editor.get(list)).body).toMatchObject({
@@ -253,9 +253,11 @@ test('gives an external editor one project, until the access is revoked or the e
 
   const again = await external(owner, 'invite', invitation);
   await external(guest, 'respond', { accessId: again.accessId, accept: true });
+  await external(owner, 'invite', { boardId: secret, email: guest.email });
   await changePeople(owner, 'invite', { organizationId, email: guest.email, role: 'editor' });
   await changePeople(guest, 'accept', { organizationId });
   expect(await sql('select from board_external_editors where user_id = $1', [guest.id])).toEqual([]);
+  expect((await guest.get('/api/team/external-editors/inbox')).body.invitations).toEqual([]);
   expect(await rights()).toHaveLength(2);
 });
 
