@@ -111,6 +111,7 @@ const share: English<typeof korean> = {
     readFailed: 'Couldn’t load the invite. Check your internet connection and try again.',
     acceptFailed: 'Couldn’t join. Try again in a moment.',
     closeBoards: 'Close the open projects of this team first.',
+    sharingDisabled: 'Sharing is turned off for this project. Ask {{owner}} to turn it on again.',
     later: 'Not now',
   },
   guestLink: {

@@ -107,6 +107,7 @@ const share = {
     readFailed: '초대를 불러오지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
     acceptFailed: '참여하지 못했어요. 잠시 뒤 다시 시도해 주세요.',
     closeBoards: '열려 있는 이 팀의 프로젝트를 먼저 닫아 주세요.',
+    sharingDisabled: '이 프로젝트의 공유가 꺼져 있어요. {{owner}} 님에게 공유를 다시 켜 달라고 요청해 주세요.',
     later: '나중에',
   },
   guestLink: {

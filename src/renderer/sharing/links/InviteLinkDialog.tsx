@@ -86,13 +86,14 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
       <span tabIndex={-1} data-autofocus />
       {reading ? <Explanation reading={reading} user={user} /> : <SkeletonRows count={1} />}
       {/* Otherwise, the text above already contains the reason. */}
-      {refusal && isOpen && (
-        <p role="alert">
-          {t(refusal === 'team_invite_board_close_required' ? 'link.closeBoards' : 'link.acceptFailed')}
-        </p>
-      )}
+      {refusal && isOpen && <p role="alert">{t(refusalTextOf(refusal), { owner: invite.invitedBy })}</p>}
     </Dialog>
   );
+}
+
+function refusalTextOf(code: string) {
+  if (code === 'team_invite_board_close_required') return 'link.closeBoards';
+  return code === 'link_invite_sharing_disabled' ? 'link.sharingDisabled' : 'link.acceptFailed';
 }
 
 function Explanation({ reading, user }: { reading: NonNullable<Reading>; user: SessionUser }) {
