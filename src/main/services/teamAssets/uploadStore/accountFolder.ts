@@ -49,6 +49,11 @@ interface Entry {
 }
 
 export const NOTHING: Addition = { records: 0, sources: 0, bytes: 0 };
+/**
+ * Finalized uploads are kept only to answer a repeated acknowledgement. If they were kept as long as abandoned ones,
+ * nobody could add more than 512 images in a week.
+ */
+const FINALIZED_TTL_MS = 60_000;
 const ID = '([0-9a-f-]{36})';
 const ENTRY_NAMES: readonly [Kind, RegExp][] = [
   ['operation', new RegExp(`^${ID}()$`)],
@@ -250,9 +255,12 @@ export function isRetryOf(record: OperationRecord, prior: OperationRecord): bool
   return JSON.stringify(record.retryOf) === JSON.stringify(lineage) && isSameNode && isSameImage;
 }
 
-export function isExpired({ state, retryTransferState, expiresAt }: OperationRecord, now: Date): boolean {
+export function isExpired(record: OperationRecord, now: Date): boolean {
+  const { state, retryTransferState, terminal, ackedAt, expiresAt } = record;
   const isDone = state === 'renderer_acked' && retryTransferState !== 'reserved';
-  return isDone && expiresAt !== null && Date.parse(expiresAt) <= now.getTime();
+  if (!isDone || ackedAt === null || expiresAt === null) return false;
+  const isFinalized = terminal?.outcome === 'finalized';
+  return (isFinalized ? Date.parse(ackedAt) + FINALIZED_TTL_MS : Date.parse(expiresAt)) <= now.getTime();
 }
 
 export function retryCollision(): Error {

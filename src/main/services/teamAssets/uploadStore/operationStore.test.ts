@@ -165,6 +165,20 @@ describe('an upload', () => {
     await expect(store.start(image(uuid(13)))).rejects.toThrow('team_asset_upload_v2_store_backpressure');
     expect((await store.start(image(SECOND))).replayed).toBe(true);
   });
+
+  it('no longer counts after it was finalized and acknowledged', async () => {
+    const store = open({ maxRecords: 1 });
+    const { record } = await store.start(image());
+    const ended = await store.transition(await store.transition(record, granted), {
+      state: 'terminal_pending_renderer_ack',
+      terminal: finalized,
+      retryableAsNewOperation: false,
+    });
+    await acknowledge(store, ended, 'finalized_node_committed');
+    await expect(store.start(image(SECOND))).rejects.toThrow('team_asset_upload_v2_store_backpressure');
+    time += 60_000;
+    expect((await store.start(image(SECOND))).replayed).toBe(false);
+  });
 });
 
 describe('a retry', () => {
