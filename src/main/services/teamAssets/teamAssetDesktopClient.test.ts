@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { pause } from '../../../shared/async/pause.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { AuthSession } from '../../supabase/auth/authSessionProvider.ts';
 import { authSessionProvider as provider } from '../../supabase/auth/authSessionProvider.ts';
@@ -19,6 +20,13 @@ const ENV = {
 };
 const PNG = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), Buffer.from('a picture')]);
 const idOf = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
+const PUT_HEADERS = {
+  'cache-control': 'public, max-age=31536000, immutable',
+  'content-length': String(PNG.length),
+  'content-type': 'image/png',
+  'if-none-match': '*',
+  'x-amz-checksum-sha256': Buffer.from(idOf(PNG), 'hex').toString('base64'),
+};
 
 beforeEach(() => signIn(USER));
 afterEach(() => provider.clearCurrentSession());
@@ -67,13 +75,7 @@ describe('an upload of the first protocol', () => {
     uploadRequired: true,
     expiresInSeconds: 300,
     url: `https://${HOST}/organizations/org_a/${idOf(PNG)}.png?X-Amz-Signature=1`,
-    headers: {
-      'cache-control': 'public, max-age=31536000, immutable',
-      'content-length': String(PNG.length),
-      'content-type': 'image/png',
-      'if-none-match': '*',
-      'x-amz-checksum-sha256': Buffer.from(idOf(PNG), 'hex').toString('base64'),
-    },
+    headers: PUT_HEADERS,
   };
   const pending = { state: 'verified_pending_snapshot', assetObjectId: null, referenceId: null };
   const finalized = { state: 'finalized', assetObjectId: ID, referenceId: ID };
@@ -299,6 +301,28 @@ describe('the second protocol', () => {
     });
     expect(await client.beginV2(input({ nodeId: undefined, pageId: 'page' }))).toEqual(error);
     expect(reference).toEqual({ refType: 'page_image', refId: `page:page:image:${idOf(PNG)}`, pageId: 'page' });
+  });
+
+  it('sends at most five images at once', async () => {
+    let running = 0;
+    let most = 0;
+    const client = createTeamAssetDesktopClient({
+      env: ENV,
+      byteCache: null,
+      async fetch() {
+        running += 1;
+        most = Math.max(most, running);
+        await pause(10);
+        running -= 1;
+        return new Response();
+      },
+    });
+    const url = `https://${HOST}/organizations/org_a/${idOf(PNG)}.png`;
+    const target = { url, headers: PUT_HEADERS, expiresInSeconds: 300 };
+    const upload = { ...input(), uploadId: ID, organizationId: 'org_a', bytes: PNG };
+    const put = () => client.putV2({ ...upload, action: { kind: 'put_canonical', target } });
+    await Promise.all(Array.from({ length: 12 }, put));
+    expect(most).toBe(5);
   });
 
   it('distinguishes a refused read from a failed one', async () => {

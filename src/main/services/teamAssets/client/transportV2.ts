@@ -1,4 +1,5 @@
 /** The steps of the second upload protocol. The caller decides their order. */
+import { createPermits } from '../../../../shared/async/permits.ts';
 import { parseDesktopProtocolV2Flag } from '../../../../shared/teamAssets/desktopProtocolV2Flag.ts';
 import {
   validateHttpExchange,
@@ -32,6 +33,8 @@ export const TEAM_STATUS_V2_ROUTE = '/api/team/assets/upload-session/v2/status';
 export const TEAM_VERIFY_V2_ROUTE = '/api/team/assets/upload-session/v2/verify';
 export const TEAM_READ_V2_ROUTE = '/api/team/assets/read-presign/v2';
 const V2_PUT_TIMEOUT_MS = 120_000;
+/** If all images of a large drop were sent at once, they would time out on a slow connection, and start again. */
+const MAX_PARALLEL_PUTS = 5;
 
 export type TeamAssetTransportV2 = Pick<
   TeamAssetDesktopClient,
@@ -39,6 +42,8 @@ export type TeamAssetTransportV2 = Pick<
 >;
 
 export function createTeamAssetTransportV2({ requestJson, fetch, env }: ClientParts): TeamAssetTransportV2 {
+  const permits = createPermits(MAX_PARALLEL_PUTS);
+
   function open({ expectedAuthorityKind, expectedAccountScope }: OfAuthority): AccountGuard {
     assertV2DesktopEnabled(env, expectedAuthorityKind);
     return guardAccount(expectedAccountScope);
@@ -103,8 +108,10 @@ export function createTeamAssetTransportV2({ requestJson, fetch, env }: ClientPa
         sizeBytes,
         trustedHostnames: [resolveSignedHost(env)],
       });
-      account.assertCurrent();
-      const put = await putObject(fetch, { url, headers, bytes, timeoutMs: V2_PUT_TIMEOUT_MS });
+      const put = await permits.run(async () => {
+        account.assertCurrent();
+        return putObject(fetch, { url, headers, bytes, timeoutMs: V2_PUT_TIMEOUT_MS });
+      });
       account.assertCurrent();
       put.assertStored();
       return Object.freeze({ ok: true, preconditionObserved: put.existed });
