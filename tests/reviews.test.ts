@@ -53,6 +53,9 @@ test('adds a comment, a reply with a photo and its resolution, and shows them to
     .png()
     .toBuffer();
   await jun.locator('input[type=file]').setInputFiles({ name: 'oak.png', mimeType: 'image/png', buffer: photo });
+  // Closing the thread keeps the unsent reply with its photo.
+  await jun.getByRole('region', { name: '댓글' }).getByRole('button', { name: '닫기' }).click();
+  await button(jun, '미나 님의 댓글: Oak or walnut?').click();
   await button(jun, '보내기').click();
 
   await button(mina, '새 댓글 1개').click();

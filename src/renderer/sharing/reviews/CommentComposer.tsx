@@ -1,6 +1,8 @@
 import { ImagePlus, SendHorizontal, X } from 'lucide-react';
-import { type RefObject, useRef, useState } from 'react';
+import { type RefObject, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { fileDropPasteHandlers, MOST_PHOTOS, uploadReviewPhoto } from '../../project/pictures/reviewPhotos.ts';
@@ -11,7 +13,7 @@ import styles from './CommentComposer.module.css';
 export interface CommentComposerProps {
   userId: string;
   assets: BoardAssets;
-  /** The key of the draft. Text that was not sent is restored when a composer with the same name opens. */
+  /** The key of the draft. What was not sent is restored when a composer with the same name opens. */
   name: string;
   label: string;
   autoFocus?: boolean;
@@ -27,8 +29,18 @@ interface ChosenPhoto {
   assetId: string | null;
 }
 
+interface Draft {
+  words: string;
+  photos: readonly ChosenPhoto[];
+  /** They change with every edit, but not when the same comment is sent again. */
+  ids: NewReviewComment['ids'];
+  isSending: boolean;
+}
+
 const LONGEST = 4_000;
-const drafts = new Map<string, string>();
+const NOTHING: Draft = { words: '', photos: [], ids: { threadId: '', commentId: '' }, isSending: false };
+/** Drafts outlive the composer. Otherwise, closing it would lose photos, and reopening it could send a text twice. */
+const drafts = createStore<Readonly<Record<string, Draft>>>(() => ({}));
 const newIds = () => ({ threadId: crypto.randomUUID(), commentId: crypto.randomUUID() });
 
 export function CommentComposer({
@@ -43,19 +55,17 @@ export function CommentComposer({
   const { t } = useTranslation('tools');
   // The key contains the account, so that the next user doesn't see the draft.
   const key = `${userId} ${name}`;
-  const [words, setWords] = useState(drafts.get(key) ?? '');
-  const [photos, setPhotos] = useState<readonly ChosenPhoto[]>([]);
-  const [isSending, setSending] = useState(false);
-  const ids = useRef(newIds());
+  const { words, photos, ids, isSending } = useStore(drafts, (all) => all[key]) ?? NOTHING;
   const files = useRef<HTMLInputElement>(null);
   const body = words.trim();
   const excess = [...body].length - LONGEST;
   const canSend = body !== '' && excess <= 0 && photos.every(({ assetId }) => assetId) && !isSending;
 
-  function write(next: string): void {
-    ids.current = newIds();
-    drafts.set(key, next);
-    setWords(next);
+  function change(edit: (draft: Draft) => Partial<Draft>): void {
+    drafts.setState((all) => {
+      const draft = all[key] ?? NOTHING;
+      return { [key]: { ...draft, ...edit(draft) } };
+    });
   }
 
   function take(chosen: readonly File[]): void {
@@ -67,11 +77,12 @@ export function CommentComposer({
 
   async function upload(file: File): Promise<void> {
     const photo: ChosenPhoto = { key: crypto.randomUUID(), address: URL.createObjectURL(file), assetId: null };
-    ids.current = newIds();
-    setPhotos((held) => [...held, photo]);
+    change((draft) => ({ photos: [...draft.photos, photo], ids: newIds() }));
     try {
       const { assetId } = await uploadReviewPhoto(file, { expectedUserId: userId, assets });
-      setPhotos((held) => held.map((other) => (other.key === photo.key ? { ...other, assetId } : other)));
+      change((draft) => ({
+        photos: draft.photos.map((other) => (other.key === photo.key ? { ...other, assetId } : other)),
+      }));
     } catch (error) {
       console.warn('[board-review] photo upload failed:', messageOf(error));
       drop(photo);
@@ -79,22 +90,18 @@ export function CommentComposer({
     }
   }
 
-  function drop({ key, address }: ChosenPhoto): void {
-    URL.revokeObjectURL(address);
-    ids.current = newIds();
-    setPhotos((held) => held.filter((other) => other.key !== key));
+  function drop(photo: ChosenPhoto): void {
+    URL.revokeObjectURL(photo.address);
+    change((draft) => ({ photos: draft.photos.filter((other) => other.key !== photo.key), ids: newIds() }));
   }
 
   async function send(): Promise<void> {
     if (!canSend) return;
-    setSending(true);
+    change(() => ({ isSending: true }));
     const mediaAssetIds = photos.flatMap(({ assetId }) => assetId ?? []);
-    const isSent = await onSend({ ids: ids.current, body, mediaAssetIds });
-    setSending(false);
-    if (!isSent) return;
-    for (const { address } of photos) URL.revokeObjectURL(address);
-    setPhotos([]);
-    write('');
+    const isSent = await onSend({ ids, body, mediaAssetIds });
+    if (isSent) for (const { address } of photos) URL.revokeObjectURL(address);
+    change(() => (isSent ? NOTHING : { isSending: false }));
   }
 
   return (
@@ -115,7 +122,7 @@ export function CommentComposer({
         aria-label={label}
         placeholder={label}
         readOnly={isSending}
-        onChange={(event) => write(event.target.value)}
+        onChange={({ target: { value } }) => change(() => ({ words: value, ids: newIds() }))}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
           event.preventDefault();
@@ -144,7 +151,7 @@ export function CommentComposer({
           icon={ImagePlus}
           size="sm"
           label={t('project.review.addPhoto')}
-          disabled={photos.length >= MOST_PHOTOS}
+          disabled={photos.length >= MOST_PHOTOS || isSending}
           onClick={() => files.current?.click()}
         />
         <Button
