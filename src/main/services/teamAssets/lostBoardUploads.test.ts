@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { TeamAssetUploadV2Terminal } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import type { AccountGuard } from '../../supabase/auth/accountGuard.ts';
 import type { TeamAssetUploadV2Input } from './clientContract.ts';
 import { createLostBoardUploads } from './lostBoardUploads.ts';
@@ -12,15 +13,38 @@ const USER = uuid(1);
 const DAY = 24 * 60 * 60 * 1000;
 const bytes = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), Buffer.from('a picture')]);
 
+const account: AccountGuard = {
+  scope: { userId: USER, generation: 1 },
+  isCurrent: () => true,
+  assertCurrent: () => {},
+  run: async (operation) => operation(),
+};
+
 let userDataDir: string;
 beforeEach(() => {
   userDataDir = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tarvexbrd-lost-')));
 });
 afterEach(() => fs.rmSync(userDataDir, { recursive: true, force: true }));
 
-it('ends the old uploads of a board that is inaccessible to the account, and no others', async () => {
+it('ends old uploads if their board shows the image or is inaccessible to the account, and no others', async () => {
+  const { parts, boards } = await startUploads();
+  await createLostBoardUploads(parts).clean(account, 'another');
+  expect(await boards()).toEqual(['open', 'lost', 'shown']);
+  await createLostBoardUploads({ ...parts, now: () => Date.now() + DAY }).clean(account, 'another');
+  expect(await boards()).toEqual(['open']);
+});
+
+it('ends new uploads, too, when the queue is full, except for those of the open board', async () => {
+  const { parts, boards } = await startUploads();
+  await createLostBoardUploads(parts).makeRoom(account, 'shown');
+  expect(await boards()).toEqual(['open', 'shown']);
+  await createLostBoardUploads(parts).makeRoom(account, 'another');
+  expect(await boards()).toEqual(['open']);
+});
+
+async function startUploads() {
   const store = createTeamAssetUploadV2OperationStore({ userDataDir });
-  for (const [index, boardId] of ['open', 'lost'].entries()) {
+  for (const [index, boardId] of ['open', 'lost', 'shown'].entries()) {
     await store.start({
       accountId: USER,
       boardId,
@@ -33,12 +57,6 @@ it('ends the old uploads of a board that is inaccessible to the account, and no 
       geometry: { x: 0, y: 0, width: 50, height: 50 },
     });
   }
-  const account: AccountGuard = {
-    scope: { userId: USER, generation: 1 },
-    isCurrent: () => true,
-    assertCurrent: () => {},
-    run: async (operation) => operation(),
-  };
   const unused = () => Promise.reject(new Error('No step may follow.'));
   const beginV2 = async ({ boardId, operationId, finalizeRequestId, assetId }: TeamAssetUploadV2Input) => {
     const ids = {
@@ -49,15 +67,17 @@ it('ends the old uploads of a board that is inaccessible to the account, and no 
       finalizeRequestId,
       assetId,
     } as const;
-    const reasonCode = boardId === 'lost' ? 'access_revoked' : 'expired';
-    const terminal = { outcome: 'abandoned', reasonCode, storeId: null, stateRevision: null, reference: null } as const;
-    return { ...ids, state: 'abandoned', terminal, replayed: false } as const;
+    const nothing = { storeId: null, stateRevision: null, reference: null };
+    const reference = { assetId, refType: 'board_node', refId: `board:${boardId}:node:node`, nodeId: 'node' } as const;
+    const terminals: Record<string, TeamAssetUploadV2Terminal> = {
+      lost: { outcome: 'abandoned', reasonCode: 'access_revoked', ...nothing },
+      shown: { outcome: 'finalized', reasonCode: null, storeId: uuid(51), stateRevision: 3, reference },
+    };
+    const expired: TeamAssetUploadV2Terminal = { outcome: 'abandoned', reasonCode: 'expired', ...nothing };
+    const terminal = terminals[boardId] ?? expired;
+    return { ...ids, state: terminal.outcome, terminal, replayed: false };
   };
   const client = { beginV2, statusV2: unused, verifyV2: unused, putV2: unused };
   const boards = async () => (await store.unfinished(USER)).map(({ boardId }) => boardId);
-
-  await createLostBoardUploads({ store, client }).clean(account);
-  expect(await boards()).toEqual(['open', 'lost']);
-  await createLostBoardUploads({ store, client, now: () => Date.now() + DAY }).clean(account);
-  expect(await boards()).toEqual(['open']);
-});
+  return { parts: { store, client }, boards };
+}

@@ -1,9 +1,12 @@
 /**
- * Ends uploads to boards that the account can no longer open. No page will continue them, and each one would keep its
- * image on this computer and count towards the limit of unfinished uploads.
+ * Ends uploads that no page has to continue: the saved board already shows the image, or the account can no longer
+ * open the board. Each one would keep its image on this computer and count towards the limit of unfinished uploads
+ * until its board is opened again.
  */
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { TeamAssetRendererResult } from '../../../shared/teamAssets/uploadV2ChannelMessages.ts';
 import { isTerminalAnswer } from '../../../shared/teamAssets/uploadV2HttpContract.ts';
+import type { TeamAssetUploadV2Terminal } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import type { AccountGuard } from '../../supabase/auth/accountGuard.ts';
 import { type DriverParts, driveTeamAssetV2Operation, transportInput } from './teamAssetV2Driver.ts';
 import type {
@@ -15,42 +18,71 @@ interface Parts extends DriverParts {
   store: Pick<TeamAssetUploadV2OperationStore, 'transition' | 'readSource' | 'unfinished' | 'acknowledge'>;
 }
 
-/** Newer uploads may belong to a board that is open right now. */
+/** Newer uploads may still be running. */
 const MIN_AGE_MS = 24 * 60 * 60 * 1000;
+/** Each check asks the server about every unfinished upload. */
+const ROOM_INTERVAL_MS = 30_000;
 
 export function createLostBoardUploads({ store, client, now = Date.now }: Parts & { now?: () => number }) {
   const checked = new Set<string | null>();
+  const roomChecks = new Map<string | null, { startedAt: number; done: Promise<void> }>();
 
-  async function isLost(record: OperationRecord, account: AccountGuard): Promise<boolean> {
+  async function needsNoPage(record: OperationRecord, account: AccountGuard): Promise<boolean> {
     const upload = { ...transportInput(record), expectedAccountScope: account.scope };
     const { uploadId } = record;
     const answer = uploadId ? await client.statusV2({ ...upload, uploadId }) : await client.beginV2(upload);
-    return answer.success && isTerminalAnswer(answer) && answer.terminal.reasonCode === 'access_revoked';
+    return answer.success && isTerminalAnswer(answer) && resultWithoutPage(answer.terminal) !== null;
   }
 
   async function end(record: OperationRecord, account: AccountGuard): Promise<void> {
     const { accountId, boardId, nodeId, operationId, finalizeRequestId, assetId, uploadId, terminal } =
       await driveTeamAssetV2Operation({ store, client }, record, account);
-    if (!uploadId || terminal?.reasonCode !== 'access_revoked') return;
+    if (!uploadId || !terminal) return;
+    const rendererResult = resultWithoutPage(terminal);
+    if (!rendererResult) return;
     const ids = { accountId, boardId, nodeId, operationId, finalizeRequestId, assetId, uploadId };
-    await store.acknowledge({ ...ids, terminal, rendererResult: 'abandoned_pending_removed', wireProtocolVersion: 2 });
+    await store.acknowledge({ ...ids, terminal, rendererResult, wireProtocolVersion: 2 });
+  }
+
+  /** The page of the open board ends its uploads itself. */
+  async function endAll(account: AccountGuard, openBoardId: string, minAgeMs = 0): Promise<void> {
+    try {
+      for (const record of await store.unfinished(account.scope.userId ?? '')) {
+        account.assertCurrent();
+        const isOld = now() - Date.parse(record.updatedAt) >= minAgeMs;
+        if (isOld && record.boardId !== openBoardId && (await needsNoPage(record, account))) await end(record, account);
+      }
+    } catch (error) {
+      console.warn('[team-assets] Uploads without a page could not be ended:', messageOf(error));
+    }
   }
 
   return {
     /** Runs once per account and run of the program. After an error, the next run tries again. */
-    async clean(account: AccountGuard): Promise<void> {
+    async clean(account: AccountGuard, openBoardId: string): Promise<void> {
       const { userId } = account.scope;
-      if (!userId || checked.has(userId)) return;
+      if (checked.has(userId)) return;
       checked.add(userId);
-      try {
-        for (const record of await store.unfinished(userId)) {
-          account.assertCurrent();
-          const isOld = now() - Date.parse(record.updatedAt) >= MIN_AGE_MS;
-          if (isOld && (await isLost(record, account))) await end(record, account);
-        }
-      } catch (error) {
-        console.warn('[team-assets] Uploads to lost boards could not be ended:', messageOf(error));
-      }
+      await endAll(account, openBoardId, MIN_AGE_MS);
+    },
+
+    /**
+     * Call it if an upload is refused because the queue is full. Otherwise, images that were added to other boards right
+     * before these were closed would block it.
+     */
+    async makeRoom(account: AccountGuard, openBoardId: string): Promise<void> {
+      const { userId } = account.scope;
+      const latest = roomChecks.get(userId);
+      if (latest && now() - latest.startedAt < ROOM_INTERVAL_MS) return latest.done;
+      const done = endAll(account, openBoardId);
+      roomChecks.set(userId, { startedAt: now(), done });
+      return done;
     },
   };
+}
+
+/** Returns null if a page may have to send the image again. */
+function resultWithoutPage({ outcome, reasonCode }: TeamAssetUploadV2Terminal): TeamAssetRendererResult | null {
+  if (outcome === 'finalized') return 'finalized_node_committed';
+  return reasonCode === 'access_revoked' ? 'abandoned_pending_removed' : null;
 }

@@ -77,7 +77,13 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
 
   channels.handle(ASSET.TEAM_UPLOAD_V2_START, (input, event) =>
     run(ASSET.TEAM_UPLOAD_V2_START, { event, input }, async ({ expectedUserId, ...start }, account) => {
-      const { record, replayed } = await store.start({ ...start, accountId: expectedUserId });
+      const upload = { ...start, accountId: expectedUserId };
+      const { record, replayed } = await store.start(upload).catch(async (error) => {
+        if (codeOf(error) !== 'team_asset_upload_v2_store_backpressure') throw error;
+        await lostUploads.makeRoom(account, start.boardId);
+        account.assertCurrent();
+        return store.start(upload);
+      });
       return drive(record, account, replayed);
     }),
   );
@@ -100,7 +106,7 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
   channels.handle(ASSET.TEAM_UPLOAD_V2_RECOVERY_LIST, (input, event) =>
     run(ASSET.TEAM_UPLOAD_V2_RECOVERY_LIST, { event, input }, async ({ expectedUserId, ...board }, account) => {
       const records = await store.list({ ...board, accountId: expectedUserId });
-      void lostUploads.clean(account);
+      void lostUploads.clean(account, board.boardId);
       return { protocolVersion: 2, records };
     }),
   );
