@@ -1,4 +1,5 @@
 /** The second upload protocol: the main process stores the image and uploads it, and the page polls the status. */
+import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type {
   TeamAssetUploadV2RecoveryRecord,
@@ -23,6 +24,8 @@ export function createSecondProtocol(
   const operations = new Map<string, Operation>();
   /** The next operation id of each abandoned operation. The server accepts only one, so retries must reuse it. */
   const successorIds = new Map<string, string>();
+  /** Images that wait at the same time share one request, because the main process reads all uploads to answer it. */
+  const polls = createSingleFlight<readonly TeamAssetUploadV2RecoveryRecord[]>();
 
   async function readRecords(): Promise<readonly TeamAssetUploadV2RecoveryRecord[]> {
     const { records } = await invoke('asset:team-upload-v2-recovery-list', { ...place, expectedAuthorityKind });
@@ -101,12 +104,15 @@ export function createSecondProtocol(
       sending.catch(() => {}); // `sending` reports the error to the caller.
       // Return when the image is stored locally: waiting for the upload would delay its node on a slow connection.
       for (;;) {
-        const record = (await readRecords()).find((one) => one.operationId === operationId);
+        // Check this first: a list that was requested earlier may lack the upload.
+        const wasSettled = isSettled;
+        const records = await (wasSettled ? readRecords() : polls.run('', readRecords));
+        const record = records.find((one) => one.operationId === operationId);
         if (record) {
           if (!operations.has(operationId)) operations.set(operationId, record);
           return { upload: uploadOf(record), sending };
         }
-        if (isSettled) {
+        if (wasSettled) {
           await sending;
           throw codedError('team_asset_upload_v2_store_missing');
         }
