@@ -1,7 +1,7 @@
 /** The account's AI results, loaded page by page, newest first. */
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { resolveGenerationName } from '../../../shared/ai/generationNamePolicy.ts';
-import type { HistoryFilters, HistoryPageAnswer } from '../../../shared/channels/history.ts';
+import type { HistoryDeleteAnswer, HistoryFilters, HistoryPageAnswer } from '../../../shared/channels/history.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent, useMainEvent } from '../../bridge/index.ts';
@@ -157,6 +157,9 @@ export function useHistoryList(choice: HistoryChoice) {
     },
     [tool, search, month, ids, pageSize],
   );
+  /** The user can choose other filters while a request is running. */
+  const latestRead = useRef(read);
+  latestRead.current = read;
 
   const reload = useCallback(() => {
     setState(NOTHING);
@@ -192,9 +195,24 @@ export function useHistoryList(choice: HistoryChoice) {
       setState((before) => ({ ...before, entries: before.entries.filter(({ id }) => !keys.includes(id)) }));
       const answer = await invokeMain('history:delete-bulk', { keys }).catch(() => null);
       for (const id of keys) removedIds.current.delete(id);
+      const isGone = answer !== null && isDeleted(answer);
+      // Restore the entries here, because the list is only read again from its start.
+      if (!isGone && latestRead.current === read) {
+        setState((before) => ({ ...before, entries: [...before.entries, ...removed].sort(newestFirst) }));
+      }
       // Also ignores the answers to earlier requests, which may still contain the entries.
-      void read(0);
-      return answer?.success === true;
+      void latestRead.current(0);
+      return isGone;
     },
   };
+}
+
+/** Returns true also for entries that the server did not have, for example because another computer deleted them. */
+function isDeleted({ success, source, reason }: HistoryDeleteAnswer): boolean {
+  const wasMissing = reason === 'remote-not-found-local-pruned' || (source === 'remote' && reason === 'not-found');
+  return success || wasMissing;
+}
+
+function newestFirst(one: HistoryEntry, other: HistoryEntry): number {
+  return Date.parse(other.createdAt) - Date.parse(one.createdAt);
 }

@@ -1,0 +1,67 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+
+const PAGE_SIZE = 2;
+const server = {
+  ids: [] as string[],
+  deletion: Promise.withResolvers<{ success: boolean }>(),
+};
+async function invokeMain(channel: string, { page = 0 }: { page?: number }): Promise<unknown> {
+  if (channel !== 'history:query') return server.deletion.promise;
+  const rest = server.ids.slice(page * PAGE_SIZE);
+  // The later an id is in the alphabet, the older is the entry.
+  const entries = rest.slice(0, PAGE_SIZE).map(entryOf);
+  return { entries, hasMore: rest.length > PAGE_SIZE, source: 'remote' };
+}
+const entryOf = (id: string) => ({ id, createdAt: new Date(-id.charCodeAt(0)).toISOString() }) as HistoryEntry;
+vi.mock('../../bridge/index.ts', () => ({
+  invokeMain,
+  captureAccountScope: () => null,
+  isAccountScopeCurrent: () => true,
+  useMainEvent: () => {},
+}));
+vi.mock('../tools/registry.ts', () => ({ allAiTools: () => [], aiToolOf: () => null, toolOfEntry: () => null }));
+
+const { refreshHistoryLists, useHistoryList } = await import('./historyList.ts');
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+let list: ReturnType<typeof useHistoryList> | undefined;
+const shown = () => list?.entries.map(({ id }) => id).join('');
+
+function List() {
+  list = useHistoryList({ pageSize: PAGE_SIZE });
+  return null;
+}
+
+async function openList(ids: string): Promise<void> {
+  server.ids = [...ids];
+  server.deletion = Promise.withResolvers();
+  const root = createRoot(document.createElement('div'));
+  onTestFinished(() => act(() => root.unmount()));
+  await act(async () => root.render(<List />));
+}
+const loadMore = () => act(async () => list?.more());
+
+test('hides entries while they are deleted, and shows them again if that fails', async () => {
+  await openList('abcdef');
+  await loadMore();
+  await loadMore();
+  expect(shown()).toBe('abcdef');
+
+  let removed: Promise<boolean> | undefined;
+  act(() => {
+    removed = list?.remove([entryOf('b'), entryOf('e')]);
+  });
+  await act(async () => refreshHistoryLists());
+  expect(shown()).toBe('acdf');
+
+  await act(async () => {
+    server.deletion.resolve({ success: false });
+    await removed;
+  });
+  expect(shown()).toBe('abcdef');
+});
