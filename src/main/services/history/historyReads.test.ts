@@ -11,6 +11,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   vi.restoreAllMocks();
+  vi.unstubAllEnvs();
   await test.remove();
 });
 
@@ -146,7 +147,7 @@ it('returns recipes only while the retention period is known', async () => {
 });
 
 it('counts entries and lists months from the server or from the local copy', async () => {
-  add(1, { status: 'failed' });
+  add(2, { status: 'failed' });
   test.state.rows = () => [
     { id: 'a', status: 'success', engine_name: 'E', created_at: '2024-11-02T00:00:00+00:00' },
     { id: 'b', status: 'error', engine_name: 'E', created_at: '2025-01-02T00:00:00+00:00' },
@@ -156,4 +157,14 @@ it('counts entries and lists months from the server or from the local copy', asy
   test.state.userId = null;
   expect(await test.history.listMonths()).toEqual(['2026-03']);
   expect(await test.history.stats()).toMatchObject({ totalRenders: 1, failedCount: 1, byMonth: { '2026-03': 1 } });
+});
+
+it('lists months in local time, because the history filters by local months', async () => {
+  vi.stubEnv('TZ', 'Asia/Seoul');
+  add(1, { createdAt: '2024-10-31T20:00:00.000Z' });
+  add(2, { createdAt: '2024-11-30T14:00:00.000Z' });
+  test.state.rows = () => [{ id: 'a', created_at: '2024-12-31T20:00:00+00:00' }];
+  expect(await test.history.listMonths()).toEqual(['2025-01']);
+  test.state.userId = null;
+  expect(await test.history.listMonths()).toEqual(['2024-11']);
 });

@@ -8,7 +8,7 @@ import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts
 import { debugHistory, logRuntimePathsOnce } from './historyDebug.ts';
 import { type HistoryParts, isReadDenied } from './historyParts.ts';
 import { HISTORY_PAYLOAD_COLUMNS, HOME_HISTORY_LIMIT, historyAnswerOf, readHistoryQuery } from './historyQuery.ts';
-import { buildHistoryStats, monthOf } from './historyStats.ts';
+import { buildHistoryStats, localMonthsOf } from './historyStats.ts';
 import { retentionStartOf } from './remote/historyRetention.ts';
 import type { HistoryUser } from './remote/remoteHistoryReads.ts';
 import { type EndFrameRecoveryOptions, recoverVideoHistoryEndFrame } from './remote/videoEndFrames.ts';
@@ -173,8 +173,7 @@ export function createHistoryReads(parts: HistoryParts) {
     if (!user) return localMonths(reason);
     try {
       const { rows } = await reads.fetchHistoryRowsForAggregation(user, 'created_at');
-      const months = new Set(rows.map((row) => monthOf(row.created_at)).filter(Boolean));
-      return [...months].sort().reverse();
+      return localMonthsOf(rows.map((row) => row.created_at));
     } catch (error) {
       return isReadDenied('history:list-months', error) ? [] : localMonths('supabase-error');
     }

@@ -18,8 +18,21 @@ export function buildHistoryStats(rows: readonly object[], source: string, reaso
   return { ...stats, successRenders: stats.successCount, byEngine, byMonth, source, reason };
 }
 
+/**
+ * Returns the months of these times, newest first. Uses local time, because the history filters by local months: one of
+ * them could be missing or empty otherwise.
+ */
+export function localMonthsOf(times: readonly unknown[]): string[] {
+  const months = times.flatMap((time) => {
+    const date = new Date(textOf(time));
+    if (Number.isNaN(date.getTime())) return [];
+    return [`${date.getFullYear()}-${String(date.getMonth() + 1).padStart(2, '0')}`];
+  });
+  return [...new Set(months)].sort().reverse();
+}
+
 /** Returns the month in the form "2025-01". */
-export function monthOf(time: unknown): string {
+function monthOf(time: unknown): string {
   return textOf(time).slice(0, 7);
 }
 

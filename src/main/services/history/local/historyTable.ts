@@ -20,7 +20,7 @@ import { slicesOf } from '../../../../shared/records/slices.ts';
 import { getDb, type LocalDatabase, type SqlRow, type SqlValue } from '../../../db/index.ts';
 import { countRows, insertMissingRows, upsertRows } from '../../../db/rows.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
-import { buildHistoryStats } from '../historyStats.ts';
+import { buildHistoryStats, localMonthsOf } from '../historyStats.ts';
 
 export interface LocalHistoryOptions {
   openDb?: () => LocalDatabase;
@@ -156,10 +156,11 @@ export function createLocalHistory({
   }
 
   function getLocalHistoryMonths(): string[] {
-    const months = openDb().query<{ month: string }>(
-      "SELECT DISTINCT substr(created_at, 1, 7) AS month FROM history WHERE created_at <> '' ORDER BY month DESC",
+    // The times are in UTC. A month in UTC lies in at most two local months, those of its first and its last entry.
+    const months = openDb().query<{ earliest: string; latest: string }>(
+      'SELECT min(created_at) AS earliest, max(created_at) AS latest FROM history GROUP BY substr(created_at, 1, 7)',
     );
-    return months.map(({ month }) => month);
+    return localMonthsOf(months.flatMap(({ earliest, latest }) => [earliest, latest]));
   }
 
   return Object.freeze({
