@@ -22,6 +22,7 @@ import {
   SkeletonTiles,
   TextButton,
 } from '../../ui/index.ts';
+import { useLoadMore } from '../../ui/windowing.ts';
 import { SubmissionDialog } from '../gallery/SubmissionDialog.tsx';
 import { reopenEntry } from '../kit/page/openTool.ts';
 import { allAiTools, toolOfEntry } from '../tools/registry.ts';
@@ -67,6 +68,8 @@ export default function HistoryPage() {
   const chosenIds = chosen.map(({ id }) => id);
   const openAt = entries.findIndex(({ id }) => id === openId);
   const openEntry = entries[openAt];
+  // The dialog can also go beyond the loaded entries.
+  useLoadMore(list.hasMore && openAt !== -1 && openAt >= entries.length - 3, entries, list.more);
   const menuEntry = entries.find(({ id }) => id === menu?.id);
   const isFavorite = ({ id }: HistoryEntry) => starred.ids.includes(id);
   const clearSelection = () => {
