@@ -93,7 +93,7 @@ export function OnlineItems(props: OnlineItemsProps) {
                 dragged={isSelected ? selection.items : [item]}
                 onPress={pressHandler(selection, item, position)}
                 onOpen={() => put([item])}
-                onToggle={() => selection.toggle(item, position)}
+                onToggle={() => selection.toggle(item)}
                 onMenu={(anchor) => setMenu(anchor && { item, anchor })}
               />
             );

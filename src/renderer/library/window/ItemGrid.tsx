@@ -51,7 +51,7 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
       const next = Math.min(Math.max(position + step, 0), total - 1);
       drawn.showEntry(next);
       setFocused(next);
-    } else if (event.key === ' ') selection.toggle(item, position);
+    } else if (event.key === ' ') selection.toggle(item);
     else if (event.key === 'Enter') onPut(selection.has(item.id) ? selection.items : [item]);
     else if (event.key === 'Escape' && selection.items.length) selection.clear();
     else if (!onKey?.(event, item)) return;

@@ -56,7 +56,7 @@ export function ItemList(props: ItemListProps) {
             dragged={isSelected ? selection.items : [item]}
             onPress={pressHandler(selection, item, position)}
             onOpen={() => onPut([item])}
-            onToggle={() => selection.toggle(item, position)}
+            onToggle={() => selection.toggle(item)}
             onMenu={(anchor) => onMenu(anchor && { item, anchor })}
             onNamed={(name) => {
               onNaming(null);

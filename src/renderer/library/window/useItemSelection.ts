@@ -5,26 +5,32 @@ export type ItemSelection<Item extends { id: string }> = ReturnType<typeof useIt
 /** The selected items. They stay selected while the list loads more items. */
 export function useItemSelection<Item extends { id: string }>(list: ReadonlyMap<number, Item>) {
   const [selected, setSelected] = useState<ReadonlyMap<string, Item>>(new Map());
-  const last = useRef(0);
+  /** The id instead of the position, which changes when items are added, deleted or filtered. */
+  const lastId = useRef<string | null>(null);
   const items = useMemo(() => [...selected.values()], [selected]);
   return {
     items,
     has: (id: string) => selected.has(id),
-    clear: () => setSelected(new Map()),
-    choose(item: Item, position: number): void {
-      last.current = position;
+    clear(): void {
+      lastId.current = null;
+      setSelected(new Map());
+    },
+    choose(item: Item): void {
+      lastId.current = item.id;
       setSelected(new Map([[item.id, item]]));
     },
-    toggle(item: Item, position: number): void {
-      last.current = position;
+    toggle(item: Item): void {
+      lastId.current = item.id;
       const next = new Map(selected);
       if (!next.delete(item.id)) next.set(item.id, item);
       setSelected(next);
     },
     /** Extends the selection from the last selected item to this position. */
     extendTo(position: number): void {
-      const [from, to] = [Math.min(last.current, position), Math.max(last.current, position)];
-      const between = [...list].filter(([at]) => at >= from && at <= to).map(([, item]) => item);
+      const entries = [...list];
+      const [last = position] = entries.find(([, { id }]) => id === lastId.current) ?? [];
+      const [from, to] = [Math.min(last, position), Math.max(last, position)];
+      const between = entries.filter(([at]) => at >= from && at <= to).map(([, item]) => item);
       setSelected(new Map([...selected, ...between.map((item): [string, Item] => [item.id, item])]));
     },
   };
@@ -38,7 +44,7 @@ export function pressHandler<Item extends { id: string }>(
 ): (event: MouseEvent) => void {
   return (event) => {
     if (event.shiftKey) selection.extendTo(position);
-    else if (event.ctrlKey || event.metaKey) selection.toggle(item, position);
-    else selection.choose(item, position);
+    else if (event.ctrlKey || event.metaKey) selection.toggle(item);
+    else selection.choose(item);
   };
 }
