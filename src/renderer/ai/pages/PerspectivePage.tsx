@@ -18,6 +18,8 @@ import { useRetouchSource } from '../retouch/useRetouchSource.ts';
 
 const NEUTRAL: PerspectiveSettings = { vertical: 0, horizontal: 0, rotation: 0 };
 
+type AutoStateOfPicture = AutoState & { assetId: string | null };
+
 /** Straightens walls that lean because the camera was tilted. */
 export default function PerspectivePage({ params }: PageProps) {
   const { t } = useTranslation(['tools', 'aiTools']);
@@ -26,7 +28,7 @@ export default function PerspectivePage({ params }: PageProps) {
   const settings = useMemo(() => readPerspectiveSettings(session.settings), [session.settings]);
   const picture = useRetouchSource(assets, source?.assetId ?? null);
   const opened = picture === 'missing' ? null : picture;
-  const [auto, setAuto] = useState<AutoState & { assetId: string | null }>({ status: 'idle', assetId: null });
+  const [auto, setAuto] = useState<AutoStateOfPicture>({ status: 'idle', assetId: null });
   const [isSaving, setSaving] = useState(false);
   const label = auto.assetId === source?.assetId ? perspectiveConfidenceLabel(auto) : null;
   const isNeutral = Object.values(settings).every((value) => value === 0);
@@ -43,17 +45,22 @@ export default function PerspectivePage({ params }: PageProps) {
   async function straighten(): Promise<void> {
     if (!opened) return;
     const { assetId } = opened.source;
-    setAuto({ status: 'running', assetId });
+    const running: AutoStateOfPicture = { status: 'running', assetId };
+    // Moving a slider ends the run, and the user may have started another one since.
+    const finish = (next: AutoStateOfPicture) => setAuto((now) => (now === running ? next : now));
+    setAuto(running);
     try {
       const lastResult = await findPerspective(opened.source);
-      // The user has chosen another picture or moved a slider in the meantime.
-      if (latest.current.source?.assetId !== assetId) return setAuto({ status: 'idle', assetId });
-      if (latest.current.settings !== session.settings) return;
+      const { source: current, settings: currentSettings } = latest.current;
+      // The user has chosen another picture, opened an earlier result or moved a slider in the meantime.
+      if (current?.assetId !== assetId || currentSettings !== session.settings) {
+        return finish({ status: 'idle', assetId });
+      }
       session.change({ settings: { ...lastResult.settings }, shown: null });
-      setAuto({ status: 'ready', lastResult, assetId });
+      finish({ status: 'ready', lastResult, assetId });
     } catch (error) {
       console.warn('[Retouch] the perspective could not be measured:', messageOf(error));
-      setAuto({ status: 'error', assetId });
+      finish({ status: 'error', assetId });
     }
   }
 
