@@ -75,7 +75,10 @@ function useTeamHistory(organizationId: string, { board }: Pick<BoardCanvasCore,
         setState((before) => {
           const [first, second] = from ? [before.entries, read] : [read, before.entries];
           const known = new Set(first.map(({ id }) => id));
-          const entries = [...first, ...second.filter(({ id }) => !known.has(id))];
+          // Colleagues may have created more entries than fit on the page. Those below it are not loaded yet, so the
+          // list starts again.
+          const hasGap = !from && page.nextCursor !== null && !second.some(({ id }) => known.has(id));
+          const entries = hasGap ? read : [...first, ...second.filter(({ id }) => !known.has(id))];
           const isEnd = from !== null || entries.length === read.length;
           if (isEnd) cursor.current = page.nextCursor;
           return { status: 'ready', entries, hasMore: cursor.current !== null };

@@ -141,7 +141,10 @@ export function useHistoryList(choice: HistoryChoice) {
         next = (before) => {
           const [first, second] = page === 0 ? [listed, before.entries] : [before.entries, listed];
           const known = new Set(first.map(({ id }) => id));
-          const entries = [...first, ...second.filter(({ id }) => !known.has(id))];
+          // Another computer may have created more entries than fit on the page. Those below it are not loaded yet,
+          // so the list starts again.
+          const hasGap = page === 0 && hasMore && listed.length > 0 && !second.some(({ id }) => known.has(id));
+          const entries = hasGap ? listed : [...first, ...second.filter(({ id }) => !known.has(id))];
           // New entries are added in front of the ones that are already loaded.
           const isLast = page > 0 || entries.length === listed.length;
           const isOffline = answer.source !== 'remote';

@@ -65,3 +65,12 @@ test('hides entries while they are deleted, and shows them again if that fails',
   });
   expect(shown()).toBe('abcdef');
 });
+
+test('leaves out no entries after another computer has added more than one page', async () => {
+  await openList('ghij');
+  await loadMore();
+  server.ids = [...'cdefghij'];
+  await act(async () => refreshHistoryLists());
+  while (list?.hasMore) await loadMore();
+  expect(shown()).toBe('cdefghij');
+});
