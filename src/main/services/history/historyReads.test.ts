@@ -65,6 +65,17 @@ it('lists offline what an earlier list showed, without losing the details', asyn
   expect(await test.history.getById({ historyId: desktopId(1) })).toMatchObject({ prompt: 'oak floor' });
 });
 
+it('completes offline entries that only the home page has listed before', async () => {
+  const row = { id: desktopId(1), type: 'VIDEO', status: 'success', updated_at: 'later' };
+  test.state.rows = () => [row];
+  await query({ purpose: 'home', returnMeta: true });
+  test.state.rows = () => [{ ...row, source_asset_id: 'frame' }];
+  await query({ purpose: 'sidebar', returnMeta: true });
+  test.state.rows = () => refusal('out of order', 'XX000');
+  const { entries } = await query({ purpose: 'sidebar', returnMeta: true });
+  expect(entries).toMatchObject([{ id: desktopId(1), sourceAssetId: 'frame' }]);
+});
+
 it('returns nothing if the account signs out meanwhile', async () => {
   add(1);
   test.state.rows = () => {

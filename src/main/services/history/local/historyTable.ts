@@ -79,13 +79,19 @@ export function createLocalHistory({
     try {
       const db = openDb();
       const ids = JSON.stringify(entries.map(({ id }) => id));
-      const stored = db.query<{ id: string; updated_at: string | null }>(
-        'SELECT id, updated_at FROM history WHERE id IN (SELECT value FROM json_each(?))',
+      const stored = db.query<{ id: string; updated_at: string | null; is_partial: number }>(
+        `SELECT id, updated_at, coalesce(source_asset_id, engine_id, engine_name) IS NULL AS is_partial
+         FROM history WHERE id IN (SELECT value FROM json_each(?))`,
         [ids],
       );
-      const known = new Map(stored.map((row) => [row.id, row.updated_at]));
+      const known = new Map(stored.map((row) => [row.id, row]));
       // Skip unchanged entries: lists are read often, and every save writes the whole database file.
-      const changed = entries.filter(({ id, updatedAt }) => known.get(id) !== (updatedAt ?? null));
+      const changed = entries.filter(({ id, updatedAt, sourceAssetId, engineId, engineName }) => {
+        const copy = known.get(id);
+        // The home screen saves entries without these columns. The history page loads them later.
+        const hasMore = copy?.is_partial === 1 && Boolean(sourceAssetId || engineId || engineName);
+        return !copy || hasMore || copy.updated_at !== (updatedAt ?? null);
+      });
       if (!changed.length) return;
       const kept = columns.filter((column) => !USER_HIDDEN_HISTORY_COLUMNS.includes(column));
       const rows = changed.map((entry) => {
