@@ -30,7 +30,8 @@ export function VideoPlayer({ assets, assetId, name, poster, zoom = 1, hasContro
   const [isMuted, setMuted] = useState(true);
   const [hasFailed, setFailed] = useState(false);
   const toggle = () => {
-    if (video.current?.paused) void video.current.play().catch(() => setFailed(true));
+    // Ignore rejections: pausing at once also causes one, and `onError` reports videos that can't be played.
+    if (video.current?.paused) void video.current.play().catch(() => {});
     else video.current?.pause();
   };
   return (
