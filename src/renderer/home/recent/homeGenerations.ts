@@ -35,7 +35,16 @@ export async function readHomeGenerations(): Promise<HomeGeneration[]> {
   const answer = (await invokeMain('history:query', { purpose: 'home', returnMeta: true })) as HistoryPageAnswer;
   // An empty list only counts if it comes from the server.
   if (answer.entries.length === 0 && answer.source !== 'remote') throw codedError(answer.reason ?? answer.source);
-  return answer.entries.map(homeGenerationOf);
+  return (await withSources(answer.entries)).map(homeGenerationOf);
+}
+
+/** The source picture represents videos and 3D models without a preview. The list for the home page lacks it. */
+async function withSources(entries: readonly HistoryEntry[]): Promise<readonly HistoryEntry[]> {
+  const ids = entries.filter((entry) => entry.resultAssetId && !pictureIdOf(entry)).map(({ id }) => id);
+  if (ids.length === 0) return entries;
+  const filters = { ids, page: 0, pageSize: ids.length, payload: 'card', returnMeta: true } as const;
+  const { entries: cards } = (await invokeMain('history:query', filters)) as HistoryPageAnswer;
+  return entries.map((entry) => cards.find(({ id }) => id === entry.id) ?? entry);
 }
 
 function homeGenerationOf(entry: HistoryEntry): HomeGeneration {
