@@ -47,8 +47,10 @@ export function createHistoryRetention({
       if (expired.length > 0) {
         const existing = await reads.findExistingIds(user, expired);
         if (!accounts.isAccountScopeCurrent(user.expectedAccountScope)) return null;
-        const gone = JSON.stringify(expired.filter((id) => !existing.has(id)));
-        openDb().run('DELETE FROM history WHERE id IN (SELECT value FROM json_each(?))', [gone]);
+        const gone = expired.filter((id) => !existing.has(id));
+        // Every list calls this, and every save writes the whole database file.
+        if (gone.length === 0) return window;
+        openDb().run('DELETE FROM history WHERE id IN (SELECT value FROM json_each(?))', [JSON.stringify(gone)]);
         await openDb().save();
       }
       return window;
