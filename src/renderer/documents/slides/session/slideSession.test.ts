@@ -7,7 +7,7 @@ type Ask = Parameters<typeof createSlideSession>[1]['ask'];
 
 /** Behaves like the main process: it counts revisions and refuses outdated ones. */
 function createStore() {
-  const stored = { revision: 1, pageRevision: 1, title: '평면도', overlayJson: {} as object };
+  const stored = { revision: 1, pageRevision: 1, masterRevision: 1, title: '평면도', overlayJson: {} as object };
   const calls: string[] = [];
   const loading = { run: async (_request: Record<string, unknown>): Promise<void> => {} };
   const answer = () => ({
@@ -18,7 +18,7 @@ function createStore() {
       id: 'drawing_1',
       activePageId: 'page_1',
       recovered: false,
-      masterPage: { revision: 1 },
+      masterPage: { revision: stored.masterRevision },
       pages: [{ id: 'page_1', thumbnailUrl: 'shown' }],
     },
   });
@@ -33,6 +33,11 @@ function createStore() {
       stored.overlayJson = request.overlayJson as object;
     } else if (operation !== 'save-preview') {
       if (expectedRevision !== stored.revision) throw codedError('drawing_document_revision_conflict');
+      if (operation === 'save-master') {
+        if (request.expectedMasterRevision !== stored.masterRevision)
+          throw codedError('drawing_document_master_revision_conflict');
+        stored.masterRevision += 1;
+      }
       stored.revision += 1;
       stored.title = String(request.title);
     }
@@ -158,6 +163,23 @@ test('overwrites a page that was changed elsewhere only after the user has decid
   expect(stored.overlayJson).toEqual({ objects: ['theirs'] });
   await session.settleConflict('mine');
   expect(stored.overlayJson).toEqual({ objects: ['first', 'mine'] });
+  expect(session.store.getState().saveState).toBe('saved');
+});
+
+test('saves the master page after the slides were renamed elsewhere, but asks if it was changed elsewhere', async () => {
+  const { session, stored, drawn } = await openSession();
+  await session.openMaster(true);
+  stored.revision = 5;
+  drawn.objects.push('logo');
+  session.changed();
+  expect(await session.flush()).toBe(true);
+  stored.revision = 9;
+  stored.masterRevision = 9;
+  session.changed();
+  expect(await session.flush()).toBe(false);
+  expect(session.store.getState().saveState).toBe('conflict');
+  await session.settleConflict('mine');
+  expect(stored.masterRevision).toBe(10);
   expect(session.store.getState().saveState).toBe('saved');
 });
 

@@ -33,8 +33,13 @@ type HeadFields = Pick<
 
 const SAVE_TIMES = { delayMs: 350, maxWaitMs: 2_000 };
 const PREVIEW_TIMES = { delayMs: 4_000, maxWaitMs: 30_000 };
-const CONFLICTS = ['drawing_document_page_revision_conflict', 'drawing_document_master_revision_conflict'];
 const REVISION_CONFLICT = 'drawing_document_revision_conflict';
+/** After these, the user decides which version to keep. */
+const CONFLICTS = [
+  'drawing_document_page_revision_conflict',
+  'drawing_document_master_revision_conflict',
+  REVISION_CONFLICT,
+];
 
 export type SlideSession = ReturnType<typeof createSlideSession>;
 
@@ -177,30 +182,29 @@ export function createSlideSession(
     const previewDataUrl = sendsPreview ? source.preview() : null;
     if (!isPageDirty) return savePreview(document, previewDataUrl);
     const { overlayJson, measure, viewport } = source.content();
-    const { activePageId, revision, pageRevision, masterPage } = document;
+    const { activePageId, pageRevision, masterPage } = document;
     isPageDirty = false;
     if (sendsPreview) isPreviewOld = false;
     try {
-      const answer = await ask('drawing-document:save', {
-        ...place,
-        ...(isMasterOpen
-          ? {
-              operation: 'save-master',
-              activePageId,
-              overlayJson,
-              expectedRevision: revision,
-              expectedMasterRevision: masterPage.revision,
-            }
-          : {
-              operation: 'save-page',
-              pageId: activePageId,
-              expectedPageRevision: pageRevision,
-              overlayJson,
-              measure,
-              viewport,
-              previewDataUrl,
-            }),
-      });
+      const answer = isMasterOpen
+        ? await saveWithRevisionRetry(({ revision }) => ({
+            operation: 'save-master',
+            activePageId,
+            overlayJson,
+            expectedRevision: revision,
+            // Not the latest one: if somebody else has changed the master page, the user has to decide.
+            expectedMasterRevision: masterPage.revision,
+          }))
+        : await ask('drawing-document:save', {
+            ...place,
+            operation: 'save-page',
+            pageId: activePageId,
+            expectedPageRevision: pageRevision,
+            overlayJson,
+            measure,
+            viewport,
+            previewDataUrl,
+          });
       applySaved(answer);
       if (!isPageDirty) set({ saveState: 'saved', error: null });
     } catch (error) {
@@ -368,17 +372,14 @@ export function createSlideSession(
     },
     updateMaster(change: (document: PublicDrawingDocument) => LooseRecord): Promise<void> {
       return changeShown(async () => {
-        const document = current();
-        const { activePageId, revision: expectedRevision, masterPage } = document;
         applySaved(
-          await ask('drawing-document:save', {
-            ...place,
+          await saveWithRevisionRetry((document) => ({
             operation: 'save-master',
-            activePageId,
-            expectedRevision,
-            expectedMasterRevision: masterPage.revision,
+            activePageId: document.activePageId,
+            expectedRevision: document.revision,
+            expectedMasterRevision: document.masterPage.revision,
             overlayJson: change(document),
-          }),
+          })),
         );
         set({ canvasVersion: get().canvasVersion + 1 });
       });
