@@ -212,6 +212,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     /** Takes the lease without an edit, after the user has finished editing before. */
     async edit(): Promise<void> {
       const doc = open;
+      // Typing into a cell only becomes a change when it ends. Until then, the lease must not expire.
+      if (doc) doc.changedAt = Date.now();
       // With the lease, this window has the newest version. Sheets call this for every cell that the user edits.
       if (!doc || doc.holdsLease) return;
       if ((await lease.take(doc)) === null && !hasUnsentChanges(doc)) await load(doc);

@@ -381,8 +381,11 @@ test('releases the lease after a pause and when the page is closed', async () =>
   await detail.openPage('p');
   detail.change(() => text('one'));
   await vi.advanceTimersByTimeAsync(60_000);
+  // A sheet reports that the user has started to type into a cell.
+  await detail.edit();
+  await vi.advanceTimersByTimeAsync(90_000);
   expect(server.holder).toBe('a1');
-  await vi.advanceTimersByTimeAsync(2 * 60_000);
+  await vi.advanceTimersByTimeAsync(60_000);
   expect(server.holder).toBe(null);
   expect(state()).toMatchObject({ editLeaseStatus: 'idle', idleCloseNotice: 'p' });
   detail.change(() => text('bye'));
