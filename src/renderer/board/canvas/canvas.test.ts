@@ -5,6 +5,8 @@ import { createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
 import { normalizeTable } from '../../../shared/board/table/tableModel.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { beginMove } from '../gestures/moveGesture.ts';
+import { changeTable } from '../nodes/table/boardTables.ts';
+import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
 import { createCanvas } from './canvas.ts';
@@ -83,4 +85,25 @@ test('selects no other cell when another user deletes the edited one, because th
   expect(canvas.state.getState().cells?.selection).toMatchObject({ row: 2, mode: 'editing' });
   backEnd.adopt({ nodes: [tableOf('bed', 'sofa', 'rug')] });
   expect(canvas.state.getState().cells).toBeNull();
+});
+
+test('undoes the typing in a table cell without the earlier typing in the same cell', () => {
+  vi.stubGlobal('requestAnimationFrame', () => 0);
+  const { canvas, backEnd } = open();
+  const table = createTableNode({ table: normalizeTable({ rows: 1, columns: 1, cells: [{ text: 'rug' }] }) });
+  backEnd.adopt({ nodes: [table] });
+  canvas.select({ nodes: [table.id] });
+  canvas.selectCells(table.id, { row: 0, column: 0 });
+  const write = (...texts: string[]) => {
+    changeTable(canvas, table.id, { action: 'edit' });
+    for (const text of texts) changeTable(canvas, table.id, { action: 'change-cells', payload: { text } });
+    changeTable(canvas, table.id, { action: 'cancel' });
+  };
+  write('s', 'so', 'sofa');
+  write('sofa bed');
+  const textAfterUndo = () => {
+    canvas.board.undo();
+    return tableOfNode(canvas.content().nodes[0] ?? note)?.cells[0]?.text;
+  };
+  expect([textAfterUndo(), textAfterUndo()]).toEqual(['sofa', 'rug']);
 });

@@ -10,6 +10,9 @@ import { isLocked } from '../../canvas/selection.ts';
 import { fitRows } from './fitRows.ts';
 import { tableOfNode } from './tableOfNode.ts';
 
+/** Increases when the user opens a cell or releases a dragged border, so that the next change is a new undo step. */
+let stepCount = 0;
+
 /**
  * Applies a command. When rows or columns are added or deleted, the node is resized so that the others keep their size.
  */
@@ -20,6 +23,7 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
   if (!table || isLocked(item.node) || !canvas.isEditable()) return false;
   const next = applyTableCommand(table, cells?.nodeId === nodeId ? cells.selection : null, command);
   if (!next) return false;
+  if (command.action === 'edit' && cells?.selection.mode !== 'editing') stepCount += 1;
   // Commands that only move the selection don't change the board.
   if (!isSameValue(next.model, table)) {
     const style = grownSize(item, table, next.model);
@@ -39,6 +43,7 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
  */
 export function fitRowsAfterBorderDrag(canvas: BoardCanvasCore, nodeId: string, command: BorderMove): void {
   fitRows(canvas, nodeId, mergeKeyOf(nodeId, null, command));
+  stepCount += 1;
 }
 
 export type BorderMove = Extract<TableCommand, { action: 'resize-row' | 'resize-column' }>;
@@ -49,9 +54,9 @@ function isBorderMove(command: TableCommand): command is BorderMove {
 
 /** Returns a merge key, so that typing in one cell or dragging one border is a single undo step. */
 function mergeKeyOf(nodeId: string, selection: TableSelection | null, command: TableCommand): string {
-  if (isBorderMove(command)) return [nodeId, command.action, command.payload.border].join(':');
+  if (isBorderMove(command)) return [stepCount, nodeId, command.action, command.payload.border].join(':');
   if (command.action !== 'change-cells') return crypto.randomUUID();
-  return [nodeId, selection?.row, selection?.column, ...Object.keys(command.payload)].join(':');
+  return [stepCount, nodeId, selection?.row, selection?.column, ...Object.keys(command.payload)].join(':');
 }
 
 /** Returns the selected cells for a copy, or null if there are none or a cell is being edited. */
