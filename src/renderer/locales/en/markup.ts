@@ -309,6 +309,8 @@ const markup: English<typeof korean> = {
     drawing_document_open_elsewhere: 'These slides are being edited in another window.',
     markup_edit_locked: 'These slides are being edited on another computer. Try again later.',
     drawing_document_overlay_too_large: 'This page is too full. Move some objects to another page.',
+    drawing_document_page_too_large: 'This page is too full. Move some objects to another page.',
+    drawing_document_overlay_unsafe: 'Texts can’t start with “data:” or “blob:”.',
     drawing_document_text_unsafe: 'Names can’t contain “data:”, “base64” or “blob:”.',
     drawing_document_account_changed: 'You’ve switched accounts. Open the slides again.',
     unknown: 'Try again in a moment.',

@@ -303,6 +303,8 @@ const markup = {
     drawing_document_open_elsewhere: '이 슬라이드를 다른 창에서 편집하고 있어요.',
     markup_edit_locked: '다른 컴퓨터에서 편집하고 있는 슬라이드예요. 편집이 끝난 뒤 다시 시도해 주세요.',
     drawing_document_overlay_too_large: '한 쪽에 그린 것이 너무 많아요. 일부를 다른 쪽으로 옮겨 주세요.',
+    drawing_document_page_too_large: '한 쪽에 그린 것이 너무 많아요. 일부를 다른 쪽으로 옮겨 주세요.',
+    drawing_document_overlay_unsafe: '텍스트는 “data:”나 “blob:”으로 시작할 수 없어요.',
     drawing_document_text_unsafe: '이름에 “data:”, “base64”, “blob:”은 쓸 수 없어요.',
     drawing_document_account_changed: '로그인한 계정이 바뀌었어요. 슬라이드를 다시 열어 주세요.',
     unknown: '잠시 뒤 다시 시도해 주세요.',
