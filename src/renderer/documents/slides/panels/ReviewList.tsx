@@ -12,7 +12,8 @@ export function ReviewList() {
   const items = pages.flatMap((page, index) => page.reviews.map((review) => ({ page, number: index + 1, review })));
 
   async function open(pageId: string, { id }: DrawingReviewItem): Promise<void> {
-    if (pageId !== session.store.getState().document?.activePageId) {
+    const { document: opened, isMasterOpen } = session.store.getState();
+    if (isMasterOpen || pageId !== opened?.activePageId) {
       await session.openPage(pageId);
       await showPage();
     }
