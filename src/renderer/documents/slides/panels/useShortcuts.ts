@@ -24,6 +24,8 @@ export function useShortcuts(workspace: Workspace | null): void {
       if (runShortcut(workspace, event)) event.preventDefault();
     };
     const onKeyUp = ({ key }: KeyboardEvent) => key === ' ' && editor.holdSpace(false);
+    // The window receives no keyup event if the key is released in another one.
+    const onBlur = () => editor.holdSpace(false);
     const onPaste = (event: ClipboardEvent) => {
       if (event.defaultPrevented || isElsewhere(event.target) || !canEdit(workspace)) return;
       event.preventDefault();
@@ -31,10 +33,12 @@ export function useShortcuts(workspace: Workspace | null): void {
     };
     addEventListener('keydown', onKeyDown);
     addEventListener('keyup', onKeyUp);
+    addEventListener('blur', onBlur);
     addEventListener('paste', onPaste);
     return () => {
       removeEventListener('keydown', onKeyDown);
       removeEventListener('keyup', onKeyUp);
+      removeEventListener('blur', onBlur);
       removeEventListener('paste', onPaste);
     };
   }, [workspace]);
