@@ -1,5 +1,5 @@
 import { FileText } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { sizeText } from '../../../board/files/documentNode.ts';
 import styles from '../../../ui/folderPicker.module.css';
@@ -45,6 +45,13 @@ function Entries({ source, boardId, onChoose, onClose }: DocumentPickerProps & {
   const { t } = useTranslation('markup');
   const [entries, setEntries] = useState<readonly DocumentSourceEntry[] | 'loading' | 'failed'>('loading');
   const [reading, setReading] = useState<string | null>(null);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
   const read = useCallback(() => {
     setEntries('loading');
     (source === 'board' ? listBoardDocuments(boardId) : listLibraryDocuments()).then(setEntries, (error: unknown) => {
@@ -58,10 +65,13 @@ function Entries({ source, boardId, onChoose, onClose }: DocumentPickerProps & {
     setReading(entry.id);
     try {
       const file = await readDocumentSource(entry, boardId);
+      // The user may have canceled while a large file was being downloaded.
+      if (!isShown.current) return;
       onClose();
       onChoose(file);
     } catch (error) {
       console.warn('[slides] a document could not be read:', error);
+      if (!isShown.current) return;
       addToast({ type: 'error', message: t('documentPicker.readFailed', { name: entry.name }) });
       setReading(null);
     }
