@@ -20,7 +20,7 @@ const BINDINGS = [
 
 export function PageSetupPanel() {
   const { t } = useTranslation('markup');
-  const { session, editor } = useWorkspace();
+  const { session, editor, surface } = useWorkspace();
   const { document, access, isMasterOpen } = useSlides((state) => state);
   if (!document) return null;
   const { pageSetup, page } = document;
@@ -30,8 +30,10 @@ export function PageSetupPanel() {
     void work.catch((error: unknown) => {
       addToast({ type: 'error', title: t('pages.failed'), message: describeSlideError(error) });
     });
-  const setBackground = (change: Partial<DrawingBackground>) =>
-    attempt(session.updatePage({ canvasBackground: { ...background, ...change } }));
+  const setBackground = (change: Partial<DrawingBackground>) => {
+    const next = { ...background, ...change };
+    if (session.changeBackground(next)) surface.setBackground(next);
+  };
   const presets = Object.keys(PAGE_PRESETS) as NamedPagePreset[];
   const sizes = pageSetup.preset === 'legacy' ? [...presets, 'legacy' as const] : presets;
   const ratio = measure.mmPerPx !== null && paperRatio(pageSetup, measure.mmPerPx);

@@ -1,13 +1,19 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { waitForClosingSlides } from './closingSlides.ts';
 import { createSlideSession } from './slideSession.ts';
 
 type Ask = Parameters<typeof createSlideSession>[1]['ask'];
 
+const background = (color: string): DrawingBackground => ({ preset: 'solid', color, patternScale: 1 });
+
 /** Behaves like the main process: it counts revisions and refuses outdated ones. */
 function createStore() {
-  const stored = { revision: 1, pageRevision: 1, masterRevision: 1, title: '평면도', overlayJson: {} as object };
+  const stored = {
+    ...{ revision: 1, pageRevision: 1, masterRevision: 1 },
+    ...{ title: '평면도', overlayJson: {} as object, canvasBackground: background('#ffffff') },
+  };
   const calls: string[] = [];
   const loading = { run: async (_request: Record<string, unknown>): Promise<void> => {} };
   const answer = () => ({
@@ -18,6 +24,7 @@ function createStore() {
       id: 'drawing_1',
       activePageId: 'page_1',
       recovered: false,
+      page: { canvasBackground: stored.canvasBackground },
       masterPage: { revision: stored.masterRevision },
       pages: [{ id: 'page_1', thumbnailUrl: 'shown' }],
     },
@@ -31,6 +38,7 @@ function createStore() {
       if (expectedPageRevision !== stored.pageRevision) throw codedError('drawing_document_page_revision_conflict');
       stored.pageRevision += 1;
       stored.overlayJson = request.overlayJson as object;
+      if (request.canvasBackground) stored.canvasBackground = request.canvasBackground as DrawingBackground;
     } else if (operation !== 'save-preview') {
       if (expectedRevision !== stored.revision) throw codedError('drawing_document_revision_conflict');
       if (operation === 'save-master') {
@@ -181,6 +189,18 @@ test('saves the master page after the slides were renamed elsewhere, but asks if
   await session.settleConflict('mine');
   expect(stored.masterRevision).toBe(10);
   expect(session.store.getState().saveState).toBe('saved');
+});
+
+test('saves a new background without filling the canvas again, which would end its undo steps', async () => {
+  const { session, stored } = await openSession();
+  const { canvasVersion } = session.store.getState();
+  for (const color of ['#ff0000', '#0000ff']) {
+    session.changeBackground(background(color));
+    expect(session.store.getState().document?.page.canvasBackground.color).toBe(color);
+    await vi.advanceTimersByTimeAsync(400);
+    expect(stored.canvasBackground.color).toBe(color);
+  }
+  expect(session.store.getState()).toMatchObject({ saveState: 'saved', canvasVersion });
 });
 
 test('saves the last stroke before the page is shown as locked by another user', async () => {

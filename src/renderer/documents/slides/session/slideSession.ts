@@ -7,6 +7,7 @@ import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { DrawingChange, DrawingDocumentSaved } from '../../../../shared/channels/drawingDocument.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -22,10 +23,7 @@ type OnPages = Unrevised<
   >
 >;
 
-type PageFields = Pick<
-  Extract<DrawingChange, { operation: 'save-page' }>,
-  'pageTitle' | 'chromeOverrides' | 'canvasBackground'
->;
+type PageFields = Pick<Extract<DrawingChange, { operation: 'save-page' }>, 'pageTitle' | 'chromeOverrides'>;
 type HeadFields = Pick<
   Extract<DrawingChange, { operation: 'update-document' }>,
   'title' | 'pageChrome' | 'editorState' | 'unsaved'
@@ -54,6 +52,8 @@ export function createSlideSession(
   let source: PageSource | null = null;
   let isPageDirty = false;
   let isPreviewOld = false;
+  /** The background that the user has chosen since the last save of the page. */
+  let newBackground: DrawingBackground | null = null;
   let runningChanges = 0;
   /** The access of this window, apart from restrictions by the server. */
   let claimed: SlideState['access'] = 'readonly';
@@ -71,6 +71,7 @@ export function createSlideSession(
 
   async function load(pageId?: string | null, { isMasterOpen = get().isMasterOpen } = {}): Promise<void> {
     const { document } = await ask('drawing-document:load', { ...place, pageId: pageId ?? null });
+    newBackground = null;
     isPageDirty = false;
     const saveState = document.recovered ? 'recovered' : 'saved';
     const canvasVersion = get().canvasVersion + 1;
@@ -183,6 +184,7 @@ export function createSlideSession(
     if (!isPageDirty) return savePreview(document, previewDataUrl);
     const { overlayJson, measure, viewport } = source.content();
     const { activePageId, pageRevision, masterPage } = document;
+    const canvasBackground = newBackground;
     isPageDirty = false;
     if (sendsPreview) isPreviewOld = false;
     try {
@@ -203,8 +205,10 @@ export function createSlideSession(
             overlayJson,
             measure,
             viewport,
+            ...(canvasBackground && { canvasBackground }),
             previewDataUrl,
           });
+      if (newBackground === canvasBackground) newBackground = null;
       applySaved(answer);
       if (!isPageDirty) set({ saveState: 'saved', error: null });
     } catch (error) {
@@ -239,7 +243,12 @@ export function createSlideSession(
 
   /** Takes over the saved document without refilling the canvas, which has the latest content. */
   function applySaved({ document, previewError }: Pick<DrawingDocumentSaved, 'document' | 'previewError'>): void {
-    set({ document, hasPreviewFailed: previewError !== null });
+    set({ document: withNewBackground(document), hasPreviewFailed: previewError !== null });
+  }
+
+  /** While the user drags in the color picker, the answer to a save contains an earlier color. */
+  function withNewBackground(document: PublicDrawingDocument): PublicDrawingDocument {
+    return newBackground ? { ...document, page: { ...document.page, canvasBackground: newBackground } } : document;
   }
 
   async function flush(options?: { withPreview: boolean }): Promise<boolean> {
@@ -353,6 +362,17 @@ export function createSlideSession(
         if (get().isMasterOpen === isOpen || !(await flush({ withPreview: true }))) return;
         set({ isMasterOpen: isOpen, canvasVersion: get().canvasVersion + 1 });
       });
+    },
+    /**
+     * Saves the background with the next save of the page, so that the canvas keeps its undo steps. Returns false if the
+     * page can't be changed now.
+     */
+    changeBackground(background: DrawingBackground): boolean {
+      if (get().access !== 'editing' || get().isMasterOpen || get().isChanging || !isOnCanvas()) return false;
+      newBackground = background;
+      set({ document: withNewBackground(current()) });
+      changed();
+      return true;
     },
     /** Changes the title of a page, and which texts of the master page it shows. */
     updatePage(fields: PageFields): Promise<void> {
