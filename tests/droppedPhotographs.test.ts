@@ -143,6 +143,28 @@ test('adds unusual files upright or reports them, without blocking the others', 
   expect(await page.title()).not.toContain('taken over');
 });
 
+test('crops a photo that would be too large for the storage as PNG', async () => {
+  const [program, page] = await openProgram({ cloud });
+  await signUp(program, { ...ACCOUNT, email: 'sora@example.com' });
+  await switchToEnglish(page);
+  await newBoard(page);
+  const [width, height] = [3_600, 3_000];
+  const grain = sharp(randomBytes(width * height * 3), { raw: { width, height, channels: 3 } });
+  await drop(page, { 'large.webp': await grain.webp({ quality: 60 }).toBuffer() });
+  await vi.waitFor(async () => expect(await savedNodes('large')).toHaveLength(1), PATIENCE);
+  const [before] = await savedNodes('large');
+
+  await page.locator('.react-flow__node').click({ force: true });
+  await page.getByRole('button', { name: 'Crop' }).click();
+  await page.getByLabel(/^Area to keep/).press('Shift+ArrowLeft');
+  await page.getByRole('button', { name: 'Crop' }).last().click();
+  await vi.waitFor(async () => {
+    const [after] = await savedNodes('large');
+    expect(after?.data.assetId).not.toBe(before?.data.assetId);
+    expect(after?.data.mimeType).toBe('image/webp');
+  }, PATIENCE);
+});
+
 /** A PNG of a few bytes whose pixels need gigabytes of memory. */
 function emptyPng(side: number): Buffer {
   const chunk = (type: string, data: Buffer) => {

@@ -1,6 +1,7 @@
 import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import type { AssetSaveAnswer } from '../../../shared/channels/asset.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { withinStorageLimit } from '../../board/nodes/picture/withinStorageLimit.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { draftMarkerOf } from './teamScope.ts';
 
@@ -24,11 +25,12 @@ export async function savePicture(
 ): Promise<AssetSaveAnswer> {
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) throw codedError('not_authenticated');
-  const bytes = new Uint8Array(await picture.arrayBuffer());
+  const file = await withinStorageLimit(picture);
+  const bytes = new Uint8Array(await file.arrayBuffer());
   return invokeMain('asset:save', {
     expectedUserId,
     base64Data: bytes.toBase64(),
-    mimeType: imageTypeOf(bytes, picture.type),
+    mimeType: imageTypeOf(bytes, file.type),
     draftReferenceMarker: draftMarkerOf(boardId, feature),
     remoteUpload: inBackground ? 'background' : null,
   });

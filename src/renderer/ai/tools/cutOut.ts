@@ -4,6 +4,7 @@
  */
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { pngWithinStorageLimit } from '../../board/nodes/picture/withinStorageLimit.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { aiJobs } from '../run/jobs.ts';
@@ -29,7 +30,7 @@ export const submitCutOut: SubmitTool = async ({ request, source, assets, invoke
     if (codeOf(error) === VISION_MODEL_UNAVAILABLE) addToast({ message: textOf('tools:ai.cutOutOnServer') });
     return invoke('bg-remove:submit', sent);
   }
-  const resultBytes = new Uint8Array(await result.arrayBuffer());
+  const resultBytes = new Uint8Array(await (await pngWithinStorageLimit(result)).arrayBuffer());
   const answer = await invoke('bg-remove:store-result', { ...sent, resultBytes });
   return answer.success ? { success: true, jobId, status: 'success', serverBacked: true } : answer;
 };

@@ -1,4 +1,5 @@
 /** Saves the results of tools that run in the window. */
+import { mimeToExt } from '../../../../shared/assets/assetMimeUtils.ts';
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { genId } from '../../../../shared/history/historyFields.ts';
@@ -65,7 +66,7 @@ export async function storeResult({ tool: id, source, settings, make, board, pla
   // The server writes the history of a team itself, but only for results of its own jobs.
   const historyId = namesTeamBoard(boardId) ? null : genId();
   const sourceNodeId = source.boardId === boardId ? source.nodeId : null;
-  const { assetId } = stored;
+  const { assetId, mimeType } = stored;
   let nodeId: string | null = null;
   try {
     nodeId =
@@ -74,10 +75,10 @@ export async function storeResult({ tool: id, source, settings, make, board, pla
         tool: id,
         settings,
         source: { assetId: sourceAssetId, nodeId: sourceNodeId },
-        saved: { assetId, mimeType: file.type },
+        saved: { assetId, mimeType },
         natural,
         place,
-        fileName: `${titleOf(source) || textOf(tool.label)}.${file.type === 'image/jpeg' ? 'jpg' : 'png'}`,
+        fileName: `${titleOf(source) || textOf(tool.label)}.${mimeToExt(mimeType)}`,
         ...(historyId && { historyId }),
       });
   } catch (error) {
@@ -94,7 +95,7 @@ export async function storeResult({ tool: id, source, settings, make, board, pla
     sourceAssetId,
     sourceNodeId,
     resultAssetId: assetId,
-    resultMime: file.type,
+    resultMime: mimeType,
     ...(tool.historyFeatures && { historyFeature: tool.historyFeatures[0] }),
     options: { settings },
   };

@@ -6,6 +6,7 @@ import { croppedRect, shownRegion } from './cropRect.ts';
 import { drawPicture } from './drawPicture.ts';
 import { pictureOf } from './pictureOf.ts';
 import { readPicture } from './readPicture.ts';
+import { withinStorageLimit } from './withinStorageLimit.ts';
 
 const JPEG = 'image/jpeg';
 const QUALITY = 0.92;
@@ -30,7 +31,7 @@ export async function cropPicture(
   // Images in other formats may be transparent, which JPEG does not support.
   const type = item.node.data.mimeType === JPEG ? JPEG : 'image/png';
   const rect = croppedRect(item, shownRegion(item, whole), region);
-  const cropped = await part.convertToBlob({ type, quality: QUALITY });
+  const cropped = await withinStorageLimit(await part.convertToBlob({ type, quality: QUALITY }));
   if (!isWanted()) return;
   const saved = await canvas.assets.saveImage(cropped, { id: nodeId, ...rect });
   const now = itemOf();
