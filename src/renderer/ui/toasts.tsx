@@ -66,7 +66,8 @@ export function addToast(toast: Toast): string {
                 size="sm"
                 onClick={() => {
                   onClick();
-                  dismissToast(id);
+                  // The action may have replaced this toast, for example with its progress.
+                  if (shown.get(id) === toast) dismissToast(id);
                 }}
               >
                 {label}

@@ -1,0 +1,38 @@
+// @vitest-environment jsdom
+import { MantineProvider } from '@mantine/core';
+import { Notifications, notifications } from '@mantine/notifications';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { addToast } from './toasts.tsx';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+/** React has to render every second: a toast that disappears starts another timer. */
+function wait(seconds: number): void {
+  for (let second = 0; second < seconds; second += 1) act(() => vi.advanceTimersByTime(1_000));
+}
+const isShown = (text: string) => document.body.textContent?.includes(text);
+
+beforeAll(() => {
+  vi.useFakeTimers();
+  window.matchMedia = () => ({ matches: false, addEventListener() {}, removeEventListener() {} }) as never;
+  document.body.innerHTML = '<main></main>';
+  const root = createRoot(document.querySelector('main') as Element);
+  act(() =>
+    root.render(
+      <MantineProvider>
+        <Notifications limit={4} />
+      </MantineProvider>,
+    ),
+  );
+});
+beforeEach(() => act(() => notifications.clean()));
+
+test('keeps the progress that replaces a toast when its action is clicked', () => {
+  const retry = () => addToast({ message: 'sending', duration: 0, replaceKey: 'photos' });
+  act(() => void addToast({ message: 'failed', replaceKey: 'photos', actions: [{ label: 'Retry', onClick: retry }] }));
+  act(() => [...document.querySelectorAll('button')].find((one) => one.textContent === 'Retry')?.click());
+  wait(1);
+  expect(isShown('sending')).toBe(true);
+});
