@@ -36,3 +36,14 @@ test('keeps the progress that replaces a toast when its action is clicked', () =
   wait(1);
   expect(isShown('sending')).toBe(true);
 });
+
+test('shows the full time of a toast that replaces another one', () => {
+  const copy = (message: string) => act(() => void addToast({ message, duration: 5_000, replaceKey: 'copy' }));
+  copy('first');
+  wait(4);
+  copy('second');
+  wait(4);
+  expect(isShown('second')).toBe(true);
+  wait(3);
+  expect(isShown('second')).toBe(false);
+});

@@ -30,6 +30,8 @@ const DEFAULT_DURATION_MS = 5_000;
 const ERROR_DURATION_MS = 9_000;
 
 const shown = new Map<string, Toast>();
+/** The number of toasts that were shown so far. */
+let count = 0;
 
 /** Shows a toast. Returns the id for `dismissToast`. */
 export function addToast(toast: Toast): string {
@@ -37,11 +39,14 @@ export function addToast(toast: Toast): string {
   const id = replaceKey ?? crypto.randomUUID();
   const duration = toast.duration ?? (type === 'error' ? ERROR_DURATION_MS : DEFAULT_DURATION_MS);
   const Icon = ICONS[type];
+  count += 1;
   const notification = {
     id,
     title,
     role: type === 'error' ? 'alert' : 'status',
-    autoClose: duration > 0 ? duration : false,
+    // The timer of a replaced toast only restarts if the duration differs. Otherwise, the new text could disappear at
+    // once.
+    autoClose: duration > 0 ? duration + (count % 100) : false,
     icon: <Icon size={18} strokeWidth={1.6} aria-hidden />,
     classNames: {
       root: styles.toast,
