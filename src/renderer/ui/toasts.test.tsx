@@ -47,3 +47,13 @@ test('shows the full time of a toast that replaces another one', () => {
   wait(3);
   expect(isShown('second')).toBe(false);
 });
+
+test('shows a message although four questions wait for the user, and then the questions again', () => {
+  const questions = ['one', 'two', 'three', 'four'];
+  act(() => questions.forEach((message) => void addToast({ message, duration: 0 })));
+  act(() => void addToast({ type: 'error', message: 'failed' }));
+  expect(isShown('failed')).toBe(true);
+  wait(20);
+  expect(isShown('failed')).toBe(false);
+  expect(questions.every(isShown)).toBe(true);
+});

@@ -47,6 +47,8 @@ export function addToast(toast: Toast): string {
     // The timer of a replaced toast only restarts if the duration differs. Otherwise, the new text could disappear at
     // once.
     autoClose: duration > 0 ? duration + (count % 100) : false,
+    // Only some toasts fit on the screen. Those that wait for the user must not hide all others until they are closed.
+    priority: duration > 0 ? 1 : 0,
     icon: <Icon size={18} strokeWidth={1.6} aria-hidden />,
     classNames: {
       root: styles.toast,
