@@ -50,6 +50,7 @@ function Inbox({ onAccepted }: { onAccepted: () => void }) {
   const { status, invitations: waiting } = useStore(invitations.inbox);
 
   async function accept(invitation: Invitation): Promise<void> {
+    const { hash } = location;
     const answer = await invitations.respond(invitation, true);
     if (answer !== 'accepted') {
       addToast({ type: 'warning', message: t(`inbox.answers.${answer === 'expired' ? 'expired' : 'gone'}`) });
@@ -57,7 +58,8 @@ function Inbox({ onAccepted }: { onAccepted: () => void }) {
     }
     onAccepted();
     await syncSupabaseProjects();
-    openSharedItem(invitation);
+    // The user may have gone to another page in the meantime.
+    if (location.hash === hash) openSharedItem(invitation);
   }
 
   return (

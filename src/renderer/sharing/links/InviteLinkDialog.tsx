@@ -39,11 +39,14 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
 
   async function accept(): Promise<void> {
     setBusy(true);
+    const { hash } = location;
     const answer = await invokeMain('link-invite:accept', { ...accountOfCommand(), token });
     if (answer.success) {
       const { target } = answer;
       await Promise.allSettled([teams.read(), syncSupabaseProjects()]);
       await closeOpenedLink(token);
+      // The user may have closed the dialog and gone to another page in the meantime.
+      if (location.hash !== hash) return;
       if (target.targetKind === 'board') openSharedItem({ kind: 'project', boardId: target.boardId });
       else openSharedItem({ kind: 'team', organizationId: target.organizationId });
       return;
