@@ -19,7 +19,8 @@ export function NameRow({ user }: { user: SessionUser }) {
     send(async () => {
       const answer = await saveProfileName(name);
       if (!answer.ok) return answer;
-      setTyped(null);
+      // The user may have gone on typing.
+      setTyped((held) => (held === typed ? null : held));
       return null;
     });
 
