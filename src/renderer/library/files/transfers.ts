@@ -2,7 +2,7 @@
 import { useEffect } from 'react';
 import { createStore } from 'zustand/vanilla';
 import type { DownloadRow, LibraryFileAction, UploadAnswer, UploadRow } from '../../../shared/channels/fileLibrary.ts';
-import { pathForFile } from '../../bridge/index.ts';
+import { currentAccount, pathForFile, subscribeAccount } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { followDownloads } from '../../platform/downloads/downloadActivity.ts';
 import { addToast } from '../../ui/index.ts';
@@ -60,9 +60,12 @@ export function useFileTransfers(userId: string): void {
     }
     pollNow = () => void ask();
     pollNow();
+    // After the same user has signed in again, the main process refuses the scope of the expired session.
+    const unfollowAccount = subscribeAccount(() => currentAccount().signedIn && pollNow());
     return () => {
       isOver = true;
       pollNow = () => {};
+      unfollowAccount();
       clearTimeout(timer);
       unfollowDownloads();
     };
