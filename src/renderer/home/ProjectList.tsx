@@ -59,7 +59,12 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
       setFocused(next);
     } else if (event.key === 'F2' && rights.rename) setRenaming(item.board.id);
     else if (event.key === 'Delete' && rights.trash) {
-      void trashProject(item.board.id).then(() => setFocused(Math.min(position, items.length - 2)));
+      void trashProject(item.board.id).then(() => {
+        // The user may be typing in a field by now, for example to search.
+        const active = document.activeElement;
+        if (active === document.body || active?.matches('[data-entry]'))
+          setFocused(Math.min(position, items.length - 2));
+      });
     } else return;
     event.preventDefault();
   }
