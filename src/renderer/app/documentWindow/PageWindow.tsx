@@ -17,6 +17,11 @@ startAt(pageLink('pages', { id: boardId, page: query.get('pageId') ?? '' }), que
 
 export function PageWindow() {
   const { route, params } = usePlace();
+  const isDeleted = route === 'pages' && !params.page;
+  useEffect(() => {
+    // Deleting the page leads to the list of pages, which this window does not have.
+    if (isDeleted) void invokeMain('library:close-document');
+  }, [isDeleted]);
   return (
     <DocumentWindow route="pages" boardId={boardId}>
       {route === 'pages' && params.page && <LonePage key={params.page} pageId={params.page} />}
