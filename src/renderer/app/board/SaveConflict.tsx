@@ -21,10 +21,9 @@ export function SaveConflict({ session }: { session: BoardSession }) {
       size="sm"
       variant={isMain ? 'primary' : 'secondary'}
       disabled={isBusy}
-      onClick={async () => {
+      onClick={() => {
         setBusy(true);
-        await run();
-        setBusy(false);
+        void run().finally(() => setBusy(false));
       }}
     >
       {label}
