@@ -75,6 +75,11 @@ test('leads an account from the confirmation mail to its deletion', async () => 
   await button(page, '문의 목록').click();
   await page.getByRole('button', { name: /그림이 보이지 않아요/ }).click();
   await says('확인해 볼게요.');
+  for (const count of [1, 2]) {
+    await page.getByLabel('추가 문의').fill('고마워요.');
+    await button(page, '보내기').click();
+    await expect.poll(() => page.getByText('고마워요.').count()).toBe(count);
+  }
 
   await page.getByRole('tab', { name: '설정' }).click();
   await button(page, '로그아웃').click();

@@ -58,14 +58,16 @@ function Reply({ inquiryId, onSent }: { inquiryId: string; onSent: () => Promise
   const { t } = useTranslation('account');
   const [text, setText] = useState('');
   const { sending, failure, send } = useSending();
-  const keyOf = useRef(createRequestKeys()).current;
+  const keys = useRef(createRequestKeys());
   const submit = async () => {
     const content = { inquiryId, body: text.trim() };
     const sent = await send(async () => {
-      await invokeMain('support-inquiry:message', { ...content, requestKey: keyOf(content) });
+      await invokeMain('support-inquiry:message', { ...content, requestKey: keys.current(content) });
       return null;
     });
     if (!sent) return;
+    // With the same key, the server would ignore a later message with the same text.
+    keys.current = createRequestKeys();
     setText('');
     await onSent();
   };
@@ -76,6 +78,7 @@ function Reply({ inquiryId, onSent }: { inquiryId: string; onSent: () => Promise
         placeholder={t('support.reply')}
         maxLength={SUPPORT_MESSAGE_MAX_LENGTH}
         value={text}
+        readOnly={sending}
         error={failure && accountErrorText(failure)}
         onChange={setText}
       />
