@@ -5,7 +5,7 @@ import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
-import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
+import { openPage, openPageFromHere, placeOf } from '../../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { createFolderId } from '../actions/folders.ts';
 import { projectActions, projects } from '../index.ts';
@@ -98,6 +98,9 @@ export async function trashProject(boardId: string): Promise<void> {
         { label: i18n.t('common:boardList.undo'), onClick: () => void restoreFromTrash(boardId, organizationId) },
       ],
     });
+    // The page of the project would only say that it no longer exists.
+    const { route, params } = placeOf(location.hash);
+    if (route === 'project' && params.id === boardId) openPage('home');
   });
 }
 
