@@ -131,6 +131,7 @@ export function useHistoryList(choice: HistoryChoice) {
       if (ids?.length === 0) return setState({ status: 'ready', entries: [], hasMore: false });
       const scope = captureAccountScope();
       let next: (before: HistoryListState) => HistoryListState;
+      let readPage = page;
       try {
         const filters = filtersOf({ tool, search, month, ids, pageSize }, page);
         const answer = (await invokeMain('history:query', filters)) as HistoryPageAnswer;
@@ -153,9 +154,11 @@ export function useHistoryList(choice: HistoryChoice) {
       } catch (error) {
         console.warn('[History] the list could not be read:', error);
         next = (before) => (before.entries.length ? before : { ...NOTHING, status: 'failed' });
+        // Otherwise, the entries of this page would be missing when the list goes on.
+        readPage = lastPage.current;
       }
       if (asked !== question.current || !isAccountScopeCurrent(scope)) return;
-      lastPage.current = page;
+      lastPage.current = readPage;
       setState(next);
     },
     [tool, search, month, ids, pageSize],
