@@ -6,7 +6,7 @@ import { openPage } from '../../platform/pages/navigation.ts';
 import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
 import { closeTeamWithoutNotice } from '../../project/tabs.ts';
 import { addToast, confirm } from '../../ui/index.ts';
-import { closeTeamDialog, openTeamDialog } from './teamDialogState.ts';
+import { closeTeamDialog, openTeamDialog, useTeamDialog } from './teamDialogState.ts';
 
 type Refusal =
   'closeBoardsBeforeAccept' | 'exists' | 'notAllowed' | 'changed' | 'name' | 'noAccount' | 'busy' | 'other';
@@ -54,9 +54,11 @@ export async function createTeam(name: string): Promise<string | null> {
     const organizationId = await teams.create(name);
     if (!organizationId) return i18n.t('team:refused.busy');
     await syncSupabaseProjects();
+    addToast({ type: 'success', message: i18n.t('team:create.done', { name }) });
+    // The user has closed the dialog in the meantime and works on something else.
+    if (useTeamDialog.getState().shown?.kind !== 'new') return null;
     const folder = projects.store.getState().projects.find((one) => one.organizationId === organizationId);
     if (folder) openPage('home', { in: folder.id });
-    addToast({ type: 'success', message: i18n.t('team:create.done', { name }) });
     openTeamDialog({ kind: 'settings', organizationId });
     return null;
   } catch (error) {
