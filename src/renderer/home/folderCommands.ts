@@ -1,7 +1,7 @@
 import type { ProjectRecord } from '../../shared/board/records.ts';
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { i18n } from '../locales/index.ts';
-import { openPage, openPageFromHere } from '../platform/pages/navigation.ts';
+import { openPage, openPageFromHere, placeOf } from '../platform/pages/navigation.ts';
 import { createFolderId } from '../project/actions/folders.ts';
 import { showChangeFailure } from '../project/commands/changeFailure.ts';
 import { change } from '../project/commands/projectCommands.ts';
@@ -46,5 +46,8 @@ export async function deleteFolder(folder: ProjectRecord): Promise<void> {
     confirmLabel: i18n.t('tools:project.deleteFolder'),
     danger: true,
   });
-  if (isAgreed && (await change(() => projectActions.deleteFolder(folder.id)))) openPage('home');
+  if (!isAgreed || !(await change(() => projectActions.deleteFolder(folder.id)))) return;
+  // The user may have deleted a folder that isn't open, or gone to another page in the meantime.
+  const { route, params } = placeOf(location.hash);
+  if (route === 'home' && params.in === folder.id) openPage('home');
 }
