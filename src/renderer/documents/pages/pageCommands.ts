@@ -64,10 +64,11 @@ export async function trashPage(page: PageRecord): Promise<void> {
   });
   if (!isAgreed) return;
   await attempt(async () => {
+    const openNext = openPageFromHere();
     const isOpen = store.getState().selectedPageId === page.id;
     if (isOpen) await detail.flush();
     await lists.trashPage(page);
-    if (isOpen) openPage('pages', { id: page.boardId });
+    if (isOpen) openNext('pages', { id: page.boardId });
   });
 }
 

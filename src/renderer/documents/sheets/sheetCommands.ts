@@ -79,10 +79,11 @@ export async function trashSheet(sheet: SheetListEntry): Promise<void> {
   });
   if (!isAgreed) return;
   await attemptSheetChange(async () => {
+    const openNext = openPageFromHere();
     const isOpen = openId === sheet.id;
     if (isOpen) await session.flush();
     await lists.remove(sheet);
-    if (isOpen) openPage('project', { id: sheet.boardId });
+    if (isOpen) openNext('project', { id: sheet.boardId });
   });
 }
 
