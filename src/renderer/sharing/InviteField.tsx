@@ -44,7 +44,8 @@ export function InviteField({ target, hint, invite }: InviteFieldProps) {
     setInviting(candidate.email);
     const isAsked = await invite(candidate);
     setInviting(null);
-    if (isAsked) setText('');
+    // The user may already be typing the next name.
+    if (isAsked) setText((held) => (held === text ? '' : held));
   }
 
   function onKeyDown(event: KeyboardEvent): void {

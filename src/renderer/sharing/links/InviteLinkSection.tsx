@@ -32,7 +32,7 @@ export function InviteLinkSection({ target: given, role, prepare }: InviteLinkSe
     const link = isReady && (await createInviteLink(target, { email, ...(role && { role }) }));
     if (link) {
       setLinks({ ...links, [email.trim().toLowerCase()]: link });
-      setEmail('');
+      setEmail((held) => (held === email ? '' : held));
       await reload();
     }
     setBusy(false);
