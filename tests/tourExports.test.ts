@@ -117,6 +117,7 @@ test("backs up a team's tour offline, and restores it for the team and for its m
   program.dialogs.answer('save', join(folder, 'shared.vrproj'));
   await ask('vr-builder:export-vrproj', target);
   await cloud.clearFaults();
+  const { project: opened } = await ask('vr-builder:load-project', target);
   const namesOf = ({ scenes }: VrProject) => Object.values(scenes).map(({ name }) => name);
   for (const organizationId of [ORGANIZATION, undefined]) {
     program.dialogs.answer('open', join(folder, 'shared.vrproj'));
@@ -125,6 +126,8 @@ test("backs up a team's tour offline, and restores it for the team and for its m
     expect(restored.project.teamSource?.organizationId).toBe(organizationId);
     expect(namesOf(restored.project)).toEqual(namesOf(tour));
   }
+  // The tour that was open during the restore can still be edited.
+  await ask('vr-builder:save-config', { project: opened });
   const { projects } = await ask('vr-builder:list-projects', { organizationId: ORGANIZATION });
   expect(projects.map(({ title }) => title)).toEqual(['Shared', 'Shared']);
 

@@ -9,7 +9,7 @@ import type { DialogHost } from './exports/exportDestination.ts';
 import { createExportTasks } from './exports/exportTask.ts';
 import { createVrExportZipService } from './exports/vrExportZipService.ts';
 import type { VrBuilderCoordinator } from './projects/vrBuilderCoordinator.ts';
-import type { OpenedSource, OpenOptions, VrSourceCoordinator } from './sources/vrSourceCoordinator.ts';
+import type { OpenOptions, VrSourceCoordinator } from './sources/vrSourceCoordinator.ts';
 import { type SourceTarget, teamSources } from './sources/vrSourceFamilies.ts';
 import type { createVrActiveProjects } from './vrActiveProjects.ts';
 
@@ -80,10 +80,12 @@ export function createVrExportWorkflow(parts: VrExportWorkflowParts) {
 
     async importArchive({ organizationId }: Sent<'vr-builder:import-vrproj'>, event: ChannelEvent) {
       const restored = await exportTasks.run(event.sender, (task) => importVrproj(event, task));
-      if ('canceled' in restored) return restored;
-      return active.switchTo<typeof restored & Partial<OpenedSource>>(async () =>
-        organizationId ? moveToTeam(organizationId, restored) : restored,
-      );
+      // Don't switch to the new tour here: that would end the session of one that the user has opened in the meantime.
+      if ('canceled' in restored || !organizationId) return restored;
+      const moved = await moveToTeam(organizationId, restored);
+      // If the window was closed in the meantime, nobody else ends the session.
+      if (event.sender.destroyed && active.current() !== moved.projectId) await team.leave(moved.projectId);
+      return moved;
     },
 
     cancelExports: (page: Page) => exportTasks.cancel(page),

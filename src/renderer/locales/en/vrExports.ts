@@ -16,6 +16,8 @@ const vrExports: English<typeof korean> = {
     zipDetail: 'Unpack {{file}} and open index.html. The tour works without an internet connection.',
     backup: 'Tour backed up',
     backupDetail: '{{file}}',
+    restore: 'Tour restored',
+    restoreDetail: 'You’ll find it in your list of tours.',
   },
   showFile: 'Show in folder',
   failed: {

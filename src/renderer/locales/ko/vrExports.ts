@@ -13,6 +13,8 @@ const vrExports = {
     zipDetail: '{{file}} 파일의 압축을 풀고 index.html을 열면 인터넷 없이도 볼 수 있어요.',
     backup: '투어를 백업했어요',
     backupDetail: '{{file}}',
+    restore: '투어를 복원했어요',
+    restoreDetail: '투어 목록에서 열 수 있어요.',
   },
   showFile: '폴더 열기',
   failed: {

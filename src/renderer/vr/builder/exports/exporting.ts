@@ -5,7 +5,7 @@ import { invokeMain, onMainEvent, sendToMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import { failureText } from '../tour/failureText.ts';
-import type { OpenTarget } from '../tour/openTour.ts';
+import { type OpenTarget, releaseTour } from '../tour/openTour.ts';
 import { answerOf, tourSession } from '../tour/tourSession.ts';
 
 export type ExportKind = 'zip' | 'backup' | 'restore';
@@ -56,12 +56,21 @@ export async function exportTour(kind: 'zip' | 'backup', target: OpenTarget, nam
   });
 }
 
-/** Returns the new tour, or null if the restore failed or was canceled. */
+/** Returns the new tour to open it. Null if there is none, or if the user has opened another tour in the meantime. */
 export async function restoreTour(organizationId: string | undefined): Promise<OpenTarget | null> {
   return run('restore', '', async () => {
     const answer = answerOf(await invokeMain('vr-builder:import-vrproj', { organizationId }));
     if ('canceled' in answer) return null;
-    return { projectId: answer.projectId };
+    const { projectId } = answer;
+    if (!tourSession.store.getState().project) return { projectId };
+    addToast({
+      type: 'success',
+      title: i18n.t('vrExports:done.restore'),
+      message: i18n.t('vrExports:done.restoreDetail'),
+    });
+    // The main process has opened the tour of a team, so colleagues could not edit it.
+    if (organizationId) void releaseTour(projectId);
+    return null;
   });
 }
 
