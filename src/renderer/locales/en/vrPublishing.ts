@@ -110,6 +110,7 @@ const vrPublishing: English<typeof korean> = {
     conflict: 'This tour was also edited somewhere else. Choose a version first.',
     editedElsewhere: 'This tour is being edited on another computer. Try again later.',
     fileSize: 'Files over 512 MB can’t be sent to the cloud.',
+    missingFile: 'A file of this tour is missing on this computer.',
     wrongCode: 'Incorrect access code.',
     unsaved: 'Save your changes first.',
     unknown: 'The page is unchanged. Try again in a moment.',

@@ -326,8 +326,11 @@ function readInput<Schema extends z.ZodType>(schema: Schema, sent: unknown): z.o
 }
 
 function safeError(error: unknown): Failure {
-  // The tour could not be saved to its cloud copy, usually because it is open or newer on another computer.
-  const code = (codeOf(error) ?? messageOf(error)).replace(/^vr_(?=(personal|team)_source_)/, 'vr_publish_');
+  const code = (codeOf(error) ?? messageOf(error))
+    // The tour could not be saved to its cloud copy, usually because it is open or newer on another computer.
+    .replace(/^vr_(?=(personal|team)_source_)/, 'vr_publish_')
+    // A file of the tour is missing on this computer, so trying again does not help.
+    .replace(/^vr_(export_asset_missing|asset_not_found)$/, 'vr_publish_asset_missing');
   if (SAFE_CODE.test(code)) return { success: false, code };
   console.warn('[vr] publishing failed:', code);
   return { success: false, code: 'vr_publish_desktop_failed' };

@@ -11,6 +11,7 @@ const FAILURES = [
   [/source_local_conflict|revision_conflict/, 'conflict'],
   [/read_only|lease_required/, 'editedElsewhere'],
   [/asset_size_invalid/, 'fileSize'],
+  [/asset_missing/, 'missingFile'],
   [/limit_exceeded|too_large/, 'tooLarge'],
   [/report_password|too_many/, 'wrongCode'],
   [/save_failed/, 'unsaved'],
