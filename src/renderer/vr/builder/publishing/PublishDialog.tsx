@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -7,7 +8,7 @@ import { useLoaded } from '../../../platform/useLoaded.ts';
 import { Button, Dialog, ListState, Message, Progress } from '../../../ui/index.ts';
 import { PublishForm } from './PublishForm.tsx';
 import styles from './Publishing.module.css';
-import { cancelPublication, dismissPublication, publication } from './publication.ts';
+import { cancelPublication, dismissPublication, publication, watchPublication } from './publication.ts';
 import { copyLink, openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
 import { hasInterruptedPublication, Recovery } from './Recovery.tsx';
 import { teams } from './teams.ts';
@@ -38,6 +39,10 @@ export function PublishDialog({
     const team = organizations.find((team) => team.organizationId === organizationId);
     return { isInterrupted, pages: items, publicOrigin, teamName: team?.name ?? null };
   });
+  useEffect(() => {
+    watchPublication(project.id);
+    return () => watchPublication(null);
+  }, [project.id]);
   const close = () => {
     if (!isOfOtherTour) dismissPublication();
     onClose();

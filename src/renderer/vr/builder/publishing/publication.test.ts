@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { cancelPublication, publication, startPublication } from './publication.ts';
+import { addToast } from '../../../ui/index.ts';
+import { cancelPublication, publication, startPublication, watchPublication } from './publication.ts';
 
 const bridge = vi.hoisted(() => ({ invokeMain: vi.fn(), onMainEvent: () => () => {} }));
 vi.mock('../../../bridge/index.ts', () => bridge);
@@ -23,4 +24,15 @@ it('repeats a request to cancel until the main process accepts it', async () => 
   finish({ success: false, code: 'vr_publish_cancelled' });
   await publishing;
   expect(publication.getState()).toEqual({ status: 'idle' });
+});
+
+it('notifies the user of a failure only if the dialog is closed', async () => {
+  const request = { projectId: 'vr_project_1', slug: 'loft', months: 1, mode: 'republish' } as const;
+  bridge.invokeMain.mockResolvedValue({ success: false, code: 'vr_publish_unavailable' });
+  watchPublication(request.projectId);
+  await startPublication(request);
+  expect(addToast).not.toHaveBeenCalled();
+  watchPublication(null);
+  await startPublication(request);
+  expect(addToast).toHaveBeenCalledWith(expect.objectContaining({ type: 'error' }));
 });

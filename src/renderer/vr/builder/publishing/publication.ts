@@ -4,9 +4,11 @@ import { pause } from '../../../../shared/async/pause.ts';
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain, onMainEvent } from '../../../bridge/index.ts';
+import { i18n } from '../../../locales/index.ts';
+import { addToast } from '../../../ui/index.ts';
 import { releaseTour } from '../tour/openTour.ts';
 import { tourSession } from '../tour/tourSession.ts';
-import { publishAnswerOf } from './publishCalls.ts';
+import { openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
 
 export interface PublishRequest {
   projectId: string;
@@ -32,6 +34,9 @@ export type PublicationState =
 export const publication = createStore<PublicationState>(() => ({ status: 'idle' }));
 
 const CANCEL_RETRY_MS = 500;
+
+/** The tour whose publish dialog is open. The dialog shows the result itself. */
+let watchedProjectId: string | null = null;
 
 /** A new page is published in two rounds, and the main process reports each of them from 0 to 100 percent. */
 export function overallPercent(percent: number, round: number, rounds: number): number {
@@ -77,6 +82,28 @@ export async function startPublication({ projectId, slug, months, mode }: Publis
     );
   } finally {
     stopListening();
+  }
+  if (projectId !== watchedProjectId) notifyResult();
+}
+
+/** Call this with the tour whose publish dialog is open, and with null when it closes. */
+export function watchPublication(projectId: string | null): void {
+  watchedProjectId = projectId;
+}
+
+/** Without this, users who have closed the dialog would not notice that the publication has failed. */
+function notifyResult(): void {
+  const result = publication.getState();
+  if (result.status === 'done') {
+    addToast({
+      type: 'success',
+      duration: 12_000,
+      title: i18n.t('vrPublishing:done'),
+      message: result.url,
+      actions: [{ label: i18n.t('vrPublishing:open'), onClick: () => openLink(result.url) }],
+    });
+  } else if (result.status === 'failed') {
+    addToast({ type: 'error', title: i18n.t('vrPublishing:failures.title'), message: publishFailureText(result.code) });
   }
 }
 
