@@ -35,6 +35,8 @@ const vrPublishing: English<typeof korean> = {
   canceling: 'Canceling',
   done: 'Your tour is online',
   doneDetail: 'Everyone who has the link can view it.',
+  donePaused: 'The page is updated',
+  donePausedDetail: 'It’s still paused. To show it to visitors, choose “Resume” in “Published pages”.',
   open: 'Open page',
   copyLink: 'Copy link',
   copied: 'Link copied.',

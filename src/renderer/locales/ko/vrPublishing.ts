@@ -31,6 +31,8 @@ const vrPublishing = {
   canceling: '취소하는 중',
   done: '투어를 공개했어요',
   doneDetail: '주소를 아는 사람은 누구나 볼 수 있어요.',
+  donePaused: '페이지를 업데이트했어요',
+  donePausedDetail: '아직 일시 중지된 페이지예요. ‘공개한 페이지’에서 ‘다시 공개’를 누르면 방문자가 볼 수 있어요.',
   open: '페이지 열기',
   copyLink: '링크 복사',
   copied: '링크를 복사했어요.',

@@ -71,7 +71,7 @@ export function PublishDialog({
     return (
       <Dialog
         open
-        title={t('done')}
+        title={t(state.isPaused ? 'donePaused' : 'done')}
         onClose={close}
         actions={
           <>
@@ -83,7 +83,7 @@ export function PublishDialog({
         }
       >
         <p style={{ userSelect: 'text', overflowWrap: 'anywhere' }}>{state.url}</p>
-        <p>{t('doneDetail')}</p>
+        <p>{t(state.isPaused ? 'donePausedDetail' : 'doneDetail')}</p>
       </Dialog>
     );
   }

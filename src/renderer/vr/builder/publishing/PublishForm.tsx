@@ -53,6 +53,7 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
     void startPublication({
       ...{ projectId: project.id, months },
       ...{ slug: isNew ? slug : target, mode: isNew ? 'new' : 'republish' },
+      isPaused: updated?.paused === true,
     });
   };
 

@@ -15,6 +15,8 @@ export interface PublishRequest {
   slug: string;
   months: number;
   mode: 'new' | 'republish';
+  /** True if the page is paused. It stays paused after an update. */
+  isPaused?: boolean;
 }
 
 export type PublicationState =
@@ -28,7 +30,7 @@ export type PublicationState =
       isCanceling: boolean;
       canCancel: boolean;
     }
-  | { status: 'done'; projectId: string; url: string }
+  | { status: 'done'; projectId: string; url: string; isPaused: boolean }
   | { status: 'failed'; projectId: string; code: string };
 
 export const publication = createStore<PublicationState>(() => ({ status: 'idle' }));
@@ -43,7 +45,8 @@ export function overallPercent(percent: number, round: number, rounds: number): 
   return Math.round(((round - 1) * 100 + Math.min(100, percent)) / rounds);
 }
 
-export async function startPublication({ projectId, slug, months, mode }: PublishRequest): Promise<void> {
+export async function startPublication({ isPaused = false, ...request }: PublishRequest): Promise<void> {
+  const { projectId, mode } = request;
   const rounds = mode === 'new' ? 2 : 1;
   let round = 1;
   let last: VrPublishProgress['stage'] = 'preparing';
@@ -64,7 +67,6 @@ export async function startPublication({ projectId, slug, months, mode }: Publis
   const stopListening = onMainEvent('vr-builder:publish-v2-progress', (_event, progress) => show(progress));
   try {
     if (!(await tourSession.flush())) throw new Error('vr_save_failed');
-    const request = { projectId, slug, months, mode };
     const result = publishAnswerOf(await invokeMain('vr-builder:publish-v2-start', request));
     const { personalSourceSession } = result;
     if (personalSourceSession) {
@@ -73,7 +75,7 @@ export async function startPublication({ projectId, slug, months, mode }: Publis
       // The user has closed the tour in the meantime. It must not stay locked for other computers.
       else await releaseTour(projectId);
     }
-    publication.setState({ status: 'done', projectId, url: result.publishUrl ?? '' }, true);
+    publication.setState({ status: 'done', projectId, url: result.publishUrl ?? '', isPaused }, true);
   } catch (error) {
     const code = messageOf(error);
     publication.setState(
@@ -98,7 +100,7 @@ function notifyResult(): void {
     addToast({
       type: 'success',
       duration: 12_000,
-      title: i18n.t('vrPublishing:done'),
+      title: i18n.t(result.isPaused ? 'vrPublishing:donePaused' : 'vrPublishing:done'),
       message: result.url,
       actions: [{ label: i18n.t('vrPublishing:open'), onClick: () => openLink(result.url) }],
     });
