@@ -137,6 +137,12 @@ test('shows visitors what the owner chooses: a paused or expired page, or a repo
   expect(await lead({ fields: {}, reservationAt: '', consent: true })).toBe(400);
   expect(await lead({ fields, reservationAt: '' })).toBe(400);
   expect(await lead({ fields, reservationAt: '', consent: true })).toBe(200);
+  // The report lists only the newest 500.
+  await cloud.sql(
+    `insert into api.vr_page_leads (publication_id, fields, created_at, expires_at)
+       select publication_id, '{}', created_at - interval '1 hour', expires_at
+       from api.vr_page_leads, generate_series(1, 600)`,
+  );
 
   expect(await statusOf('report/managed')).toBe(404);
   await computer.ask('vr-builder:publish-v2-report-password', { slug, password: '012345' });
@@ -147,6 +153,7 @@ test('shows visitors what the owner chooses: a paused or expired page, or a repo
     fetch(addressOf('report/managed'), { method: 'POST', body: new URLSearchParams({ password }) });
   const report = await (await open('012345')).text();
   expect(report).toContain('Kim &#60;script&#62;');
+  expect(report).toContain('<dd>601</dd>');
   const reset = (password: string) => computer.ask('vr-builder:publish-v2-report-stats-reset', { slug, password });
   expect(await reset('999999')).toEqual({ success: false, code: 'vr_report_password_invalid' });
   expect(await reset('012345')).toEqual({ success: true, slug, reportStatsReset: true });

@@ -11,6 +11,8 @@ interface Lead {
   fields: Record<string, string>;
   reservation_at: Date | null;
   created_at: Date;
+  /** The number of all requests, including those beyond the limit. */
+  total: number | string;
 }
 
 const DAYS = 30;
@@ -61,14 +63,14 @@ export async function reportPage({ database }: Cloud, page: PublicPage, language
   const texts = TEXTS[language];
   const visits = Object.entries(page.visits).sort(([one], [other]) => (one < other ? 1 : -1));
   const leads = await database.sql<Lead>(
-    `select fields, reservation_at, created_at from api.vr_page_leads where publication_id = $1
-       order by created_at desc limit ${MAX_LEADS}`,
+    `select fields, reservation_at, created_at, count(*) over () as total from api.vr_page_leads
+       where publication_id = $1 order by created_at desc limit ${MAX_LEADS}`,
     [page.id],
   );
   const total = visits.reduce((sum, [, count]) => sum + count, 0);
   const days = visits.slice(0, DAYS).map(([day, count]) => `<tr><th scope="row">${day}</th><td>${count}</td></tr>`);
   const content = `<h1>${escapeHtml(page.title || texts.title)}</h1>
-<dl class="totals"><div><dt>${texts.total}</dt><dd>${total}</dd></div><div><dt>${texts.leads}</dt><dd>${leads.length}</dd></div></dl>
+<dl class="totals"><div><dt>${texts.total}</dt><dd>${total}</dd></div><div><dt>${texts.leads}</dt><dd>${leads[0]?.total ?? 0}</dd></div></dl>
 <h2>${texts.days}</h2>${days.length > 0 ? `<table>${days.join('')}</table>` : `<p>${texts.noVisits}</p>`}
 <h2>${texts.leads}</h2>${leads.length > 0 ? `<ol>${leads.map((lead) => leadItem(lead, language)).join('')}</ol>` : `<p>${texts.noLeads}</p>`}`;
   return htmlPage(language, `${page.title || texts.title} — ${texts.title}`, content);
