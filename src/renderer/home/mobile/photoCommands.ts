@@ -8,6 +8,7 @@ import { canvasLists } from '../../project/state/canvasLists.ts';
 import { addToast } from '../../ui/index.ts';
 import { admitUploads, type UploadItem } from './uploadAdmission.ts';
 
+const NOTICE = 'phone-photos';
 /** Some operating systems return no MIME type for these files. */
 const PICTURE_NAME = /\.(heic|heif|avif|tiff?)$/i;
 
@@ -31,28 +32,26 @@ export async function sendPhotos(target: PhotoTarget, files: readonly File[]): P
   ].filter((reason) => reason !== false);
   if (reasons.length) addToast({ type: 'warning', message: reasons.join(' ') });
   if (!ready.length) return;
-  // Each selection has its own notice. Otherwise, the next one would replace the button that sends failed photos again.
-  const notice = `photos-${crypto.randomUUID()}`;
-  showSendingNotice(notice, ready.length);
+  showSendingNotice(ready.length);
   const chosen = ready.map(({ file }) => file);
-  showOutcome(notice, await photoUploads.send(target, chosen));
+  showOutcome(await photoUploads.send(target, chosen));
 }
 
-async function retry(notice: string, ids: readonly string[]): Promise<void> {
-  showSendingNotice(notice, ids.length);
-  showOutcome(notice, await photoUploads.retry(ids));
+async function retry(ids: readonly string[]): Promise<void> {
+  showSendingNotice(ids.length);
+  showOutcome(await photoUploads.retry(ids));
 }
 
-function showSendingNotice(replaceKey: string, count: number): void {
-  addToast({ message: i18n.t('phone:photos.sending', { count }), duration: 0, replaceKey });
+function showSendingNotice(count: number): void {
+  addToast({ message: i18n.t('phone:photos.sending', { count }), duration: 0, replaceKey: NOTICE });
 }
 
-function showOutcome(replaceKey: string, uploads: readonly PhotoUpload[]): void {
+function showOutcome(uploads: readonly PhotoUpload[]): void {
   const failed = uploads.filter(({ state }) => state === 'failed').map(({ id }) => id);
   const sent = uploads.length - failed.length;
   const message = sent > 0 ? i18n.t('phone:photos.sent', { count: sent }) : undefined;
   if (!failed.length) {
-    addToast({ type: 'success', replaceKey, ...(message && { message }) });
+    addToast({ type: 'success', replaceKey: NOTICE, ...(message && { message }) });
     return;
   }
   addToast({
@@ -60,8 +59,8 @@ function showOutcome(replaceKey: string, uploads: readonly PhotoUpload[]): void 
     title: i18n.t('phone:photos.failed', { count: failed.length }),
     message: message ?? i18n.t('common:boardList.offlineHint'),
     duration: 0,
-    replaceKey,
-    actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry(replaceKey, failed) }],
+    replaceKey: NOTICE,
+    actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry(failed) }],
   });
 }
 
