@@ -8,7 +8,6 @@ import { canvasLists } from '../../project/state/canvasLists.ts';
 import { addToast } from '../../ui/index.ts';
 import { admitUploads, type UploadItem } from './uploadAdmission.ts';
 
-const NOTICE = 'phone-photos';
 /** Some operating systems return no MIME type for these files. */
 const PICTURE_NAME = /\.(heic|heif|avif|tiff?)$/i;
 
@@ -32,26 +31,28 @@ export async function sendPhotos(target: PhotoTarget, files: readonly File[]): P
   ].filter((reason) => reason !== false);
   if (reasons.length) addToast({ type: 'warning', message: reasons.join(' ') });
   if (!ready.length) return;
-  showSendingNotice(ready.length);
+  // A shared key would let the next photos replace the only button that sends failed ones again.
+  const notice = `phone-photos-${crypto.randomUUID()}`;
+  showSendingNotice(notice, ready.length);
   const chosen = ready.map(({ file }) => file);
-  showOutcome(await photoUploads.send(target, chosen));
+  showOutcome(notice, await photoUploads.send(target, chosen));
 }
 
-async function retry(ids: readonly string[]): Promise<void> {
-  showSendingNotice(ids.length);
-  showOutcome(await photoUploads.retry(ids));
+async function retry(notice: string, ids: readonly string[]): Promise<void> {
+  showSendingNotice(notice, ids.length);
+  showOutcome(notice, await photoUploads.retry(ids));
 }
 
-function showSendingNotice(count: number): void {
-  addToast({ message: i18n.t('phone:photos.sending', { count }), duration: 0, replaceKey: NOTICE });
+function showSendingNotice(notice: string, count: number): void {
+  addToast({ message: i18n.t('phone:photos.sending', { count }), duration: 0, replaceKey: notice });
 }
 
-function showOutcome(uploads: readonly PhotoUpload[]): void {
+function showOutcome(notice: string, uploads: readonly PhotoUpload[]): void {
   const failed = uploads.filter(({ state }) => state === 'failed').map(({ id }) => id);
   const sent = uploads.length - failed.length;
   const message = sent > 0 ? i18n.t('phone:photos.sent', { count: sent }) : undefined;
   if (!failed.length) {
-    addToast({ type: 'success', replaceKey: NOTICE, ...(message && { message }) });
+    addToast({ type: 'success', replaceKey: notice, ...(message && { message }) });
     return;
   }
   addToast({
@@ -59,8 +60,8 @@ function showOutcome(uploads: readonly PhotoUpload[]): void {
     title: i18n.t('phone:photos.failed', { count: failed.length }),
     message: message ?? i18n.t('common:boardList.offlineHint'),
     duration: 0,
-    replaceKey: NOTICE,
-    actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry(failed) }],
+    replaceKey: notice,
+    actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry(notice, failed) }],
   });
 }
 
