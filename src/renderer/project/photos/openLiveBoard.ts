@@ -1,7 +1,7 @@
 /** Opens a board for photos without showing it. */
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardSession } from '../session/boardSession.ts';
 import type { OpenBoards } from '../session/openBoards.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
@@ -18,6 +18,9 @@ export function createLiveBoardOpening({
   projects: ProjectStore;
   openBoards: Pick<OpenBoards, 'get' | 'open' | 'close'>;
 }): PhotoUploadOptions['openLiveBoard'] {
+  /** The boards that were opened only for photos, and how many groups of photos are being sent to each. */
+  const groups = new Map<string, number>();
+
   function isLive({ boardId }: PhotoTarget): boolean {
     const place = findBoard(projects.store.getState().projects, boardId);
     if (!place) return false;
@@ -25,29 +28,56 @@ export function createLiveBoardOpening({
     return isShared || isCollaborationBodyMode(readBoardSharingMode(place.board));
   }
 
+  /** Returns the function that closes the board, unless it was open before or other photos are still being sent. */
+  function hold(boardId: string): () => Promise<void> {
+    const earlier = groups.get(boardId) ?? 0;
+    if (!earlier && openBoards.get(boardId)) return async () => {};
+    groups.set(boardId, earlier + 1);
+    return async () => {
+      const others = (groups.get(boardId) ?? 1) - 1;
+      if (others) groups.set(boardId, others);
+      else groups.delete(boardId);
+      // Its page closes it.
+      if (others || isOnScreen(boardId)) return;
+      await openBoards
+        .close(boardId)
+        .catch((error) => console.warn('[photos] the board of the photos stays open:', messageOf(error)));
+    };
+  }
+
   return async (target) => {
     const { boardId, canvasId } = target;
     if (!isLive(target)) return null;
-    const wasOpen = openBoards.get(boardId) !== null;
-    const answer = await openBoards.open(boardId, canvasId);
-    if (!answer.ok) throw codedError(`photo_board_${answer.reason}`);
-    const { session } = answer;
-    if (session.viewOnly) throw codedError('board_read_only');
-    const hide = session.show();
-    return {
-      session,
-      async close() {
-        await untilSaved(session);
-        hide();
-        // Its page closes it.
-        if (isOnScreen(session)) return;
-        if (!wasOpen) await openBoards.close(boardId);
-      },
-    };
+    // Only one board of a project is open at a time. Don't replace one that the user is editing.
+    const isInUse = isOnScreen(boardId) || groups.has(boardId) || openBoards.get(boardId) !== null;
+    const release = hold(boardId);
+    try {
+      const answer = await openBoards.open(boardId, isInUse ? null : canvasId);
+      if (!answer.ok) throw codedError(`photo_board_${answer.reason}`);
+      const { session } = answer;
+      if (session.viewOnly) throw codedError('board_read_only');
+      if (session.canvasId !== canvasId) {
+        // The photos wait on the server until their own board is opened.
+        await release();
+        return null;
+      }
+      const hide = session.show();
+      return {
+        session,
+        async close() {
+          await untilSaved(session);
+          hide();
+          await release();
+        },
+      };
+    } catch (error) {
+      await release();
+      throw error;
+    }
   };
 }
 
-function isOnScreen({ boardId }: BoardSession): boolean {
+function isOnScreen(boardId: string): boolean {
   return location.hash.includes(boardId);
 }
 
