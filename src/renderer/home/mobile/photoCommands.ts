@@ -48,17 +48,25 @@ function showSendingNotice(notice: string, count: number): void {
 }
 
 function showOutcome(notice: string, uploads: readonly PhotoUpload[]): void {
-  const failed = uploads.filter(({ state }) => state === 'failed').map(({ id }) => id);
-  const sent = uploads.length - failed.length;
-  const message = sent > 0 ? i18n.t('phone:photos.sent', { count: sent }) : undefined;
+  const all = uploads.filter(({ state }) => state === 'failed');
+  // Sending these again would fail again.
+  const unreadable = all.filter(({ errorCode }) => errorCode === 'photo_unreadable').length;
+  const failed = all.filter(({ errorCode }) => errorCode !== 'photo_unreadable').map(({ id }) => id);
+  const sent = uploads.length - all.length;
+  const message = [
+    sent > 0 && i18n.t('phone:photos.sent', { count: sent }),
+    unreadable > 0 && i18n.t('phone:photos.notSupported', { count: unreadable }),
+  ]
+    .filter(Boolean)
+    .join(' ');
   if (!failed.length) {
-    addToast({ type: 'success', replaceKey: notice, ...(message && { message }) });
+    addToast({ type: unreadable ? 'warning' : 'success', message, replaceKey: notice });
     return;
   }
   addToast({
     type: 'error',
     title: i18n.t('phone:photos.failed', { count: failed.length }),
-    message: message ?? i18n.t('common:boardList.offlineHint'),
+    message: message || i18n.t('common:boardList.offlineHint'),
     duration: 0,
     replaceKey: notice,
     actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry(notice, failed) }],
