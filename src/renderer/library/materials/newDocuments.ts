@@ -6,14 +6,23 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { openOfficeFile } from '../../documents/office/openFiles.ts';
 import { createPage } from '../../documents/pages/pageCommands.ts';
 import { createSheet, openSheet } from '../../documents/sheets/sheetCommands.ts';
+import { describeSlideError } from '../../documents/slides/errorTexts.ts';
 import { createSlides, openSlides } from '../../documents/slides/list/slideCommands.ts';
+import { i18n } from '../../locales/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { rememberHomeProject } from '../../project/access/homeProject.ts';
+import { addToast } from '../../ui/index.ts';
 import { fileLibraryRequest } from '../files/libraryCalls.ts';
 import type { MaterialRow } from './documentRows.ts';
 
-export const NEW_DOCUMENTS = { doc: createPage, sheet: createSheet, slide: createSlides };
+export const NEW_DOCUMENTS = { doc: createPage, sheet: createSheet, slide: createSlidesWithNotice };
 export type NewDocument = keyof typeof NEW_DOCUMENTS;
+
+function createSlidesWithNotice(boardId: string): Promise<void> {
+  return createSlides(boardId).catch((error: unknown) => {
+    addToast({ type: 'error', title: i18n.t('markup:documents.createFailed'), message: describeSlideError(error) });
+  });
+}
 
 const homeAnswer = z.object({ status: z.literal('ok'), boardId: z.string().min(1) });
 
