@@ -6,7 +6,7 @@ import { createFolderId } from '../project/actions/folders.ts';
 import { showChangeFailure } from '../project/commands/changeFailure.ts';
 import { change } from '../project/commands/projectCommands.ts';
 import { folderNameOf } from '../project/folderNames.ts';
-import { projectActions } from '../project/index.ts';
+import { projectActions, projects } from '../project/index.ts';
 import { addToast, confirm } from '../ui/index.ts';
 
 export async function createFolder(name: string): Promise<void> {
@@ -35,11 +35,14 @@ export async function renameFolder(folderId: string, name: string): Promise<void
 }
 
 export async function deleteFolder(folder: ProjectRecord): Promise<void> {
-  const general = i18n.t('tools:project.general');
   if (folder.isDefault) {
     addToast({ message: i18n.t('tools:project.generalStays', { general: folderNameOf(folder) }) });
     return;
   }
+  const isBeside = ({ organizationId = null }: ProjectRecord) => organizationId === (folder.organizationId ?? null);
+  // The user may have renamed the general folder.
+  const target = projects.store.getState().projects.find((other) => other.isDefault && isBeside(other));
+  const general = target ? folderNameOf(target) : i18n.t('tools:project.general');
   const isAgreed = await confirm({
     title: i18n.t('tools:project.deleteFolderQuestion', { name: folderNameOf(folder) }),
     message: i18n.t('tools:project.deleteFolderDetail', { general }),
