@@ -66,6 +66,7 @@ export async function trashPage(page: PageRecord): Promise<void> {
   await attempt(async () => {
     const openNext = openPageFromHere();
     const isOpen = store.getState().selectedPageId === page.id;
+    const openNext = openPageFromHere();
     if (isOpen) await detail.flush();
     await lists.trashPage(page);
     if (isOpen) openNext('pages', { id: page.boardId });

@@ -81,6 +81,7 @@ export async function trashSheet(sheet: SheetListEntry): Promise<void> {
   await attemptSheetChange(async () => {
     const openNext = openPageFromHere();
     const isOpen = openId === sheet.id;
+    const openNext = openPageFromHere();
     if (isOpen) await session.flush();
     await lists.remove(sheet);
     if (isOpen) openNext('project', { id: sheet.boardId });
