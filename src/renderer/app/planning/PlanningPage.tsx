@@ -115,7 +115,10 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
     return (
       <div className={styles.page}>
         <SaveConflict session={session} />
-        <MobilePlanningView {...editor} />
+        <MobilePlanningView
+          {...editor}
+          initial={{ kind: view === 'calendar' ? 'event' : 'task', id: params.task ?? params.event ?? null }}
+        />
       </div>
     );
   }

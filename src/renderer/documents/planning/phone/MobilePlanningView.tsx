@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   type CalendarEventForm,
@@ -36,12 +36,22 @@ interface Item extends ItemSummary {
 type Editing =
   { kind: 'event'; form: CalendarEventForm; isNew: boolean } | { kind: 'task'; task: PlanningTask; isNew: boolean };
 
+interface MobilePlanningViewProps extends PlanningEditor {
+  /** The list and the entry that are open at first. */
+  initial: { kind: 'event' | 'task'; id: string | null };
+}
+
 /** Shows the schedule as lists in windows that are too narrow for a chart. */
-export function MobilePlanningView({ planning, canEdit, onPlanningChange: change }: PlanningEditor) {
+export function MobilePlanningView({ planning, canEdit, onPlanningChange: change, initial }: MobilePlanningViewProps) {
   const { t, i18n } = useTranslation(['canvas', 'common']);
-  const [kind, setKind] = useState<'event' | 'task'>('task');
-  const [opened, setOpened] = useState<string | null>(null);
+  const [kind, setKind] = useState(initial.kind);
+  const [opened, setOpened] = useState(initial.id);
   const [editing, setEditing] = useState<Editing | null>(null);
+  const list = useRef<HTMLUListElement>(null);
+  useEffect(() => {
+    // A link to an entry may lead far down the list.
+    list.current?.querySelector('[aria-expanded="true"]')?.scrollIntoView({ block: 'center' });
+  }, []);
   const today = dateKeyOf(new Date());
   const { ganttTasks, calendarEvents } = planning;
   const groups = groupIdsOf(ganttTasks);
@@ -95,7 +105,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange: change
         ]}
         onChange={setKind}
       />
-      <ul>
+      <ul ref={list}>
         {items.map((item) => (
           <li key={item.id}>
             <button
