@@ -28,6 +28,8 @@ export function MobileBar({ user }: { user: SessionUser }) {
 function BackButton({ place: { route, params } }: { place: Place }) {
   const { t } = useTranslation();
   const guard = useTapGuard();
-  const goBack = () => (route === 'board' ? openPage('project', { id: params.id ?? '' }) : openPage('home'));
+  // The schedule has no link back to its project on phones.
+  const isInProject = route === 'board' || route === 'planning';
+  const goBack = () => (isInProject ? openPage('project', { id: params.id ?? '' }) : openPage('home'));
   return <IconButton icon={ArrowLeft} label={t('mobile.back')} onClick={guard(goBack)} />;
 }
