@@ -21,10 +21,8 @@ interface Sent {
 const server = vi.hoisted(() => ({
   sources: new Map<string, Source>(),
   isOnline: true,
-  /** Saves wait for this promise. */
-  saving: Promise.resolve(),
-  /** The time that the server needs to send a tour. */
-  readMs: 0,
+  /** What the server waits for before it answers a request, by action. */
+  delays: new Map<string, () => Promise<unknown>>(),
 }));
 
 async function answer({ action, projectId, sessionId, project }: Sent): Promise<object> {
@@ -36,11 +34,8 @@ async function answer({ action, projectId, sessionId, project }: Sent): Promise<
   const isFree = source.sessionId === null || source.sessionId === sessionId;
   if (action === 'acquire' && isFree) source.sessionId = sessionId;
   if (action === 'release' && isFree) source.sessionId = null;
-  if (action === 'read') await wait(server.readMs);
-  if (action === 'save') {
-    await server.saving;
-    Object.assign(source, { project, revision: source.revision + 1 });
-  }
+  await server.delays.get(action)?.();
+  if (action === 'save') Object.assign(source, { project, revision: source.revision + 1 });
   if (action === 'delete') {
     if (!isFree) throw codedError('vr_personal_source_lease_required', { status: 409 });
     server.sources.delete(projectId);
@@ -57,7 +52,7 @@ vi.mock('../ai/server/paidAiServerClient.ts', async (original) => ({
 setUpVrAccount();
 let tours: ReturnType<typeof createVrWorkflowHandlers>;
 beforeEach(() => {
-  Object.assign(server, { sources: new Map(), isOnline: true, saving: Promise.resolve(), readMs: 0 });
+  Object.assign(server, { sources: new Map(), isOnline: true, delays: new Map() });
   // The user cancels every dialog.
   const host = {
     application: { folder: () => '/documents' },
@@ -77,6 +72,16 @@ async function publishedTour(title: string): Promise<string> {
     await tours.syncPersonalPublishSource({ projectId: project.id });
     return project.id;
   });
+}
+/** The server does not answer these requests until `finish` is called. `hasBegun` resolves when it receives the first. */
+function holdRequests(action: 'read' | 'save') {
+  const { promise: hasBegun, resolve: begin } = Promise.withResolvers<void>();
+  const { promise: isFinished, resolve: finish } = Promise.withResolvers<void>();
+  server.delays.set(action, () => {
+    begin();
+    return isFinished;
+  });
+  return { hasBegun, finish };
 }
 const titleOf = async (projectId: string) => (await run(() => tours.load({ projectId }))).project.title;
 
@@ -109,14 +114,12 @@ it.each([
   async (_, close) => {
     const projectId = await publishedTour('Loft');
     const { project } = await run(() => tours.load({ projectId }));
-    let finishSave = () => {};
-    server.saving = new Promise((resolve) => {
-      finishSave = resolve;
-    });
+    const { hasBegun, finish } = holdRequests('save');
     await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
     const closed = run<unknown>(() => close(projectId));
+    await hasBegun;
     expect(await titleOf(projectId)).toBe('Attic');
-    finishSave();
+    finish();
     await closed;
     expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
   },
@@ -125,7 +128,7 @@ it.each([
 it('keeps a tour open that was requested twice, as by a double click', async () => {
   const projectId = await publishedTour('Loft');
   await publishedTour('Attic');
-  server.readMs = 20;
+  server.delays.set('read', () => wait(20));
   const load = () => run(() => tours.load({ projectId }));
   const loads = await Promise.allSettled([load(), load()]);
   expect(loads.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
@@ -136,11 +139,11 @@ it('keeps a tour open that was requested twice, as by a double click', async () 
 it('accepts edits while the cloud copy of a tour is being opened, as after its first publication', async () => {
   const projectId = await publishedTour('Loft');
   const { project } = await run(() => tours.load({ projectId, background: true }));
-  server.readMs = 200;
+  const { hasBegun, finish } = holdRequests('read');
   const opening = run(() => tours.load({ projectId }));
-  await vi.waitFor(() => expect(server.sources.get(projectId)?.sessionId).not.toBeNull());
-  await wait(20);
+  await hasBegun;
   await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  finish();
   expect(await opening).toMatchObject({ readOnly: false, error: null, dirty: true, project: { title: 'Attic' } });
 });
 
@@ -149,24 +152,22 @@ it('takes the version of the cloud although the window tries to save its own edi
   const { project } = await run(() => tours.load({ projectId }));
   const source = server.sources.get(projectId);
   Object.assign(source ?? {}, { project: { ...source?.project, title: 'Attic' }, revision: 2 });
-  server.readMs = 200;
+  const { hasBegun, finish } = holdRequests('read');
   const opening = run(() => tours.load({ projectId, discardLocalChanges: true }));
-  await wait(100);
+  await hasBegun;
   await expect(run(() => tours.save({ project: { ...project, title: 'Mine' } }))).rejects.toThrow('local_conflict');
+  finish();
   expect(await opening).toMatchObject({ readOnly: false, error: null, project: { title: 'Attic' } });
 });
 
 it('opens a tour whose first publication is still sending its files', async () => {
   const { project } = await run(() => tours.create({ title: 'Loft', persist: true }));
   await run(() => tours.create({ title: 'Attic', persist: true }));
-  let finishSave = () => {};
-  server.saving = new Promise((resolve) => {
-    finishSave = resolve;
-  });
+  const { hasBegun, finish } = holdRequests('save');
   const published = run(() => tours.syncPersonalPublishSource({ projectId: project.id }));
-  await vi.waitFor(() => expect(server.sources.get(project.id)?.sessionId).toEqual(expect.any(String)));
+  await hasBegun;
   expect(await titleOf(project.id)).toBe('Loft');
-  finishSave();
+  finish();
   expect(await published).toEqual({ revision: 1 });
   const status = await run(() => tours.teamSource({ action: 'status', projectId: project.id }));
   expect(status).toMatchObject({ readOnly: false, dirty: false });
@@ -206,7 +207,7 @@ it('does not delete a tour that is edited on another computer', async () => {
 it('exports a tour that is being opened here for the first time', async () => {
   const project = { id: 'vr_project_elsewhere', schemaVersion: 1, title: 'Loft', scenes: {}, sceneOrder: [] };
   server.sources.set(project.id, { project, revision: 1, sessionId: null });
-  server.readMs = 100;
+  server.delays.set('read', () => wait(100));
   const opening = run(() => tours.load({ projectId: project.id }));
   const event = { sender: {} } as ChannelEvent;
   await vi.waitFor(() => expect(server.sources.get(project.id)?.sessionId).not.toBeNull());
