@@ -87,7 +87,9 @@ export function createPhotoUploads({ openLiveBoard, invoke = invokeMain }: Photo
       }
     };
     await Promise.all(uploads.map((item) => permits.run(() => sendOne(item))));
-    if (live && 'close' in live) await live.close();
+    if (!live || !('close' in live)) return;
+    // A board with unsaved images stays open and saves them later.
+    await live.close().catch((error) => console.warn('[photos] the board was not closed:', messageOf(error)));
   }
 
   return {

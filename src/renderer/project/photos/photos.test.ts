@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { photoDateOf } from './photoDate.ts';
 import { photoDropEdits } from './photoDropEdits.ts';
+import { createPhotoUploads } from './photoUploads.ts';
 
 const photo = (index: number) => ({
   id: `00000000-0000-4000-8000-00000000000${index}`,
@@ -28,4 +29,11 @@ it.each([
 ])('uses the day that %s', async (_case, content, date) => {
   const file = new File([content], 'hall.jpg', { lastModified: Date.parse('2026-12-17T16:00Z') });
   expect(await photoDateOf(file)).toBe(date);
+});
+
+it('returns the outcome even if the board cannot be closed yet', async () => {
+  const close = () => Promise.reject(new Error('close_image_preparation_pending'));
+  const photos = createPhotoUploads({ openLiveBoard: async () => ({ session: {} as never, close }) });
+  const sent = await photos.send({ boardId: 'board_1', canvasId: 'canvas_1' }, [new File(['?'], 'hall.jpg')]);
+  expect(sent).toMatchObject([{ fileName: 'hall.jpg', state: 'failed' }]);
 });
