@@ -73,12 +73,8 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
     throw startError(`The browser did not start: ${lastErrorLine()}`);
   }
 
-  // On SIGTERM, the browser still saves the storage of its pages before it ends.
-  const endBrowser = () => child.kill('SIGTERM');
-  process.once('exit', endBrowser);
-  // Without the pipe, the browser can't be controlled any more, so it is ended.
-  void protocol.closed.then(endBrowser);
-  void ended.then(() => process.off('exit', endBrowser));
+  // When this program exits, the browser notices that the pipe has closed, and saves the storage of its pages before it
+  // ends. Don't send SIGTERM as well, because the browser would then end without saving.
 
   return {
     protocol,
