@@ -64,7 +64,6 @@ export async function trashPage(page: PageRecord): Promise<void> {
   });
   if (!isAgreed) return;
   await attempt(async () => {
-    const openNext = openPageFromHere();
     const isOpen = store.getState().selectedPageId === page.id;
     const openNext = openPageFromHere();
     if (isOpen) await detail.flush();

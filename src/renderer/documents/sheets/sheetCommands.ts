@@ -79,7 +79,6 @@ export async function trashSheet(sheet: SheetListEntry): Promise<void> {
   });
   if (!isAgreed) return;
   await attemptSheetChange(async () => {
-    const openNext = openPageFromHere();
     const isOpen = openId === sheet.id;
     const openNext = openPageFromHere();
     if (isOpen) await session.flush();
