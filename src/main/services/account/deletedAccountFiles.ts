@@ -1,7 +1,6 @@
 /** Deletes the files of a deleted account. Nobody else could open them, so they would only take up disk space. */
 import { pause } from '../../../shared/async/pause.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { getDb } from '../../db/index.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import {
   DRAWING_ACCOUNTS_DIR,
@@ -31,17 +30,6 @@ export async function removeFilesOfDeletedAccount(userId: string): Promise<void>
       .catch((error: unknown) => {
         console.warn('[Auth] Files of a deleted account remain:', codeOf(error) ?? messageOf(error));
       });
-  }
-  await removeLibraryOf(userId);
-}
-
-/** All accounts share the library's folder, so its rows tell which files belonged only to this account. */
-async function removeLibraryOf(userId: string): Promise<void> {
-  try {
-    const { createLibraryRepository } = await import('../library/libraryRepository.ts');
-    await createLibraryRepository(getDb()).removeAllOf(userId);
-  } catch (error) {
-    console.warn('[Auth] The library of a deleted account remains:', codeOf(error) ?? messageOf(error));
   }
 }
 

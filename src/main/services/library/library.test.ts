@@ -200,17 +200,6 @@ test('stores items in folders, and keeps the items when a folder is deleted', as
   expect((await ask('library:list-folders')).folders).toEqual([]);
 });
 
-test('removes the library of a deleted account, but no file that another account uses', async () => {
-  await ask('library:add-folder', { id: 'living', name: 'Living', parentId: null, createdAt: '2026-01-01' });
-  await ask('library:save-item', sofa('m1', { folderId: 'living' }));
-  user = JUN;
-  await ask('library:save-item', sofa('j1'));
-  const repository = createLibraryRepository(db);
-  await repository.removeAllOf(MINA);
-  expect(repository.getAll(MINA)).toEqual({ folders: [], items: [] });
-  expect([kept(), fs.readdirSync(PATHS.LIBRARY_THUMBS())]).toEqual([[`${SOFA}.png`], ['j1.png']]);
-});
-
 test('removes only items that the library no longer supports', async () => {
   await ask('library:save-item', sofa('picture'));
   db.run(

@@ -175,17 +175,6 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
 
     deleteItem: (userId: string, id: string, info: ItemFileInfo) => removeItems(userId, [{ ...info, id }]),
 
-    /** Removes the items and folders of a deleted account. Files that other accounts use are kept. */
-    async removeAllOf(userId: string): Promise<void> {
-      const { items, folders } = rows.getAll(userId);
-      const removed = items.map(({ id, assetId, fileExt }) => {
-        return { id, asset_id: assetId, file_ext: fileExt, user_id: userId };
-      });
-      await removeItems(userId, removed);
-      for (const { id } of folders) rows.deleteFolder(userId, id);
-      await rows.save();
-    },
-
     /** Runs once per user and run of the program. */
     async cleanupUnsupportedLocalItems(userId: string): Promise<{ deleted: number }> {
       if (cleanedUsers.has(userId)) return { deleted: 0 };

@@ -53,8 +53,7 @@ const account: English<typeof korean> = {
     hint: 'This also deletes your projects and boards. It can’t be undone.',
     open: 'Delete account',
     title: 'Delete your account?',
-    detail:
-      'All projects, boards, library items and uploaded files in this account will be deleted. This can’t be undone.',
+    detail: 'All projects, boards and uploaded files in this account will be deleted. This can’t be undone.',
     confirm: 'Type “{{phrase}}” to continue.',
     submit: 'Delete account',
     done: 'Your account has been deleted.',
