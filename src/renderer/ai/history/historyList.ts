@@ -192,7 +192,8 @@ export function useHistoryList(choice: HistoryChoice) {
      */
     more() {
       if (removedIds.current.size > 0) return;
-      void read(ids ? lastPage.current + 1 : Math.floor(state.entries.length / pageSize));
+      // If another computer has added entries, the computed page can contain only entries that are already loaded.
+      void read(Math.max(lastPage.current + 1, ids ? 0 : Math.floor(state.entries.length / pageSize)));
     },
     /** Removes the entries from the list at once, and restores them if the server fails to delete them. */
     async remove(removed: readonly HistoryEntry[]): Promise<boolean> {
@@ -206,6 +207,8 @@ export function useHistoryList(choice: HistoryChoice) {
       if (!isGone && latestRead.current === read) {
         setState((before) => ({ ...before, entries: [...before.entries, ...removed].sort(newestFirst) }));
       }
+      // The server's pages have moved up. If the next request fails, going on after the last page would skip entries.
+      lastPage.current = -1;
       // Also ignores the answers to earlier requests, which may still contain the entries.
       void latestRead.current(0);
       return isGone;

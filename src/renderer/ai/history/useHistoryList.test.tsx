@@ -74,3 +74,10 @@ test('leaves out no entries after another computer has added more than one page'
   while (list?.hasMore) await loadMore();
   expect(shown()).toBe('cdefghij');
 });
+
+test('goes on to older entries although another computer has added some', async () => {
+  await openList('bcdefg');
+  server.ids = [...'abcdefg'];
+  for (let page = 0; page < 5 && list?.hasMore; page += 1) await loadMore();
+  expect(shown()).toBe('bcdefg');
+});
