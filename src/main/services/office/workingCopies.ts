@@ -3,6 +3,7 @@
  * copy.
  */
 
+import { officeKindOfName } from '../../../shared/office/officeFiles.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { sha256OfFile } from '../../utils/contentHash.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
@@ -43,8 +44,6 @@ export function workingCopy(
       const names = await files.readDir(folder).catch(() => []);
       const otherFile = names.find((name) => name !== copyName && !isLeftover(name));
       if (otherFile) {
-        // Without this file, the folder no longer counts as one with an unsaved copy.
-        await files.removeFile(files.join(folder, SAVED));
         await files.removeFile(copyPath);
         return files.join(folder, otherFile);
       }
@@ -69,7 +68,9 @@ export async function findUnsavedCopies(fileId: string, userId: string): Promise
     if (owner !== userId) continue;
     const saved = await files.readFile(files.join(folder, SAVED), 'utf8').catch(() => '');
     if (!saved) continue;
-    for (const copy of (await files.readDir(folder).catch(() => [])).filter((entry) => !isOwnName(entry))) {
+    // A PDF that the user has saved next to the copy is not an unsaved edit.
+    const isCopy = (entry: string) => !isOwnName(entry) && !entry.startsWith('~$') && officeKindOfName(entry) !== null;
+    for (const copy of (await files.readDir(folder).catch(() => [])).filter(isCopy)) {
       const path = files.join(folder, copy);
       const isUploaded = (await sha256OfFile(path).catch(() => saved)) === saved;
       if (!isUploaded) found.push({ folder, time: (await files.stat(path)).mtimeMs });
