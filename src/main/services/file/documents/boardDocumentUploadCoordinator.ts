@@ -5,6 +5,7 @@
  */
 import { randomUUID as platformRandomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { createPermits } from '../../../../shared/async/permits.ts';
 import {
   type BoardDocumentCompletion,
   type BoardDocumentCompletionAnswer,
@@ -60,6 +61,8 @@ interface Scope extends AccountScope {
 
 const PENDING_SOURCE_TTL_MS = 15 * 60_000;
 const MAX_PENDING_SOURCES = 128;
+/** If many large files shared a slow connection, all of them would time out, again and again. */
+const UPLOADS_AT_ONCE = 2;
 const OPERATION = 'asset_upload';
 
 const revision = wholeNumber(0, MAX_BOARD_DOCUMENT_REVISION);
@@ -83,6 +86,7 @@ export function createBoardDocumentUploadCoordinator({
 }: BoardDocumentUploadCoordinatorOptions = {}) {
   const pendingSources = new Map<string, PendingSource>();
   const chosenDocuments = createChosenDocuments();
+  const permits = createPermits(UPLOADS_AT_ONCE);
   let inFlightImports = 0;
 
   async function importSource(input: BoardDocumentImportRequest): Promise<BoardDocumentUpload> {
@@ -96,10 +100,12 @@ export function createBoardDocumentUploadCoordinator({
     try {
       const scope = captureScope();
       assertCurrent(scope);
-      const result = await withSourceFile(
-        request.filePath,
-        (source) => withRecognizableDeck(request.filePath, source, (sent) => store(request, sent, scope)),
-        storage,
+      const result = await permits.run(() =>
+        withSourceFile(
+          request.filePath,
+          (source) => withRecognizableDeck(request.filePath, source, (sent) => store(request, sent, scope)),
+          storage,
+        ),
       );
       pendingSources.set(completionIdentity(result), {
         scope,

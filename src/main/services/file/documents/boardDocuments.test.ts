@@ -145,6 +145,19 @@ it('stores a document with a lease, and accepts the final result once', async ()
   expect(steps).toEqual(['cancel', 'completed']);
 });
 
+it('sends at most two documents at once', async () => {
+  const { promise, resolve } = Promise.withResolvers<unknown>();
+  answers.begin = promise;
+  const { importSource } = createCoordinator();
+  const send = (sourceFileNodeId: string) => importSource({ ...request, sourceFileNodeId, filePath: plan });
+  const uploads = Promise.all(['one', 'two', 'three', 'four'].map(send));
+  const countBegun = (until?: number) => steps.slice(0, until).filter((step) => step === 'begin').length;
+  await vi.waitFor(() => expect(countBegun()).toBeGreaterThan(1));
+  resolve(USUAL.begin);
+  await uploads;
+  expect([countBegun(steps.indexOf('completed')), countBegun()]).toEqual([2, 4]);
+});
+
 it('removes a document that was abandoned without a connection', async () => {
   const { importSource, completeSource } = createCoordinator();
   await importSource({ ...request, filePath: plan });
