@@ -29,6 +29,8 @@ let steps: string[];
 let answers: Record<string, unknown>;
 let onPut: () => void;
 let teamUploads: string[];
+/** How many of the team uploads have expired on the server. */
+let expiredUploads: number;
 let isOffline: boolean;
 const clock = { now: 0 };
 
@@ -41,6 +43,7 @@ beforeEach(() => {
   steps = [];
   answers = {};
   teamUploads = [];
+  expiredUploads = 0;
   isOffline = false;
   onPut = () => {};
 });
@@ -99,6 +102,7 @@ function createCoordinator() {
   const teamClient: TeamDocumentClient = {
     async start({ operationId, bytes, mimeType }) {
       teamUploads.push(operationId);
+      if (teamUploads.length <= expiredUploads) throw codedError('team_asset_upload_expired');
       const id = createHash('sha256').update(bytes).digest('hex');
       const ids = { uploadId: ID, operationId, finalizeRequestId: ID, assetId: id, mimeType, uploaded: true };
       return { ...ids, state: 'verified_pending_snapshot', assetObjectId: null, referenceId: null };
@@ -118,6 +122,21 @@ it("stores a document of a team board in the team's storage, only once however o
   expect(teamUploads).toEqual([expect.stringMatching(/^[\da-f-]{36}$/), teamUploads[0]]);
   await completeSource({ ...ofTeam, assetId, assetObjectId: ID, outcome: 'aborted' });
   expect(steps).toEqual([]);
+});
+
+it('starts a new upload for a team document whose upload has expired on the server', async () => {
+  expiredUploads = 1;
+  const upload = await createCoordinator().importSource({ ...request, boardId: 'teamboard_1', filePath: plan });
+  expect(upload).toMatchObject({ assetId, assetObjectId: ID });
+  expect(new Set(teamUploads).size).toBe(2);
+});
+
+it('starts a new upload for a team document that was changed since its last upload', async () => {
+  const ofTeam = { ...request, boardId: 'teamboard_1', filePath: plan };
+  await createCoordinator().importSource(ofTeam);
+  appendFileSync(plan, ' changed');
+  await createCoordinator().importSource(ofTeam);
+  expect(new Set(teamUploads).size).toBe(2);
 });
 
 it('stores a document with a lease, and accepts the final result once', async () => {

@@ -2,10 +2,10 @@
  * Uploads a document of a team board to the team's storage. The server keeps it once a saved board shows it, and
  * deletes documents that no board has shown after a day, so nothing has to be removed from here.
  */
-import { createHash } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
 import type { BoardDocumentImportRequest, BoardDocumentKind } from '../../../../shared/board/assets/boardDocuments.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import type { TeamAssetDesktopClient } from '../../teamAssets/clientContract.ts';
 import type { SourceFile } from './sourceFile.ts';
@@ -30,16 +30,16 @@ export async function storeTeamDocument(
   await source.send(async (stream) => {
     for await (const block of stream) blocks.push(block);
   });
-  const { uploadId, assetId } = await client.start({
-    boardId,
-    nodeId,
-    // The id is the same after a restart, so that the server continues the same upload.
-    operationId: uuidOf(`${operationKey}:upload`),
-    finalizeRequestId: uuidOf(`${operationKey}:finalize`),
-    bytes: Buffer.concat(blocks),
-    mimeType: extToMime(kind),
-    fileExt: kind,
-    expectedAccountScope,
+  const file = { boardId, nodeId, bytes: Buffer.concat(blocks), mimeType: extToMime(kind), fileExt: kind };
+  const start = (operationId: string, finalizeRequestId: string) =>
+    client.start({ ...file, operationId, finalizeRequestId, expectedAccountScope });
+  // The ids are the same after a restart, so that the server continues the same upload. A file that was changed since
+  // then needs other ids, because the server refuses different content for an existing upload.
+  const name = `${operationKey}:${source.assetId}`;
+  const { uploadId, assetId } = await start(uuidOf(`${name}:upload`), uuidOf(`${name}:finalize`)).catch((error) => {
+    if (codeOf(error) !== 'team_asset_upload_expired') throw error;
+    // The server never continues an expired upload, so start a new one.
+    return start(randomUUID(), randomUUID());
   });
   if (assetId !== source.assetId) throw codedError('team_document_import_upload_unconfirmed');
   return uploadId;
