@@ -111,6 +111,20 @@ test('removes a cancelled upload completely, and lets it start again', async () 
   expect((await call(owner, 'begin', key, bytes)).body.durable).toMatchObject({ state: 'prepared' });
 });
 
+test.each([
+  ['interrupted', false],
+  ['cancelled', true],
+])('accepts a file that was changed after its upload was %s', async (name, isCancelled) => {
+  const [before, after] = [Buffer.from(`%PDF-1.7 ${name}`), Buffer.from(`%PDF-1.7 ${name} and changed`)];
+  const key = `changed_${name}_operation`;
+  await call(owner, 'begin', key, before);
+  if (isCancelled) await call(owner, 'cancel', key);
+  expect((await call(owner, 'begin', key, after)).body.durable).toMatchObject({ state: 'prepared' });
+  await send(key, after);
+  expect((await call(owner, 'finalize', key, after)).body.durable).toMatchObject({ createdRemoteAsset: true });
+  expect((await call(owner, 'begin', key, before)).body.error).toBe('board_document_upload_operation_conflict');
+});
+
 test('keeps a cancelled document that the board already shows', async () => {
   const bytes = Buffer.from('%PDF-1.7 shown');
   const key = 'overtaken_operation';

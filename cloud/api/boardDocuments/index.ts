@@ -133,12 +133,16 @@ async function readUploadRequest(cloud: Cloud, user: CloudUser, body: unknown) {
   return { ...request, kind };
 }
 
-/** Starts an upload. The same operation key continues an existing upload, even a cancelled one. */
+/**
+ * Starts an upload. The same operation key continues an existing upload, even a cancelled one. If the user has changed
+ * the file since an unfinished upload, the new content replaces the old.
+ */
 async function beginUpload(
-  { database }: Cloud,
+  cloud: Cloud,
   user: CloudUser,
   request: Awaited<ReturnType<typeof readUploadRequest>>,
 ): Promise<UploadRow> {
+  const { database } = cloud;
   const { boardId, operationKey, assetId, kind, sizeBytes } = request;
   const [board] = await database.sql<{ user_id: string; may_edit: boolean }>(
     `select user_id, internal.may_edit_board(id, $2) as may_edit from public.boards
@@ -146,6 +150,11 @@ async function beginUpload(
     [boardId, user.id],
   );
   if (!board?.may_edit) throw new Refusal(404, 'board_document_upload_board_not_found');
+  const earlier = await findUpload(database, user, operationKey);
+  if (earlier && earlier.state !== 'finalized' && earlier.asset_id !== assetId) {
+    if (earlier.state === 'prepared') await cancelUpload(cloud, earlier);
+    await database.sql('delete from api.board_document_uploads where id = $1', [earlier.id]);
+  }
   const [upload] = await database.sql<UploadRow>(
     `insert into api.board_document_uploads (user_id, operation_key, owner_user_id, board_id, asset_id, file_ext, size_bytes)
        values ($1, $2, $3, $4, $5, $6, $7)
