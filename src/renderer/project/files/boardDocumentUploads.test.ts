@@ -140,3 +140,21 @@ it.each([
   expect(computer.outcomes).toEqual(outcomes);
   expect(computer.refusals).toEqual([]);
 });
+
+it('renders the first pages of at most two documents at once', async () => {
+  const rendering: PromiseWithResolvers<never>[] = [];
+  const openPages = () => {
+    const page = Promise.withResolvers<never>();
+    rendering.push(page);
+    return page.promise;
+  };
+  vi.doMock('../../board/files/documentPages.ts', () => ({ hasPages: () => true, openPages, firstPageOf: openPages }));
+  onTestFinished(() => void vi.doUnmock('../../board/files/documentPages.ts'));
+  const { documents, shown } = await createComputer().open();
+  documents.bring([FILE, FILE, FILE], { x: 0, y: 0 });
+  await vi.waitFor(() => expect([shown().length, rendering.length]).toEqual([3, 2]));
+  await new Promise(setImmediate);
+  expect(rendering).toHaveLength(2);
+  rendering[0]?.reject(new Error('damaged'));
+  await vi.waitFor(() => expect(rendering).toHaveLength(3));
+});

@@ -3,6 +3,7 @@
  * dropped, so that continuing after a crash or a lost answer adds the document only once.
  */
 import { createStore } from 'zustand/vanilla';
+import { createPermits } from '../../../shared/async/permits.ts';
 import {
   type BoardDocumentCompletion,
   type BoardDocumentUpload,
@@ -34,6 +35,8 @@ export interface BoardDocumentUploadsOptions {
 const GAP = 24;
 const FIRST_TIMEOUT_MS = 5_000;
 const LONGEST_TIMEOUT_MS = 60_000;
+/** Each presentation starts an office program. Dozens of them would use up the memory of the computer. */
+const PREVIEWS_AT_ONCE = 2;
 
 /** The user has to solve the problem first, so retrying is useless. */
 const FINAL_REFUSALS =
@@ -50,6 +53,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
   const underway = new Map<string, WaitingDocument>();
   /** Files that were dropped in this window. Their pages can be rendered without downloading them. */
   const files = new Map<string, File>();
+  const previews = createPermits(PREVIEWS_AT_ONCE);
   let isClosed = false;
 
   function show(id: string, change: Partial<ArrivingDocument> | null): void {
@@ -118,7 +122,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     waiting.forget(nodeId);
     // Not earlier: the main process then forgets the file, and the next window would need it after a crash.
     void complete(completion);
-    await drawFirstPage(nodeId, stored);
+    await previews.run(() => drawFirstPage(nodeId, stored));
   }
 
   /**
@@ -145,7 +149,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
   /** Adds an image of the first page to the node, so that other users see it without rendering the document. */
   async function drawFirstPage(id: string, { assetId, kind, fileName }: BoardDocumentUpload): Promise<void> {
     const { firstPageOf, hasPages, openPages } = await import('../../board/files/documentPages.ts');
-    if (!hasPages(kind)) return;
+    if (isClosed || !hasPages(kind)) return;
     try {
       const file = files.get(id) ?? new File([await readFile(assetId)], fileName);
       const pages = await openPages(file, { kind, assetId });
