@@ -341,6 +341,24 @@ test('reports a lost right to edit instead of waiting for a connection', async (
   expect(state()).toMatchObject({ contentSaveStatus: 'conflict', contentSaveError: 'page_edit_forbidden' });
 });
 
+test('lets others edit the page while a conflict waits for a decision', async () => {
+  const server = createServer();
+  const { detail, state } = server.openWindow('a1');
+  await detail.openPage('p');
+  server.isOffline = true;
+  detail.change(() => text('mine'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  Object.assign(server.page, { content: text('theirs'), revision: 2 });
+  server.isOffline = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([state().contentSaveStatus, server.holder]).toEqual(['conflict', 'a1']);
+  await vi.advanceTimersByTimeAsync(3 * 60_000);
+  expect([state().contentSaveStatus, server.holder]).toEqual(['conflict', null]);
+
+  await detail.resolveConflict('mine');
+  expect([server.page.content, state().contentSaveStatus]).toEqual([text('mine'), 'saved']);
+});
+
 test('saves and releases the lease when the window closes, and takes edits again if it stays open', async () => {
   const server = createServer();
   const { detail } = server.openWindow('a1');
