@@ -23,7 +23,17 @@ export function DocumentBanners({ state, canEdit, errors, words, resolveConflict
   if (contentSaveStatus === 'conflict') {
     const { contentSaveError: error } = state;
     const reason = error?.includes(errors.conflict) ? 'newer' : error === errors.locked ? 'locked' : 'gone';
-    return <SaveConflict reason={reason} isUnkept={isUnkept} words={words} resolveConflict={resolveConflict} />;
+    // Without the right to edit, the user can still read the version of the others.
+    const hasOtherVersion = reason !== 'gone' || error === errors.forbidden;
+    return (
+      <SaveConflict
+        reason={reason}
+        hasOtherVersion={hasOtherVersion}
+        isUnkept={isUnkept}
+        words={words}
+        resolveConflict={resolveConflict}
+      />
+    );
   }
   if (isUnkept) return <Banner role="alert" title={t('saving.conflict')} detail={t('unkept')} />;
   if (editLeaseStatus === 'locked' && editLeaseHolder?.heldByCurrentUser)
@@ -70,11 +80,13 @@ function Banner({
 
 function SaveConflict({
   reason,
+  hasOtherVersion,
   isUnkept,
   words,
   resolveConflict,
 }: Pick<DocumentBannersProps, 'words' | 'resolveConflict'> & {
   reason: 'newer' | 'locked' | 'gone';
+  hasOtherVersion: boolean;
   isUnkept: boolean;
 }) {
   const { t } = useTranslation('pages');
@@ -94,7 +106,7 @@ function SaveConflict({
           {t('conflict.keepMine')}
         </Button>
       )}
-      {reason !== 'gone' && (
+      {hasOtherVersion && (
         <Button size="sm" disabled={isBusy} onClick={choose('theirs')}>
           {t('conflict.takeTheirs')}
         </Button>

@@ -339,6 +339,8 @@ test('reports a lost right to edit instead of waiting for a connection', async (
   detail.change(() => text('late'));
   await detail.flush();
   expect(state()).toMatchObject({ contentSaveStatus: 'conflict', contentSaveError: 'page_edit_forbidden' });
+  await detail.resolveConflict('theirs');
+  expect([detail.blocks(), state().contentSaveStatus]).toEqual([text('old'), 'idle']);
 });
 
 test('lets others edit the page while a conflict waits for a decision', async () => {
