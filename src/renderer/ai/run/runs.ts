@@ -84,8 +84,12 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
     return null;
   }
   aiJobs.registerPendingJob({ id: ids.jobId, tempTaskId: ids.tempTaskId, boardId: board.boardId });
-  // Wait until the placeholder is saved on this computer. Otherwise, the result could not be placed after a crash.
-  await placed.receipt.savedLocally.catch((error) => console.warn('[ai] not kept here yet:', messageOf(error)));
+  // Wait until the placeholder is saved. Otherwise, the result could not be placed after a crash. If this computer has
+  // no space left, only the server can save it.
+  const { savedLocally, savedRemotely } = placed.receipt;
+  await Promise.race([savedLocally, savedRemotely]).catch((error) => {
+    console.warn('[ai] the placeholder is not saved yet:', messageOf(error));
+  });
   void submitFor(node.id, { ...ids, generation }, { ...run, board }, { isRetry: false });
   return ids.jobId;
 }
