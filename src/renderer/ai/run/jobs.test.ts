@@ -62,6 +62,17 @@ test('can resubmit unconfirmed and unlisted jobs', async () => {
   ]);
 });
 
+test('does not show an acknowledged job as running if the answer to its submit arrives late', () => {
+  const jobs = createJobs();
+  jobs.registerPendingJob({ id: 'job', tempTaskId: 'task', boardId: 'b' });
+  jobs.forget('job');
+  jobs.noteAccepted('job');
+  expect(jobs.get('job')).toBeNull();
+  jobs.registerPendingJob({ id: 'job', tempTaskId: 'task', boardId: 'b' });
+  jobs.noteAccepted('job');
+  expect(jobs.get('job')).toMatchObject({ status: 'pending', meta: { serverBacked: true } });
+});
+
 test('repeats the request for the jobs until the server has answered', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});

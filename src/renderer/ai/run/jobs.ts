@@ -54,7 +54,10 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
   /** Ignores events of other accounts, and late events of finished jobs. */
   function applyEvent(news: JobNews): void {
     if (news.ownerUserId !== currentAccount().userId) return;
-    const isOver = FINISHED_STATUSES.includes(store.getState().jobs.get(news.id)?.status);
+    const { jobs, past } = store.getState();
+    // The answer to a submit can arrive after the result was acknowledged. The job would then seem to run forever.
+    if (!jobs.has(news.id) && past.has(news.id)) return;
+    const isOver = FINISHED_STATUSES.includes(jobs.get(news.id)?.status);
     if (!isOver || FINISHED_STATUSES.includes(news.status)) change(news);
   }
 
