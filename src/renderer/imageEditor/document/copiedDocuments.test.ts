@@ -39,7 +39,8 @@ test('copies the document of a node that was pasted offline once the connection 
 test('copies the pictures first if the document belongs to a team or contains pictures of other users', async () => {
   const assetId = 'a'.repeat(64);
   const doc = { docId: 'original', width: 8, height: 8, layers: [] };
-  vi.mocked(loadImageDoc).mockResolvedValueOnce({ doc, saveId: 'first', preview: { assetId } } as never);
+  const original = { doc, saveId: 'first', preview: { assetId } };
+  vi.mocked(loadImageDoc).mockImplementation(async (_, docId) => (docId === 'original' ? (original as never) : null));
   const server = vi.mocked(requestImageDoc).mockRejectedValueOnce(codedError('image_doc_not_found'));
   const imageDocSource = { docId: 'original', userId: 'mina', boardId: 'teamboard_lobby' };
   const own = { docId: 'copy-of-team', saveId: 's' };
@@ -50,4 +51,12 @@ test('copies the pictures first if the document belongs to a team or contains pi
   );
   const copied = { operation: 'create', ...own, doc: { ...doc, docId: own.docId }, preview: { assetId } };
   expect(server).toHaveBeenLastCalledWith(BOARD_ID, copied);
+});
+
+test('accepts a copy that exists already if its original was deleted or is no longer shared', async () => {
+  const own = { docId: 'copied-before', saveId: 's' };
+  vi.mocked(loadImageDoc).mockImplementation(async (_, docId) => (docId === own.docId ? ({} as never) : null));
+  vi.mocked(requestImageDoc).mockRejectedValueOnce(codedError('image_doc_not_found'));
+  const imageDocSource = { docId: 'deleted', userId: 'mina', boardId: 'teamboard_lobby' };
+  expect(await copyDocument(BOARD_ID, node('copy', { data: { imageDocRef: own, imageDocSource } }))).toBe(true);
 });

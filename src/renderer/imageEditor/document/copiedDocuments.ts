@@ -77,7 +77,10 @@ async function copyOnServer(copy: DocumentCopy): Promise<void> {
   try {
     await requestImageDoc(boardId, { operation: 'copy', sourceDocId, ...own });
   } catch (error) {
-    if (!copy.sourceBoardId || !FOREIGN.includes(codeOf(error))) throw error;
+    if (!FOREIGN.includes(codeOf(error))) throw error;
+    // The copy may exist since an earlier start, although its original was deleted or is no longer shared.
+    if (await loadImageDoc(boardId, own.docId)) return;
+    if (!copy.sourceBoardId) throw error;
     await copyWithPictures(copy);
   }
 }
