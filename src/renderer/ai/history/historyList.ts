@@ -54,7 +54,7 @@ export interface HistoryListState {
   status: 'loading' | 'failed' | 'ready';
   entries: readonly HistoryEntry[];
   hasMore: boolean;
-  /** True if the list only contains the entries on this computer, because the server could not be reached. */
+  /** True if entries can be missing, because the server could not be reached and some are from this computer. */
   isOffline?: boolean;
 }
 
@@ -145,11 +145,18 @@ export function useHistoryList(choice: HistoryChoice) {
           // Another computer may have created more entries than fit on the page. Those below it are not loaded yet,
           // so the list starts again.
           const hasGap = page === 0 && hasMore && listed.length > 0 && !second.some(({ id }) => known.has(id));
-          const entries = hasGap ? listed : [...first, ...second.filter(({ id }) => !known.has(id))];
+          const isOffline = answer.source !== 'remote';
+          // This computer only has some of the entries, so the list also starts again when the server answers again.
+          const isBackOnline = page === 0 && before.isOffline === true && !isOffline;
+          const entries = hasGap || isBackOnline ? listed : [...first, ...second.filter(({ id }) => !known.has(id))];
           // New entries are added in front of the ones that are already loaded.
           const isLast = page > 0 || entries.length === listed.length;
-          const isOffline = answer.source !== 'remote';
-          return { status: 'ready', entries, hasMore: isLast ? hasMore : before.hasMore, isOffline };
+          return {
+            status: 'ready',
+            entries,
+            hasMore: isLast ? hasMore : before.hasMore,
+            isOffline: isOffline || (page > 0 && before.isOffline === true),
+          };
         };
       } catch (error) {
         console.warn('[History] the list could not be read:', error);

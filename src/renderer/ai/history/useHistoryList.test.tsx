@@ -7,6 +7,7 @@ import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 const PAGE_SIZE = 2;
 const server = {
   ids: [] as string[],
+  source: 'remote',
   deletion: Promise.withResolvers<{ success: boolean }>(),
 };
 async function invokeMain(channel: string, { page = 0 }: { page?: number }): Promise<unknown> {
@@ -14,7 +15,7 @@ async function invokeMain(channel: string, { page = 0 }: { page?: number }): Pro
   const rest = server.ids.slice(page * PAGE_SIZE);
   // The later an id is in the alphabet, the older is the entry.
   const entries = rest.slice(0, PAGE_SIZE).map(entryOf);
-  return { entries, hasMore: rest.length > PAGE_SIZE, source: 'remote' };
+  return { entries, hasMore: rest.length > PAGE_SIZE, source: server.source };
 }
 const entryOf = (id: string) => ({ id, createdAt: new Date(-id.charCodeAt(0)).toISOString() }) as HistoryEntry;
 vi.mock('../../bridge/index.ts', () => ({
@@ -80,4 +81,18 @@ test('goes on to older entries although another computer has added some', async 
   server.ids = [...'abcdefg'];
   for (let page = 0; page < 5 && list?.hasMore; page += 1) await loadMore();
   expect(shown()).toBe('bcdefg');
+});
+
+test('lists all entries again after a part was loaded without the server', async () => {
+  await openList('abcdef');
+  Object.assign(server, { ids: [...'abf'], source: 'sqlite-fallback' });
+  await loadMore();
+  expect(shown()).toBe('abf');
+  expect(list).toMatchObject({ isOffline: true, hasMore: false });
+
+  Object.assign(server, { ids: [...'abcdef'], source: 'remote' });
+  await act(async () => refreshHistoryLists());
+  expect(list?.isOffline).toBe(false);
+  while (list?.hasMore) await loadMore();
+  expect(shown()).toBe('abcdef');
 });
