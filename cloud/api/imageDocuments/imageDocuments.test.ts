@@ -154,6 +154,18 @@ test('lets people who share a board edit the same document, and nobody else', as
   expect((await ask(stranger, 'get', { docId: DOC })).result).toBeNull();
 });
 
+test('keeps a document on a board editable after its author has left the board', async () => {
+  const [owner, author] = [await signUp(), await signUp()];
+  await ask(author, 'create', save('first'));
+  await createBoard(owner, 'board_left');
+  await sql(
+    `insert into board_memberships (board_id, member_user_id, source_invite_id, status) values ('board_left', $1, $2, 'revoked')`,
+    [author.id, randomUUID()],
+  );
+  expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'first' });
+  expect((await ask(owner, 'save', save('second', { baseSaveId: 'first' }))).result).toMatchObject({ revision: 2 });
+});
+
 test('lets everybody who sees a team board open its documents', async () => {
   const [owner, viewer, stranger] = [await signUp(), await signUp(), await signUp()];
   const boardId = `teamboard_${randomUUID()}`;

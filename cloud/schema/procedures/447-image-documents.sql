@@ -60,7 +60,8 @@ end $$;
 create trigger forget_image_documents before delete on boards
   for each row execute function internal.forget_image_documents();
 
--- Returns another account's document if it is on a project that both accounts may edit.
+-- Returns another account's document if it is on a project that this account may edit. Includes documents of former
+-- members, because their work stays on the project. A stranger's document is never returned.
 create function internal.shared_image_document(p_doc_id text, p_account uuid) returns table (owner text, owner_user_id uuid, board_id text)
 language sql stable security definer set search_path = public as $$
   select d.owner, d.user_id, b.id
@@ -69,7 +70,7 @@ language sql stable security definer set search_path = public as $$
     and (b.user_id = p_account or b.id in (select m.board_id from board_memberships m where m.member_user_id = p_account))
   join board_canvases c on c.board_id = b.id and c.deleted_at is null and position(to_json(d.id)::text in c.nodes_json::text) > 0
   where d.id = p_doc_id and d.user_id <> p_account
-    and internal.may_edit_board(b.id, p_account) and internal.may_edit_board(b.id, d.user_id)
+    and internal.may_edit_board(b.id, p_account) and d.user_id in (select internal.board_contributors(b.id))
   limit 1
 $$;
 
