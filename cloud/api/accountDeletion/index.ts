@@ -95,8 +95,9 @@ export async function deleteAccounts(cloud: Cloud): Promise<void> {
       [new Date(now - GRACE_MS), new Date(now)],
     );
     for (const { user_id: userId } of due) {
-      await database.sql(`delete from api.objects where starts_with(key, 'users/' || $1 || '/')`, [userId]);
       await database.sql('select internal.release_owned_teams($1)', [userId]);
+      await database.sql('select internal.leave_work_on_projects($1)', [userId]);
+      await database.sql(`delete from api.objects where starts_with(key, 'users/' || $1 || '/')`, [userId]);
       await database.sql('delete from auth.users where id = $1', [userId]);
     }
   });

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { deleteAccounts } from '../accountDeletion/index.ts';
+import { findOnBoard } from '../assets/boards.ts';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
 import { family } from './index.ts';
 
@@ -78,6 +80,22 @@ async function createBoard(user: TestUser, boardId: string): Promise<void> {
     boardId,
     JSON.stringify([node]),
   ]);
+}
+
+async function createTeamBoard(team: string): Promise<string> {
+  const boardId = `teamboard_${randomUUID()}`;
+  const [project, folder] = [`teamproj_${team}`, `teamfolder_${team}`];
+  await sql(`insert into organizations (id, name) values ($1, 'Studio')`, [team]);
+  await sql(`insert into projects_v2 (id, org_id, scope_type, name) values ($1, $2, 'team', 'Studio')`, [
+    project,
+    team,
+  ]);
+  await sql(`insert into board_folders (id, project_id, name) values ($1, $2, 'Lobby')`, [folder, project]);
+  await sql(
+    `insert into boards (id, project_id, board_folder_id, real_project_id, name) values ($1, $2, $2, $3, 'Lobby')`,
+    [boardId, folder, project],
+  );
+  return boardId;
 }
 
 test('reports a conflict to the second of two computers that save from the same version', async () => {
@@ -166,20 +184,76 @@ test('keeps a document on a board editable after its author has left the board',
   expect((await ask(owner, 'save', save('second', { baseSaveId: 'first' }))).result).toMatchObject({ revision: 2 });
 });
 
+test('keeps the documents and pictures of a deleted account on the boards of other people', async () => {
+  const [owner, formerOwner, member] = [await signUp(), await signUp(), await signUp()];
+  const { objects, buckets } = server.cloud;
+  const [picture, comment] = ['e'.repeat(64), 'f'.repeat(64)];
+  const keyOf = (user: TestUser, assetId: string) => `users/${user.id}/assets/${assetId}.png`;
+  const addPicture = async (user: TestUser, assetId: string) => {
+    await sql(
+      `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
+       values ($1, $2, $3, 'png', 'image/png', 7)`,
+      [assetId, user.id, keyOf(user, assetId)],
+    );
+  };
+  for (const assetId of [picture, comment]) {
+    await addPicture(member, assetId);
+    await objects.write(buckets.assets, keyOf(member, assetId), Buffer.from('picture'), 'image/png');
+  }
+  // This owner has an entry for the same picture, but its file is missing.
+  await addPicture(formerOwner, picture);
+  await ask(member, 'create', save('first', { doc: docOf(DOC, picture) }));
+  for (const [board, boardOwner, status] of [
+    ['board_of_member', owner, 'active'],
+    ['board_of_former_member', formerOwner, 'revoked'],
+  ] as const) {
+    await createBoard(boardOwner, board);
+    await sql(
+      'insert into board_memberships (board_id, member_user_id, source_invite_id, status) values ($1, $2, $3, $4)',
+      [board, member.id, randomUUID(), status],
+    );
+  }
+  const teamBoard = await createTeamBoard('org_left');
+  for (const board of ['board_of_member', teamBoard]) {
+    await sql('select internal.put_pictures_on_board($1, $2, $3)', [board, member.id, [comment]]);
+    await sql(
+      `insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id)
+       values ('board_review_comment', $1, $2, $3, $1)`,
+      [board, comment, member.id],
+    );
+  }
+
+  await sql(
+    `insert into api.account_deletions (request_key, user_id, status, requested_at) values ($1, $2, 'accepted', $3)`,
+    [randomUUID(), member.id, new Date(0)],
+  );
+  await deleteAccounts(server.cloud);
+  expect(await sql('select id from auth.users where id = $1', [member.id])).toEqual([]);
+  expect(await objects.head(buckets.assets, keyOf(member, picture))).toBeNull();
+  for (const user of [owner, formerOwner]) {
+    expect((await ask(user, 'get', { docId: DOC })).result).toMatchObject({ doc: docOf(DOC, picture) });
+  }
+  const shown = async (user: TestUser, board: string, assetId: string) => {
+    const asset = await findOnBoard(server.cloud, user, board, assetId);
+    return asset && objects.head(buckets.assets, asset.object_key);
+  };
+  expect(await shown(owner, 'board_of_member', picture)).toMatchObject({ size: 7 });
+  expect(await shown(owner, 'board_of_member', comment)).toMatchObject({ size: 7 });
+  expect(await shown(formerOwner, 'board_of_former_member', picture)).toMatchObject({ size: 7 });
+  await sql('insert into board_external_editors (board_id, user_id) values ($1, $2)', [teamBoard, owner.id]);
+  await sql('delete from api.asset_objects where owner_user_id = $1', [owner.id]);
+  expect(await shown(owner, teamBoard, comment)).toMatchObject({
+    key: `organizations/org_left/${comment}.png`,
+    size: 7,
+  });
+});
+
 test('lets everybody who sees a team board open its documents', async () => {
   const [owner, viewer, stranger] = [await signUp(), await signUp(), await signUp()];
-  const boardId = `teamboard_${randomUUID()}`;
-  await sql(`insert into organizations (id, name) values ('org_1', 'Studio')`);
+  const boardId = await createTeamBoard('org_1');
   await sql(`insert into organization_members (organization_id, user_id, role) values ('org_1', $1, 'owner')`, [
     owner.id,
   ]);
-  await sql(`insert into projects_v2 (id, org_id, scope_type, name) values ('teamproj_1', 'org_1', 'team', 'Studio')`);
-  await sql(`insert into board_folders (id, project_id, name) values ('teamfolder_1', 'teamproj_1', 'Lobby')`);
-  await sql(
-    `insert into boards (id, project_id, board_folder_id, real_project_id, name)
-     values ($1, 'teamfolder_1', 'teamfolder_1', 'teamproj_1', 'Lobby')`,
-    [boardId],
-  );
   await sql('insert into board_external_editors (board_id, user_id, read_only) values ($1, $2, true)', [
     boardId,
     viewer.id,
