@@ -323,6 +323,8 @@ const markup: English<typeof korean> = {
     cleanHint: 'Only the drawing and markup.',
     running: 'Creating PDF',
     saved: 'PDF saved',
+    savedWithout_one: 'PDF saved, but {{count}} image couldn’t be loaded and is missing.',
+    savedWithout_other: 'PDF saved, but {{count}} images couldn’t be loaded and are missing.',
     tooManyPages: 'PDFs can have up to {{limit}} pages.',
     failed: 'Couldn’t create the PDF. Try again.',
     notes: 'Review comments',

@@ -40,7 +40,7 @@ export function PdfDialog({ place: { documentSpace, id }, beforeReading, chosen,
     try {
       await beforeReading?.();
       const { downloadSlidesPdf } = await import('./slidePdf.ts');
-      const isSaved = await downloadSlidesPdf({
+      const missing = await downloadSlidesPdf({
         place: { documentSpace, id },
         variant,
         signal,
@@ -51,7 +51,8 @@ export function PdfDialog({ place: { documentSpace, id }, beforeReading, chosen,
         },
         onProgress: (done, total) => setProgress({ done, total }),
       });
-      if (isSaved) addToast({ type: 'success', message: t('pdfExport.saved') });
+      if (missing) addToast({ type: 'warning', message: t('pdfExport.savedWithout', { count: missing }) });
+      else if (missing === 0) addToast({ type: 'success', message: t('pdfExport.saved') });
       onClose();
     } catch (error) {
       if (signal.aborted) return;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { withPageReadTimeout } from './pageReads.ts';
+import { createMediaReader, withPageReadTimeout } from './pageReads.ts';
 import { reviewPinsFromOverlay } from './reviewPins.ts';
 
 const mark = (number: unknown, more = {}, object = {}) => ({
@@ -33,6 +33,23 @@ test('settles with the page, the cancellation or the timeout, whichever comes fi
   await late;
   await expect(withPageReadTimeout('page', AbortSignal.abort())).rejects.toMatchObject({ name: 'AbortError' });
   expect(await withPageReadTimeout('page')).toBe('page');
+  expect(vi.getTimerCount()).toBe(0);
+  vi.useRealTimers();
+});
+
+test('waits for images that are still being downloaded, but only once for lost ones', async () => {
+  vi.useFakeTimers();
+  const arrivals: Record<string, number> = { photo: Date.now() + 20_000, plan: Date.now() + 45_000 };
+  const read = createMediaReader(async (mediaId) => {
+    if (Date.now() < (arrivals[mediaId] ?? Infinity)) throw new Error('ENOENT');
+    return mediaId;
+  }, new AbortController().signal);
+  const lost = expect(read('lost')).rejects.toThrow('ENOENT');
+  const arrived = Promise.all([read('photo'), read('plan')]);
+  await vi.advanceTimersByTimeAsync(90_000);
+  expect(await arrived).toEqual(['photo', 'plan']);
+  await lost;
+  await expect(read('also lost')).rejects.toThrow('ENOENT');
   expect(vi.getTimerCount()).toBe(0);
   vi.useRealTimers();
 });

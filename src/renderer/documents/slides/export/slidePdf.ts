@@ -14,7 +14,7 @@ import { loadSlideFonts } from '../canvas/fonts.ts';
 import { createPageObjects } from '../canvas/pageObjects.ts';
 import type { MediaAddress } from '../canvas/storedObjects.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
-import { MAX_PDF_PAGES, withPageReadTimeout } from './pageReads.ts';
+import { createMediaReader, MAX_PDF_PAGES, withPageReadTimeout } from './pageReads.ts';
 import { reviewPinsFromOverlay } from './reviewPins.ts';
 
 /** "notes" includes the review marks and a list of their comments. "clean" leaves them out. */
@@ -39,8 +39,8 @@ const PAPER_MM = 297 / 1684;
 /** Images with more bytes than this are compressed. The difference is not visible in print. */
 const LARGE_PICTURE = 2 * 1024 * 1024;
 
-/** Returns false if the user cancels the save dialog. */
-export async function downloadSlidesPdf(run: PdfRun): Promise<boolean> {
+/** Returns the number of images that could not be loaded, or null if the user cancels the save dialog. */
+export async function downloadSlidesPdf(run: PdfRun): Promise<number | null> {
   const { place, variant, words, signal, onProgress } = run;
   const read = (pageId: string | null) =>
     withPageReadTimeout(callDrawings('drawing-document:load', { ...place, pageId }), signal);
@@ -48,13 +48,13 @@ export async function downloadSlidesPdf(run: PdfRun): Promise<boolean> {
   const { document: first } = await read(null);
   const { pages, pageSetup, title, revision } = first;
   if (pages.length > MAX_PDF_PAGES) throw codedError('drawing_pdf_export_too_many_pages');
-  const mediaAddress = printedMedia(place);
+  const media = printedMedia(place, signal);
   const sections: string[] = [];
   const notes: string[] = [];
   for (const [index, { id }] of pages.entries()) {
     const { document } = id === first.activePageId ? { document: first } : await read(id);
     if (document.revision !== revision) throw codedError('drawing_pdf_export_snapshot_changed');
-    sections.push(`<section>${await pageSvg(document, variant, mediaAddress)}</section>`);
+    sections.push(`<section>${await pageSvg(document, variant, media.address)}</section>`);
     if (variant === 'notes') notes.push(...noteRows(document.page.overlayJson, index + 1, words));
     signal.throwIfAborted();
     onProgress(index + 1, pages.length);
@@ -68,8 +68,8 @@ export async function downloadSlidesPdf(run: PdfRun): Promise<boolean> {
     defaultName: `${title.replace(/[\\/:*?"<>|]/g, ' ').trim() || 'slides'}.pdf`,
     mimeType: 'application/pdf',
   });
-  if (saved.success) return true;
-  if ('canceled' in saved) return false;
+  if (saved.success) return media.missing.size;
+  if ('canceled' in saved) return null;
   throw codedError('drawing_pdf_export_failed', { cause: saved.error });
 }
 
@@ -96,18 +96,32 @@ async function pageSvg(
   }
 }
 
-/** The print window cannot load other files, so images are embedded. */
-function printedMedia(place: PdfRun['place']): MediaAddress {
+/** The print window cannot load other files, so images are embedded. `missing` has those that could not be loaded. */
+function printedMedia(place: PdfRun['place'], signal: AbortSignal): { address: MediaAddress; missing: Set<string> } {
   const known = new Map<string, Promise<string | null>>();
+  const missing = new Set<string>();
+  const readMedia = createMediaReader(
+    (mediaId) => callDrawings('drawing-document:read-overlay-media', { ...place, mediaId }),
+    signal,
+  );
   async function read(mediaId: string): Promise<string | null> {
-    const { buffer, media } = await callDrawings('drawing-document:read-overlay-media', { ...place, mediaId });
-    const picture = new Blob([new Uint8Array(buffer)], { type: media.mimeType });
-    return dataUrlOf(picture.size > LARGE_PICTURE ? await compressed(picture) : picture);
+    try {
+      const { buffer, media } = await readMedia(mediaId);
+      const picture = new Blob([new Uint8Array(buffer)], { type: media.mimeType });
+      return await dataUrlOf(picture.size > LARGE_PICTURE ? await compressed(picture) : picture);
+    } catch (error) {
+      console.warn('[slides] a picture is missing in a PDF:', error);
+      missing.add(mediaId);
+      return null;
+    }
   }
-  return (mediaId) => {
-    const address = known.get(mediaId) ?? read(mediaId).catch(() => null);
-    known.set(mediaId, address);
-    return address;
+  return {
+    missing,
+    address(mediaId) {
+      const address = known.get(mediaId) ?? read(mediaId);
+      known.set(mediaId, address);
+      return address;
+    },
   };
 }
 
