@@ -14,6 +14,7 @@ import {
   disposeCollaborationBinding,
   REMOTE_ORIGIN,
 } from '../../../shared/board/collaboration/collaborationBinding.ts';
+import { writesDocumentId } from '../../../shared/board/collaboration/documentLayout.ts';
 import { fitPresence } from '../../../shared/board/collaboration/presence/fitPresence.ts';
 import { normalizeRemoteAwarenessStates } from '../../../shared/board/collaboration/presence/participants.ts';
 import { guardRemoteAwarenessEcho } from '../../../shared/board/collaboration/presence/presenceEcho.ts';
@@ -90,8 +91,9 @@ export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOption
   if (awareness) guardRemoteAwarenessEcho(provider, awareness);
   provider.attach();
 
-  wire.on('update', (update: Uint8Array, origin: unknown) => {
+  wire.on('update', (update: Uint8Array, origin: unknown, _document: Y.Doc, transaction: Y.Transaction) => {
     if (!binding || origin !== provider) return;
+    if (writesDocumentId(transaction)) return end();
     foreign.push(update);
     showing.schedule();
   });

@@ -7,6 +7,7 @@ import {
   COLLECTIONS,
   documentTypes,
   STATIC_METADATA_FIELDS,
+  writesDocumentId,
 } from './documentLayout.ts';
 import { repairMergedDocument } from './documentRepair.ts';
 import {
@@ -88,6 +89,10 @@ export function previewBoardCollaborationUpdate(
     if (currentBytes.length) Y.applyUpdate(copy, currentBytes);
     const effectiveUpdate = Y.diffUpdate(update, Y.encodeStateVector(copy));
     const selection = watchSelection(copy);
+    let isReplaced = false;
+    copy.once('afterTransaction', (transaction: Y.Transaction) => {
+      isReplaced = currentBytes.length > EMPTY_STATE_BYTES && writesDocumentId(transaction);
+    });
     try {
       Y.applyUpdate(copy, update);
     } finally {
@@ -100,6 +105,7 @@ export function previewBoardCollaborationUpdate(
       return { changed: false, document: copy, durable: seal({ stateBytes }), repair };
     }
     const contract = validateBoardCollaborationDocument(copy, expected);
+    if (isReplaced) throw contractError('board_collaboration_metadata_mismatch');
     selection.assertAllowed(effectiveUpdate, document);
     const baseline = currentBaseline ?? baselineOf(document, currentBytes, expected);
     if (baseline) assertCompatible(baseline, createBoardCollaborationDocumentBaseline(contract), mendedIds);

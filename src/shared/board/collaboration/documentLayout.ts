@@ -83,6 +83,16 @@ export function documentTypes(document: Y.Doc): DocumentTypes {
   return { metadata, planning, collections: Object.fromEntries(collections) as DocumentTypes['collections'] };
 }
 
+/**
+ * A document gets its id when it is created. If a later update writes an id, it comes from another document of the board:
+ * sharing has ended and started again while a computer was asleep. Merging both would bring back deleted records, and Yjs
+ * may keep either id.
+ */
+export function writesDocumentId({ doc, changed }: Y.Transaction): boolean {
+  const metadata = doc.share.get('boardMetadata');
+  return [...changed].some(([type, fields]) => type === metadata && fields.has('documentId'));
+}
+
 /** Returns the record ids in board order. Throws if the order and the records don't match. */
 export function orderedRecordIds({ label, records, order }: CollectionTypes, refuse: (words: string) => Error) {
   const ids = new Set<string>();

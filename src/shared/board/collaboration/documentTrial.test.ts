@@ -88,3 +88,14 @@ it('rejects an edit whose predecessor is missing and accepts it afterwards', () 
   }
   expect(trial.check(second, { boardId })).toMatchObject({ changed: false });
 });
+
+it('rejects edits of a document that was replaced when sharing ended and started again', () => {
+  const documentOf = (id: string, nodes: string[]) =>
+    createBoardCollaborationDocument({ boardId, documentId: id, content: toBoardContent({ nodes: nodes.map(node) }) });
+  const documents = [documentOf(documentId, ['a', 'b']), documentOf(documentId.replace('0b', '1b'), ['a', 'c'])];
+  // Yjs keeps the same id in both directions, so only one of them changes the id.
+  for (const [document, old] of [documents, documents.toReversed()] as [Y.Doc, Y.Doc][]) {
+    const check = () => createDocumentTrial(document).check(Y.encodeStateAsUpdate(old), { boardId });
+    expect(check).toThrow('board_collaboration_metadata_mismatch');
+  }
+});
