@@ -371,3 +371,19 @@ it('shares the images that a member has added to a board, but not images that ot
   }
   await share('active');
 });
+
+it('continues a board that was open when the person was removed and invited again', async () => {
+  const [owner, window] = [await join(mina), await openWindow(await join(jun), 2)];
+  const { controller } = window;
+  const body = createLiveBody(controller, false);
+  await share('revoked');
+  await vi.waitFor(() => expect(controller.state.getState().reason).toBe('collaboration-access-denied'), PATIENCE);
+  window.add('too-late');
+  await body.followRow();
+  expect(controller.state.getState()).toMatchObject({ status: 'closed', isUnsaved: true });
+
+  await share('active');
+  await body.followRow();
+  expect(controller.state.getState()).toMatchObject({ status: 'connected', reason: null });
+  await vi.waitFor(() => expect(owner.nodes()).toContain('too-late@0'), PATIENCE);
+});

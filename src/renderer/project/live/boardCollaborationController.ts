@@ -57,6 +57,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   let isDisposed = false;
 
   const publish = (change: Partial<BoardCollaborationState>) => state.setState(change);
+  const isClosed = () => state.getState().status === 'closed';
   const edits = createEditDelivery({
     unsent,
     invoke,
@@ -119,7 +120,8 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   /** Returns null once connected, otherwise the reason. */
   async function connect(): Promise<string | null> {
     retries.cancel();
-    publish({ status: retries.hasFailed ? 'reconnecting' : 'connecting', participants: [] });
+    // A board without access stays closed until the server grants access again. Otherwise, it could be edited meanwhile.
+    if (!isClosed()) publish({ status: retries.hasFailed ? 'reconnecting' : 'connecting', participants: [] });
     if (!(await slots.take(holder))) {
       reconnectSoon('board_collaboration_connection_limit_reached');
       return state.getState().reason;
@@ -188,6 +190,8 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     identity = null;
     isInstalled = false;
     slots.free(holder);
+    // The server could not be asked whether the account has access again.
+    if (isClosed() && !isFinal(reason)) return;
     publish({ status: 'closed', reason, participants: [], ...(detail && { refusal: detail }) });
     if (isFinal(reason)) console.warn('[board-collaboration] unavailable state', { boardId, status: 'closed', reason });
     else reconnectSoon(reason);
@@ -284,7 +288,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       isShown = next;
       clearTimeout(restTimer);
       if (!isShown) restSoon();
-      else if (!identity && state.getState().status !== 'closed') void connect();
+      else if (!identity) void connect();
     },
     /** Resolves when all edits are saved on this computer, with false if that failed. */
     async saveLocally(): Promise<boolean> {

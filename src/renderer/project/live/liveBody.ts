@@ -21,7 +21,10 @@ export function createLiveBody(controller: BoardCollaborationController, isOwn: 
     },
     /** The shared document merges all edits, so there are no conflicts. */
     async resolveConflict() {},
-    async followRow() {},
+    /** The account may have been invited again, or the project was restored from the trash. */
+    async followRow() {
+      if (controller.state.getState().status === 'closed') await controller.reconnect();
+    },
     async loadLatest() {},
     unsavedEdits: controller.unsavedEdits,
     takeEdits: (edits: RowEdits) => mergeRowEdits(controller.binding, edits),
