@@ -74,6 +74,20 @@ it.each([
   expect([folders(), shown.length]).toEqual([expected, 1]);
 });
 
+it('asks again at the next start if the disk was too full to restore the copy', async () => {
+  overwriteWithText();
+  const { host, shown } = userPressing('Start from the copy');
+  const flush = vi.spyOn(fs, 'fsyncSync').mockImplementation(() => {
+    throw new Error('no space left on device');
+  });
+  await expect(openLocalDatabase(host)).rejects.toThrow('no space left on device');
+  flush.mockRestore();
+
+  await restart();
+  await openLocalDatabase(host);
+  expect([folders(), shown.length]).toEqual([[{ name: 'Oak' }], 2]);
+});
+
 it('changes nothing when the user quits, and does not offer a damaged backup', async () => {
   overwriteWithText();
   fs.copyFileSync(file, `${file}.bak`);
