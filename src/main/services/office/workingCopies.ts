@@ -6,6 +6,7 @@
 import { officeKindOfName } from '../../../shared/office/officeFiles.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { sha256OfFile } from '../../utils/contentHash.ts';
+import { durableFiles } from '../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import type { CopyFiles } from './officeFileSession.ts';
 
@@ -38,7 +39,8 @@ export function workingCopy(
       await files.writeFile(files.join(folder, ACCOUNT), userId);
       await files.writeFile(copyPath, bytes, { mode: 0o600 });
     },
-    noteSaved: (sha256) => files.writeFile(files.join(folder, SAVED), sha256),
+    // An empty file, for example after a write to a full disk, would hide later unsaved edits.
+    noteSaved: (sha256) => durableFiles.replace(files.join(folder, SAVED), sha256),
     async removeCopy() {
       const copyName = files.basename(copyPath);
       const names = await files.readDir(folder).catch(() => []);
