@@ -68,7 +68,8 @@ function acquireGuard(address: string): boolean {
     return true;
   } catch {
     const made = statSync(guard, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
-    if (Date.now() - made > GUARD_LIFETIME_MS) rmSync(guard, { recursive: true, force: true });
+    // If the clock was set back, the time of an old guard is in the future.
+    if (Math.abs(Date.now() - made) > GUARD_LIFETIME_MS) rmSync(guard, { recursive: true, force: true });
     return false;
   }
 }
