@@ -86,6 +86,15 @@ describe('older user-data folder', () => {
     expect(identity.userDataPath).toBe(at('sorn-app'));
     expect(identity.migration.status).toBe('migration_failed_fallback_legacy');
   });
+
+  it('stays in use without a partial copy when the disk is full', () => {
+    write('sorn-app', 'data');
+    vi.spyOn(fs, 'copyFileSync').mockImplementation(() => {
+      throw new Error('no space left on device');
+    });
+    expect(configure().userDataPath).toBe(at('sorn-app'));
+    expect(fs.readdirSync(appData)).not.toContain('tarvexbrd.__migration_tmp__');
+  });
 });
 
 it('stays on the current folder and its data when the marker cannot be written', () => {

@@ -107,10 +107,17 @@ function copyIntoPlace(paths: AppIdentityPaths): MigrationOutcome {
   const { appDataPath, legacyUserDataPath: legacy, targetUserDataPath: target, stagingUserDataPath: staging } = paths;
   assertManagedPath(appDataPath, staging, 'stagingUserDataPath');
   files.removeDirSync(staging);
-  const summary = copyDirectorySync(legacy, staging);
-  writeMarker(paths, staging, 'migrated_from_legacy_user_data', summary);
-  files.removeDirSync(target, { recursive: false });
-  files.renameSync(staging, target);
+  let summary: CopySummary;
+  try {
+    summary = copyDirectorySync(legacy, staging);
+    writeMarker(paths, staging, 'migrated_from_legacy_user_data', summary);
+    files.removeDirSync(target, { recursive: false });
+    files.renameSync(staging, target);
+  } catch (error) {
+    // A partial copy would keep the disk full, and the program could save nothing.
+    files.removeDirSync(staging);
+    throw error;
+  }
   return {
     status: 'migrated_from_legacy_user_data',
     markerPath: files.join(target, MIGRATION_MARKER_FILE),
