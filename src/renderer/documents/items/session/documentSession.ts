@@ -147,7 +147,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   let checkedAt = 0;
   function checkRegularly(): void {
     const doc = open;
-    if (!doc || doc.content === null || Date.now() - checkedAt < (doc.holdsLease ? RENEW_MS : WATCH_MS)) return;
+    // If the clock was set back, the time of the last check is in the future, and the lease would expire.
+    const sinceCheck = Math.abs(Date.now() - checkedAt);
+    if (!doc || doc.content === null || sinceCheck < (doc.holdsLease ? RENEW_MS : WATCH_MS)) return;
     const isUnseen = globalThis.document?.hidden === true;
     if (isUnseen && !doc.holdsLease) return;
     checkedAt = Date.now();
