@@ -114,13 +114,19 @@ test('copies a file to the same board under another name', async () => {
   expect(body.file).not.toMatchObject({ id: fileId });
 });
 
-test('copies the prepared files with a project, and updates its cards', async () => {
+test('copies the prepared files with a project, and updates its cards and the links in its pages', async () => {
   const { fileId } = await create('copied');
   const { sql } = server.cloud.database;
   await sql('update board_canvases set nodes_json = $2 where board_id = $1', [
     BOARD,
     JSON.stringify([{ id: 'n', type: 'officeFileNode', data: { officeFileId: fileId } }]),
   ]);
+  const link = (id: string) => [{ type: 'officeFileLink', props: { fileId: id } }];
+  await sql(
+    `insert into pages (id, board_id, user_id, title, content, sort_order)
+     values ('page_12345678', $1, $2, 'Notes', $3, 0)`,
+    [BOARD, owner.id, JSON.stringify(link(fileId))],
+  );
   const copyKey = 'board_copy_1';
   await owner.post('/api/office-files/copy-set', { boardId: BOARD, copyKey });
   const copied = await call(owner, 'rpc_project_duplicate', BOARD, copyKey, 'Copy');
@@ -133,6 +139,7 @@ test('copies the prepared files with a project, and updates its cards', async ()
   const copyId = canvas?.nodes_json[0].data.officeFileId ?? '';
   expect(copyId).not.toBe(fileId);
   expect(list.files.map(({ id }) => id)).toContain(copyId);
+  expect(await sql('select content from pages where board_id = $1', [copyKey])).toEqual([{ content: link(copyId) }]);
   await call(owner, 'rpc_office_file_delete', fileId);
   const download = await owner.post('/api/office-files/download', { fileId: copyId });
   const { file } = download.body as { file: { sha256: string; version: number } };

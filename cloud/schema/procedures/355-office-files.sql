@@ -211,7 +211,8 @@ language sql set search_path = public as $$
   select count(*)::integer from prepared
 $$;
 
--- Moves the prepared files to the copy and updates its cards. Returns the number of files.
+-- Moves the prepared files to the copy and updates its cards. In a copied project, links in pages are updated too.
+-- Otherwise, they would open and change the files of the original project. Returns the number of files.
 create function internal.adopt_office_copies(p_copy_key text, p_board_id text, p_canvas_id text default null) returns integer
 language plpgsql set search_path = public as $$
 declare
@@ -224,6 +225,8 @@ begin
     perform internal.insert_office_copy(v_copy.id, v_source, v_copy.version, p_board_id, v_source.title, v_copy.user_id);
     update board_canvases set nodes_json = replace(nodes_json::text, to_json(v_source.id)::text, to_json(v_copy.id)::text)::json
     where board_id = p_board_id and id = coalesce(p_canvas_id, id) and position(v_source.id in nodes_json::text) > 0;
+    update pages set content = replace(content::text, to_json(v_source.id)::text, to_json(v_copy.id)::text)::json
+    where board_id = p_board_id and p_canvas_id is null and position(v_source.id in content::text) > 0;
     v_count := v_count + 1;
   end loop;
   return v_count;
