@@ -135,6 +135,38 @@ test('copies the pages of a copied project and updates its cards', async () => {
   expect(data).toEqual([{ board_id: 'board_copy', content: [{ type: 'paragraph' }] }]);
 });
 
+test('copies the pages, sheets and slides of a board to its new project', async () => {
+  const { sql } = cloud.backEnd.database;
+  const project = { p_source_board_id: BOARD, p_new_board_id: 'board_target', p_title: 'Target' };
+  await ask(owner, 'rpc_project_duplicate', project);
+  const [pageId, sheetId, documentId] = [newPageId(), `sheet_${randomUUID()}`, 'drawing_plan'];
+  await windowOf(owner, pageId).create();
+  await sql(`select internal.insert_sheet($1, $2, 'Costs', '{}')`, [sheetId, BOARD]);
+  await sql(`insert into api.drawing_documents (id, board_id, manifest) values ($1, $2, '{"title": "Plan"}')`, [
+    documentId,
+    BOARD,
+  ]);
+  await sql(
+    "insert into board_canvases (id, board_id, name, position, nodes_json) values ('cv_withitems', $1, 'Board', 1, $2)",
+    [BOARD, JSON.stringify([{ data: { pageId } }, { data: { sheetId } }, { data: { documentId } }])],
+  );
+  const source = { p_source_board_id: BOARD, p_source_canvas_id: 'cv_withitems' };
+  const target = { p_target_board_id: 'board_target', p_new_canvas_id: 'cv_copied000', p_name: 'Board' };
+  expect(await ask(owner, 'rpc_board_canvas_copy', { ...source, ...target })).toMatchObject({ success: true });
+
+  // The copies must not depend on the other project, which may be deleted.
+  const [copy] = await sql<{ nodes_json: { data: object }[] }>(
+    "select nodes_json from board_canvases where id = 'cv_copied000'",
+  );
+  const ids = copy?.nodes_json.flatMap(({ data }) => Object.values(data));
+  const projects = await sql(
+    `select board_id from (select id, board_id from pages union all select id, board_id from api.sheets
+       union all select id, board_id from api.drawing_documents) as items where id = any($1)`,
+    [ids],
+  );
+  expect(projects).toEqual(Array(3).fill({ board_id: 'board_target' }));
+});
+
 test('copies a page only for editors of both projects, and only if its pictures are available', async () => {
   const { sql } = cloud.backEnd.database;
   const place = 'user_id, project_id, board_folder_id, real_project_id, name';

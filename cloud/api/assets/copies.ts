@@ -32,7 +32,7 @@ const copySetBody = z.strictObject({
   releaseCapability: z.string(),
   sourceBoardId: boardId,
   canvasId: z.string().nullish(),
-  // True if the copy goes to another board. Accepted but ignored, because the response is the same either way.
+  // True if a canvas is copied to another project, which also copies its pages and slides.
   boardRefs: z.boolean().optional(),
 });
 
@@ -83,8 +83,8 @@ export const copyRoutes: RouteFamily['routes'] = {
     const request = requireBody(copySetBody, body, 'asset_copy_set_request_invalid');
     await requireWriteLease(cloud, user, request.releaseCapability, 'asset_upload');
     const wanted = await cloud.database.sql<{ id: string }>(
-      `select id from internal.pictures_of_copy($1, $2) as id where $3 in (select internal.board_people($1))`,
-      [request.sourceBoardId, request.canvasId ?? null, user.id],
+      `select id from internal.pictures_of_copy($1, $2, $4) as id where $3 in (select internal.board_people($1))`,
+      [request.sourceBoardId, request.canvasId ?? null, user.id, request.boardRefs ?? false],
     );
     const counts = { wanted: wanted.length, copied: 0, reused: 0, failed: 0 };
     for (const { id } of wanted) {

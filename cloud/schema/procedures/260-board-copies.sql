@@ -1,15 +1,25 @@
--- Returns the pictures that a copy of a project, or of one of its boards (canvases), contains.
-create function internal.pictures_of_copy(p_board_id text, p_canvas_id text default null) returns setof text
-language sql stable set search_path = public as $$
+-- Returns the ids of the pages, sheets and slides that have a card on a board (canvas).
+create function internal.items_on_canvas(p_canvas_id text) returns setof text language sql stable set search_path = public as $$
+  select item from board_canvases, json_array_elements(nodes_json) as node,
+    unnest(array[node #>> '{data,pageId}', node #>> '{data,sheetId}', node #>> '{data,documentId}']) as item
+  where id = p_canvas_id and item is not null
+$$;
+
+-- Returns the pictures that a copy of a project, or of one of its boards (canvases), contains. `p_with_items` is true if
+-- the board is copied to another project, because its pages and slides are then copied too.
+create function internal.pictures_of_copy(p_board_id text, p_canvas_id text default null, p_with_items boolean default false)
+returns setof text language sql stable set search_path = public as $$
   with body as (
     select json_build_array(nodes_json, global_references_json, object_analysis_json, draw_strokes_map_json) as content
     from board_canvases where board_id = p_board_id and deleted_at is null and id = coalesce(p_canvas_id, id)
     union all
     select json_build_array(thumbnail_asset_id, planning_json) from boards where id = p_board_id and p_canvas_id is null
     union all
-    select content from pages where board_id = p_board_id and deleted_at is null and p_canvas_id is null
+    select content from pages where board_id = p_board_id and deleted_at is null
+      and (p_canvas_id is null or (p_with_items and id in (select internal.items_on_canvas(p_canvas_id))))
     union all
-    select to_json(media_asset_ids) from api.drawing_documents where board_id = p_board_id and deleted_at is null and p_canvas_id is null
+    select to_json(media_asset_ids) from api.drawing_documents where board_id = p_board_id and deleted_at is null
+      and (p_canvas_id is null or (p_with_items and id in (select internal.items_on_canvas(p_canvas_id))))
     union all
     select d.doc from board_canvases c, json_array_elements(c.nodes_json) as node, api.image_documents d
     where c.board_id = p_board_id and c.deleted_at is null and c.id = coalesce(p_canvas_id, c.id)
@@ -22,9 +32,9 @@ $$;
 
 -- All pictures in a copy must belong to the account. If this returns true, the client must first copy the pictures that
 -- only other people have stored.
-create function internal.takes_foreign_pictures(p_board_id text, p_canvas_id text, p_account uuid) returns boolean
-language sql stable as $$
-  select exists (select internal.pictures_of_copy(p_board_id, p_canvas_id)
+create function internal.takes_foreign_pictures(p_board_id text, p_canvas_id text, p_account uuid, p_with_items boolean default false)
+returns boolean language sql stable as $$
+  select exists (select internal.pictures_of_copy(p_board_id, p_canvas_id, p_with_items)
     except select asset_id from api.asset_objects where owner_user_id = p_account)
 $$;
 
@@ -128,6 +138,10 @@ begin
   perform internal.copy_image_documents(v_source.board_id, p_target, p_new_canvas_id);
   if v_source.board_id <> p_target.id then
     perform internal.copy_library_files(v_source.board_id, p_target, p_new_canvas_id);
+    -- Otherwise, deleting the source project would also delete what these cards show.
+    perform internal.copy_pages(v_source.board_id, p_target, p_new_canvas_id);
+    perform internal.copy_sheets(v_source.board_id, p_target, p_new_canvas_id);
+    perform internal.copy_drawings(v_source.board_id, p_target, p_new_canvas_id);
   end if;
   v_pictures := array(select internal.asset_ids_in(json_build_array(v_source.nodes_json, v_source.global_references_json,
     v_source.object_analysis_json, v_source.draw_strokes_map_json)));
@@ -157,7 +171,7 @@ begin
   if v_owner is not null then
     return internal.canvas_answer(v_target, 'board_canvas_id_taken');
   end if;
-  if internal.takes_foreign_pictures(p_source_board_id, p_source_canvas_id, v_account) then
+  if internal.takes_foreign_pictures(p_source_board_id, p_source_canvas_id, v_account, p_source_board_id <> p_target_board_id) then
     return internal.canvas_answer(v_target, 'project_copy_foreign_assets');
   end if;
   return internal.add_canvas_copy(v_target, p_source_canvas_id, p_new_canvas_id, p_name, p_copy_suffix);

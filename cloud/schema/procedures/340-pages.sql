@@ -77,19 +77,24 @@ create function internal.next_page_place(p_board_id text) returns integer langua
   select coalesce(max(sort_order) + 1, 0) from pages where board_id = p_board_id and deleted_at is null
 $$;
 
--- Copies the pages of a copied project and updates its cards.
-create function internal.copy_pages(p_source_board_id text, p_copy boards) returns void language plpgsql set search_path = public as $$
+-- Copies the pages of a copied project, or those on a copied board (canvas), and updates the cards.
+create function internal.copy_pages(p_source_board_id text, p_copy boards, p_canvas_id text default null) returns void
+language plpgsql set search_path = public as $$
 declare
   v_source pages;
   v_page pages;
 begin
-  for v_source in select * from pages where board_id = p_source_board_id and deleted_at is null loop
+  for v_source in select * from pages where board_id = p_source_board_id and deleted_at is null
+    and (p_canvas_id is null or id in (select internal.items_on_canvas(p_canvas_id)))
+  loop
     insert into pages (id, board_id, user_id, title, icon, content, sort_order)
-    values ('page_' || gen_random_uuid(), p_copy.id, p_copy.user_id, v_source.title, v_source.icon, v_source.content, v_source.sort_order)
+    values ('page_' || gen_random_uuid(), p_copy.id, p_copy.user_id, v_source.title, v_source.icon, v_source.content,
+      case when p_canvas_id is null then v_source.sort_order else internal.next_page_place(p_copy.id) end)
     returning * into v_page;
+    perform internal.keep_pictures_of_copy(array(select internal.asset_ids_in(v_source.content)), p_source_board_id, p_copy.id);
     perform internal.note_page_pictures(v_page);
     update board_canvases set nodes_json = replace(nodes_json::text, to_json(v_source.id)::text, to_json(v_page.id)::text)::json
-    where board_id = p_copy.id and position(v_source.id in nodes_json::text) > 0;
+    where board_id = p_copy.id and id = coalesce(p_canvas_id, id) and position(v_source.id in nodes_json::text) > 0;
   end loop;
 end $$;
 

@@ -320,15 +320,19 @@ begin
   return internal.copied_item(v_copy.id, v_target, v_copy.title);
 end $$;
 
--- Copies the documents of a copied project and updates its cards.
-create function internal.copy_drawings(p_source_board_id text, p_copy boards) returns void language plpgsql set search_path = public as $$
+-- Copies the documents of a copied project, or those on a copied board (canvas), and updates the cards.
+create function internal.copy_drawings(p_source_board_id text, p_copy boards, p_canvas_id text default null) returns void
+language plpgsql set search_path = public as $$
 declare
   v_source api.drawing_documents;
   v_document api.drawing_documents;
 begin
-  for v_source in select * from api.drawing_documents where board_id = p_source_board_id and deleted_at is null loop
+  for v_source in select * from api.drawing_documents where board_id = p_source_board_id and deleted_at is null
+    and (p_canvas_id is null or id in (select internal.items_on_canvas(p_canvas_id)))
+  loop
+    perform internal.keep_pictures_of_copy(v_source.media_asset_ids, p_source_board_id, p_copy.id);
     v_document := internal.insert_drawing_copy(v_source, p_copy, v_source.title);
     update board_canvases set nodes_json = internal.readdressed(nodes_json, v_source.id, v_document.id)
-    where board_id = p_copy.id and position(v_source.id in nodes_json::text) > 0;
+    where board_id = p_copy.id and id = coalesce(p_canvas_id, id) and position(v_source.id in nodes_json::text) > 0;
   end loop;
 end $$;
