@@ -354,7 +354,8 @@ test('saves text with characters that Postgres rejects', async () => {
 });
 
 test('copies the content, accepts repeated requests, and rejects copies while pictures are missing', async () => {
-  await createBoard('board_src');
+  const placeholder = { id: 'waiting', type: 'mediaNode', data: { isGhost: true, jobId: 'job' } };
+  await createBoard('board_src', { nodes_json: [node('n1'), placeholder] });
   await mina.client.rpc('rpc_board_canvas_create', {
     p_board_id: 'board_src',
     p_canvas_id: 'cv_srcsecond',

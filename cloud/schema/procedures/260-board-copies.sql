@@ -38,12 +38,19 @@ returns boolean language sql stable as $$
     except select asset_id from api.asset_objects where owner_user_id = p_account)
 $$;
 
+-- Removes the placeholders of running AI jobs. A job has only one result, so either the copy or the original would wait
+-- for it forever.
+create function internal.without_placeholders(p_nodes json) returns json language sql stable as $$
+  select coalesce(json_agg(node order by place), '[]') from json_array_elements(p_nodes) with ordinality as n(node, place)
+  where node #>> '{data,isGhost}' is distinct from 'true'
+$$;
+
 create function internal.copy_canvas(p_canvas_id text, p_new_id text, p_board_id text, p_name text, p_position integer)
 returns void language sql set search_path = public as $$
   insert into board_canvases (id, board_id, name, position, nodes_json, edges_json, draw_strokes_map_json, flow_strokes_json,
     global_references_json, object_analysis_json)
-  select p_new_id, p_board_id, p_name, p_position, nodes_json, edges_json, draw_strokes_map_json, flow_strokes_json,
-    global_references_json, object_analysis_json
+  select p_new_id, p_board_id, p_name, p_position, internal.without_placeholders(nodes_json), edges_json, draw_strokes_map_json,
+    flow_strokes_json, global_references_json, object_analysis_json
   from board_canvases where id = p_canvas_id
 $$;
 
