@@ -140,6 +140,9 @@ test('copies the prepared files with a project, and updates its cards and the li
   expect(copyId).not.toBe(fileId);
   expect(list.files.map(({ id }) => id)).toContain(copyId);
   expect(await sql('select content from pages where board_id = $1', [copyKey])).toEqual([{ content: link(copyId) }]);
+  await call(owner, 'rpc_project_duplicate', BOARD, 'board_copy_2', 'Copy');
+  const second = (await call(owner, 'rpc_office_file_list', 'board_copy_2', 200)) as typeof list;
+  expect(second.files, 'even if the request to prepare them has failed').toHaveLength(list.files.length);
   await call(owner, 'rpc_office_file_delete', fileId);
   const download = await owner.post('/api/office-files/download', { fileId: copyId });
   const { file } = download.body as { file: { sha256: string; version: number } };

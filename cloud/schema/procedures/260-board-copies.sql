@@ -120,6 +120,8 @@ begin
   if internal.takes_foreign_pictures(p_source_board_id, null, v_account) then
     return '{"success": false, "error": "project_copy_foreign_assets"}';
   end if;
+  -- The client has already asked for this, but continues if that request fails.
+  perform internal.prepare_office_copies(p_source_board_id, null, p_new_board_id, v_account);
   v_copy := internal.copy_board(v_source, p_new_board_id, p_title);
   return internal.copy_answer(v_copy, false);
 end $$;
@@ -181,5 +183,6 @@ begin
   if internal.takes_foreign_pictures(p_source_board_id, p_source_canvas_id, v_account, p_source_board_id <> p_target_board_id) then
     return internal.canvas_answer(v_target, 'project_copy_foreign_assets');
   end if;
+  perform internal.prepare_office_copies(p_source_board_id, p_source_canvas_id, p_new_canvas_id, v_account);
   return internal.add_canvas_copy(v_target, p_source_canvas_id, p_new_canvas_id, p_name, p_copy_suffix);
 end $$;

@@ -195,8 +195,8 @@ begin
   return v_file;
 end $$;
 
--- Chooses the files for a copy of a project or of one of its boards (canvases), at most 40. Repeated requests change
--- nothing.
+-- Chooses the files for a copy of a project or of one of its boards (canvases). Repeated requests change nothing. No file
+-- may be left out, because its card in the copy would open and change the original file.
 create function internal.prepare_office_copies(p_board_id text, p_canvas_id text, p_copy_key text, p_account uuid) returns integer
 language sql set search_path = public as $$
   with old as (delete from api.office_file_copies where created_at < now() - interval '1 hour'),
@@ -205,7 +205,6 @@ language sql set search_path = public as $$
     select internal.new_office_file_id(), p_copy_key, f.id, f.version, p_account from api.office_files f
     where f.board_id = p_board_id and (p_canvas_id is null or exists (
       select from board_canvases c where c.id = p_canvas_id and c.board_id = p_board_id and position(f.id in c.nodes_json::text) > 0))
-    order by f.updated_at desc limit 40
     on conflict do nothing returning 1
   )
   select count(*)::integer from prepared

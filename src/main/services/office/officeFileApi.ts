@@ -6,7 +6,7 @@ import { type LooseRecord, recordOf, textOf } from '../../../shared/records/loos
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { httpFetch } from '../../utils/http.ts';
 
-/** The server copies up to 40 files in one request. */
+/** The server copies all files of a project in one request. */
 const COPY_TIMEOUT_MS = 270_000;
 const TIMEOUT_MS = 60_000;
 
