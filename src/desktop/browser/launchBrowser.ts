@@ -1,6 +1,8 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { connectProtocol, type Protocol } from '../protocol.ts';
 import type { BrowserProfile } from './browserProfile.ts';
 
@@ -90,8 +92,21 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
       await Promise.race([ended, wait(CLOSE_LIMIT_MS, undefined, { ref: false })]);
       child.kill('SIGKILL');
       await ended;
+      await deleteMemoryDumps(profile);
     },
   };
+}
+
+/**
+ * The browser saves the memory of crashed pages, which can contain a password. If it runs as another user, these files
+ * are in the profile. They are deleted as that user, who could otherwise make root delete other files through a link.
+ */
+async function deleteMemoryDumps({ folder, user }: BrowserProfile): Promise<void> {
+  if (!user) return;
+  const dumps = ['chromium', 'google-chrome'].map((name) => join(folder, name, 'Crash Reports', 'pending'));
+  await promisify(execFile)('rm', ['-rf', ...dumps], user).catch((error) => {
+    console.warn('[desktop] memory dumps of crashed pages remain:', error.code);
+  });
 }
 
 /** Returns environment variables with writable folders, because the unprivileged user has no home folder. */
