@@ -15,7 +15,9 @@ vi.mock('@hocuspocus/provider', () => ({
     destroy() {}
   },
   HocuspocusProvider: class {
-    constructor(readonly options: ProviderOptions) {
+    readonly options: ProviderOptions;
+    constructor(options: ProviderOptions) {
+      this.options = options;
       providers.push(this);
     }
     attach() {}
