@@ -1,5 +1,6 @@
 /** Saves the selected nodes of a board in the account's library. */
 import { mimeToExt } from '../../../shared/assets/assetMimeUtils.ts';
+import { pause } from '../../../shared/async/pause.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { isMotionOrModelNode } from '../../../shared/board/nodes/mediaKinds.ts';
@@ -30,6 +31,7 @@ export interface NodeLibrarySource {
 type Outcome = 'saved' | 'duplicate' | 'failed';
 
 const AT_ONCE = 4;
+const RETRY_DELAY_MS = 2_000;
 const EXTENSION = /\.[a-z0-9]{2,5}$/i;
 
 /**
@@ -61,12 +63,12 @@ async function keep(canvas: BoardCanvasCore, node: BoardNode): Promise<Outcome> 
     const source = await resolveNodeLibrarySource(node);
     if (!source) return 'failed';
     // The file of a document may only be on the server or in a folder of the user.
-    if (node.type === DOCUMENT_NODE_TYPE) await downloadOwnFile(canvas, node, source.assetId);
+    if (node.type === DOCUMENT_NODE_TYPE) await downloadWithRetry(canvas, node, source.assetId);
     const picture = source.pictureId && (await canvas.assets.loadAsset(source.pictureId, 512).catch(() => null));
     const request = requestFor(node, source, picture ? await thumbnailOf(picture) : null);
     let answer = await invokeMain('library:save-item', request);
     if (!answer.success && answer.reason === 'asset_unavailable') {
-      await downloadOwnFile(canvas, node, source.assetId);
+      await downloadWithRetry(canvas, node, source.assetId);
       answer = await invokeMain('library:save-item', request);
     }
     if (answer.success) return 'saved';
@@ -75,6 +77,11 @@ async function keep(canvas: BoardCanvasCore, node: BoardNode): Promise<Outcome> 
     console.warn('[library] an item could not be kept:', messageOf(error));
     return 'failed';
   }
+}
+
+/** Members can read a file that somebody has just added only after the server has saved the board. */
+function downloadWithRetry(...file: Parameters<typeof downloadOwnFile>): Promise<void> {
+  return downloadOwnFile(...file).catch(() => pause(RETRY_DELAY_MS).then(() => downloadOwnFile(...file)));
 }
 
 /** Downloads the file to this computer. If another user has added it to the board, the account gets a copy first. */
