@@ -77,12 +77,17 @@ end $$;
 create trigger record_team_usage after insert or update of status on jobs
 for each row when (new.status = 'completed' and new.organization_id is not null) execute function internal.record_team_usage();
 
--- Prevents teams without an owner when an account is deleted. A team without other members is deleted too. Otherwise
--- the longest-serving admin becomes the owner, or the longest-serving member if there is no admin.
+-- Prevents teams without an owner when an account is deleted. A team without other members is deleted too, with its
+-- stored files. Otherwise the longest-serving admin becomes the owner, or the longest-serving member if there is no
+-- admin.
 create function internal.release_owned_teams(p_account uuid) returns void language sql security definer set search_path = public as $$
-  delete from organizations o where exists (
-    select from organization_members where organization_id = o.id and user_id = p_account and role = 'owner')
-    and not exists (select from organization_members where organization_id = o.id and user_id <> p_account);
+  with deleted as (
+    delete from organizations o where exists (
+      select from organization_members where organization_id = o.id and user_id = p_account and role = 'owner')
+      and not exists (select from organization_members where organization_id = o.id and user_id <> p_account)
+    returning o.id
+  )
+  delete from api.objects using deleted where starts_with(key, 'organizations/' || deleted.id || '/');
   update organization_members heir set role = 'owner'
   from organization_members leaving
   where leaving.user_id = p_account and leaving.role = 'owner' and heir.organization_id = leaving.organization_id

@@ -299,6 +299,12 @@ test('requires owners to transfer their team before deleting their account, unle
   await changePeople(owner, 'owner-transfer/request', { ...transfer, targetUserId: heir.id });
   await changePeople(heir, 'owner-transfer/accept', transfer);
   const countTeams = async () => (await sql('select from organizations where id = $1', [organizationId])).length;
+  const { objects, buckets } = server.cloud;
+  const picture = `organizations/${organizationId}/picture.png`;
+  const pictureOfOtherTeam = `organizations/${organizationId}2/picture.png`;
+  for (const key of [picture, pictureOfOtherTeam]) {
+    await objects.write(buckets.assets, key, Buffer.from('picture'), 'image/png');
+  }
   for (const [leaving, left] of [
     [owner, 1],
     [heir, 0],
@@ -307,5 +313,7 @@ test('requires owners to transfer their team before deleting their account, unle
     server.clock.time += 2 * 60_000;
     await deleteAccounts(server.cloud);
     expect(await countTeams()).toBe(left);
+    expect((await objects.head(buckets.assets, picture)) !== null).toBe(left === 1);
+    expect(await objects.head(buckets.assets, pictureOfOtherTeam)).not.toBeNull();
   }
 });
