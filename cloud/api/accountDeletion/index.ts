@@ -98,6 +98,12 @@ export async function deleteAccounts(cloud: Cloud): Promise<void> {
       await database.sql('select internal.release_owned_teams($1)', [userId]);
       await database.sql('select internal.leave_work_on_projects($1)', [userId]);
       await database.sql(`delete from api.objects where starts_with(key, 'users/' || $1 || '/')`, [userId]);
+      // Pictures in the gallery are copies outside of the account's folder.
+      await database.sql(
+        `delete from api.objects using api.gallery_submissions as submission
+           where submission.user_id = $1 and starts_with(key, 'gallery/' || submission.id::text || '/')`,
+        [userId],
+      );
       await database.sql('delete from auth.users where id = $1', [userId]);
     }
   });

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { deleteAccounts } from '../accountDeletion/index.ts';
 import { personalKey, upsertAsset } from '../assets/objects.ts';
 import { insertEntry } from '../history/entries.ts';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
@@ -17,14 +18,14 @@ beforeAll(async () => {
 });
 afterAll(() => server.stop());
 
-async function generate(id: string, changes: object = {}) {
+async function generate(id: string, changes: object = {}, user = maker) {
   const bytes = await sharp({ create: { width: 900, height: 600, channels: 3, background: '#7a8' } })
     .png()
     .toBuffer();
   const assetId = createHash('sha256').update(bytes).digest('hex');
   const { objects, buckets, database } = server.cloud;
-  const stored = await objects.write(buckets.assets, personalKey(maker.id, assetId, 'png'), bytes, 'image/png');
-  await upsertAsset(database, maker.id, assetId, 'png', stored);
+  const stored = await objects.write(buckets.assets, personalKey(user.id, assetId, 'png'), bytes, 'image/png');
+  await upsertAsset(database, user.id, assetId, 'png', stored);
   const entry = {
     id,
     type: 'TEXT_TO_IMAGE',
@@ -33,11 +34,16 @@ async function generate(id: string, changes: object = {}) {
     apiGenerationId: 'job',
     ...changes,
   };
-  await insertEntry(database, maker.id, entry, []);
+  await insertEntry(database, user.id, entry, []);
 }
 
-const submit = (historyId: string, expectedSnapshotHash: unknown, idempotencyKey: string = randomUUID()) =>
-  maker.post('/api/gallery/submissions', {
+const submit = (
+  historyId: string,
+  expectedSnapshotHash: unknown,
+  idempotencyKey: string = randomUUID(),
+  user = maker,
+) =>
+  user.post('/api/gallery/submissions', {
     idempotencyKey,
     historyId,
     expectedSnapshotHash,
@@ -127,4 +133,25 @@ test.each([
   const historyId = `hist_${randomUUID().replaceAll('-', '')}`;
   await generate(historyId, changes);
   expect((await maker.get(`/api/gallery/history/${historyId}`)).body).toMatchObject({ eligible: false, reason });
+});
+
+test('deletes the pictures of a deleted account, and no others', async () => {
+  const leaving = await server.signUp('leaving@example.com');
+  const publish = async (user: TestUser) => {
+    const historyId = `hist_${randomUUID().replaceAll('-', '')}`;
+    await generate(historyId, {}, user);
+    const { body: offer } = await user.get(`/api/gallery/history/${historyId}`);
+    const { body } = await submit(historyId, offer.expectedSnapshotHash, randomUUID(), user);
+    return `gallery/${(body.submission as { id: string }).id}/result`;
+  };
+  const pictures = [await publish(maker), await publish(leaving)];
+  const { objects, buckets, database } = server.cloud;
+  const areStored = () => Promise.all(pictures.map(async (key) => (await objects.head(buckets.assets, key)) !== null));
+  expect(await areStored()).toEqual([true, true]);
+  await database.sql(
+    `insert into api.account_deletions (request_key, user_id, status, requested_at) values ($1, $2, 'accepted', $3)`,
+    [randomUUID(), leaving.id, new Date(0)],
+  );
+  await deleteAccounts(server.cloud);
+  expect(await areStored()).toEqual([true, false]);
 });
