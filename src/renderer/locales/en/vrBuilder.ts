@@ -50,6 +50,7 @@ const vrBuilder: English<typeof korean> = {
       refused: 'Couldn’t save your edits.',
       unsent: 'Your edits are saved on this computer, but not in the cloud yet.',
     },
+    notSaved: 'Your last edits aren’t saved yet.',
     copy: 'Make a copy',
     copyName: 'Copy of {{name}}',
     check: 'Check again',

@@ -46,6 +46,7 @@ const vrBuilder = {
       refused: '수정 내용을 저장하지 못했어요.',
       unsent: '수정 내용이 이 컴퓨터에 저장됐지만 클라우드에는 아직 없어요.',
     },
+    notSaved: '마지막 수정 내용은 아직 저장되지 않았어요.',
     copy: '복사본 만들기',
     copyName: '{{name}} 복사본',
     check: '다시 확인',

@@ -89,6 +89,8 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
   // Don't reopen the tour here if it is only offline: that would clear the undo history.
   const check = () => (problem === 'offline' && !source.readOnly ? sendAgain() : onOpen(target));
   const isConflict = problem === 'conflict' || problem === 'personal-conflict';
+  // The tour and the window can't be closed before these edits are saved or discarded.
+  const hasRefusedEdits = saveError !== null && !isConflict;
   const isSelf = problem === 'editor' && 'user' in session && source.editor?.userId === session.user?.id;
   const name = source.editor?.displayName ?? source.editor?.email ?? '';
   return (
@@ -97,6 +99,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
       <p>
         {t(`source.problems.${isSelf ? 'self' : problem}`, { name })}
         {problem === 'refused' && saveError && ` ${failureText(saveError)}`}
+        {problem !== 'refused' && hasRefusedEdits && ` ${t('source.notSaved')}`}
         {problem === 'unsent' && source.error && ` ${failureText(source.error)}`}
       </p>
       <Button size="sm" busy={isBusy} onClick={() => void run(copy)}>
@@ -107,15 +110,15 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
           {t('source.discard')}
         </Button>
       )}
+      {hasRefusedEdits && (
+        <Button size="sm" busy={isBusy} onClick={() => void run(giveUp)}>
+          {t('source.giveUp')}
+        </Button>
+      )}
       {problem === 'refused' && (
-        <>
-          <Button size="sm" busy={isBusy} onClick={() => void run(giveUp)}>
-            {t('source.giveUp')}
-          </Button>
-          <Button size="sm" busy={isBusy} onClick={() => void run(tourSession.flush)}>
-            {t('common:actions.retry')}
-          </Button>
-        </>
+        <Button size="sm" busy={isBusy} onClick={() => void run(tourSession.flush)}>
+          {t('common:actions.retry')}
+        </Button>
       )}
       {problem === 'unsent' && (
         <Button size="sm" busy={isBusy} onClick={() => void run(sendAgain)}>
