@@ -106,6 +106,14 @@ it('copies a tour without keeping others from editing it', async () => {
   expect(server.sources.get(projectId)?.sessionId).toBeNull();
 });
 
+it('releases the copy of a team tour that could not be sent to the team', async () => {
+  const { project } = await run(() => tours.create({ title: 'Loft', organizationId: 'org_studio' }));
+  server.delays.set('save', () => Promise.reject(new TypeError('fetch failed')));
+  await expect(run(() => tours.duplicate({ projectId: project.id }))).rejects.toThrow('fetch failed');
+  expect(server.sources.size).toBe(2);
+  await vi.waitFor(() => expect([...server.sources.values()].at(-1)?.sessionId).toBeNull());
+});
+
 it.each([
   ['tour', (projectId: string) => tours.teamSource({ action: 'release', projectId })],
   ['window', () => tours.onWindowClosed()],

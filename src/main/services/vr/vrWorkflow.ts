@@ -158,9 +158,15 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     if (!wasOpen) await team.leave(sourceId);
     const { title, ...copy } = copyOfProject(source);
     const { project: created } = await team.create({ organizationId: target.organizationId }, title);
-    const { project } = await local.saveConfig({ ...copy, title, id: created.id });
-    team.noteDirty(project);
-    return { project, ...(await team.flush(created.id)) };
+    try {
+      const { project } = await local.saveConfig({ ...copy, title, id: created.id });
+      team.noteDirty(project);
+      return { project, ...(await team.flush(created.id)) };
+    } catch (error) {
+      // No window shows the copy, so it would stay locked for colleagues until this window closes.
+      team.leave(created.id).catch((cause) => console.warn('[vr] a copied tour could not be left:', cause));
+      throw error;
+    }
   }
 
   /**
