@@ -24,8 +24,11 @@ export type SourcePut = z.output<typeof sourcePut>;
 
 const CONFIRM_TIMEOUT_MS = 180_000;
 const TRANSFER_TIMEOUT_MS = 180_000;
-/** Large files get a longer time limit. It assumes a slow connection with this speed. */
-const SLOWEST_BYTES_PER_MS = 256;
+/**
+ * Large files get a longer time limit, which assumes this speed. Two files share a connection of 1 Mbit/s. After a
+ * timeout, a file is sent again from its beginning, so on a slower connection it would never arrive.
+ */
+const SLOWEST_BYTES_PER_MS = 64;
 const PRECONDITION_FAILED = 412;
 
 const sourceAsset = z.object({
