@@ -16,6 +16,11 @@ export interface PutInput {
 }
 
 const UPLOAD_TIMEOUT_MS = 540_000;
+/**
+ * Large files get a longer time limit, which assumes a connection of 1 Mbit/s. Otherwise, the upload of a large video
+ * would time out each time, and the unfinished publication would block all others.
+ */
+const SLOWEST_BYTES_PER_MS = 128;
 const PRECONDITION_FAILED = 412;
 const UNCERTAIN_STATUSES = [408, 409, 425, 429];
 
@@ -43,7 +48,8 @@ export function createVrIncrementalPublishDirectPutClient({
         return answer.status;
       };
       try {
-        const deadline = { ms: timeoutMs, code: 'vr_incremental_put_timeout', signal };
+        const ms = timeoutMs + source.size / SLOWEST_BYTES_PER_MS;
+        const deadline = { ms, code: 'vr_incremental_put_timeout', signal };
         const status = await withDeadline(send, deadline).catch((cause) => {
           if (signal.aborted) throw uncertainFailure('vr_incremental_put_cancelled', { cause });
           const isLate = codeOf(cause) === 'vr_incremental_put_timeout';
