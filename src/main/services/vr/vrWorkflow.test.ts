@@ -195,6 +195,21 @@ it('releases a tour that was closed offline once its edits are in the cloud', as
   );
 });
 
+it('reports that the tour is edited elsewhere if the lease was lost offline', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+  const projectId = await publishedTour('Loft');
+  await run(() => tours.load({ projectId }));
+  const status = () => run(() => tours.teamSource({ action: 'status', projectId }));
+  server.isOnline = false;
+  await vi.advanceTimersByTimeAsync(150_000);
+  await vi.waitFor(async () => expect(await status()).toMatchObject({ error: 'vr_source_unreachable' }));
+  Object.assign(server.sources.get(projectId) ?? {}, { sessionId: crypto.randomUUID() });
+  server.isOnline = true;
+  await vi.advanceTimersByTimeAsync(30_000);
+  const lost = { readOnly: true, error: 'vr_personal_source_read_only' };
+  await vi.waitFor(async () => expect(await status()).toMatchObject(lost));
+});
+
 it('deletes a local tour offline', async () => {
   const published = await publishedTour('Loft');
   const { project } = await run(() => tours.create({ title: 'Sketch', persist: true }));

@@ -160,6 +160,8 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
    */
   async function takeLeaseAgain(session: VrSourceSession): Promise<void> {
     await acquireLease(session);
+    // Otherwise, the window would still say that the server can't be reached if another user has the lease.
+    clearUnreachableError(session);
     requireWritable(session, client.family);
     const { revision } = await client.read(session.target);
     requireCurrent(session);
