@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { createVrScene } from '../../../../shared/vr/scenes.ts';
 import { createEmptyVrProject } from '../../../../shared/vr/vrProjectSchema.ts';
 import { importScenes } from './importFiles.ts';
@@ -7,6 +7,8 @@ import { tourSession } from './tourSession.ts';
 const bridge = vi.hoisted(() => ({ invokeMain: vi.fn() }));
 vi.mock('../../../bridge/index.ts', () => ({ ...bridge, pathForFile: ({ name }: File) => `/photos/${name}` }));
 vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
+// Otherwise, the tour would be saved after the test.
+afterEach(() => tourSession.close());
 
 it('adds panoramas only to the tour for which they were chosen', async () => {
   tourSession.open({ project: createEmptyVrProject('Loft') });
