@@ -11,9 +11,11 @@ import { paintTarget } from './paintTools.ts';
 export function startMovingPixels(editor: ImageEditor, start: ToolPoint): Gesture | null {
   const { selection } = editor.document.state.getState();
   const target = paintTarget(editor, { addsLayer: false });
-  const painting = target && editor.document.startPainting(target.layerId, target.field, { isClipped: false });
   const piece = selection && selectedPixels(editor, selection);
-  if (!selection || !painting || !piece) return null;
+  // Don't start a stroke for an empty layer. It would never end, and undo and saving would wait for it.
+  if (!selection || !target || !piece) return null;
+  const painting = editor.document.startPainting(target.layerId, target.field, { isClipped: false });
+  if (!painting) return null;
   const outline = new Path2D(selectionOutlinePath(selection));
   const home = boundsOfSelection(selection);
   let by: Point = { x: 0, y: 0 };
