@@ -116,7 +116,12 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
       current.gesture.cancel?.();
     };
     addEventListener('keydown', cancel, { capture: true });
-    return () => removeEventListener('keydown', cancel, { capture: true });
+    return () => {
+      removeEventListener('keydown', cancel, { capture: true });
+      // The page can be closed during a stroke. Without an end, the document would wait for it and never be saved.
+      pressed.current?.gesture.cancel?.();
+      pressed.current = null;
+    };
   }, []);
 
   return (
