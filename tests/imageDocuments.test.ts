@@ -2,6 +2,8 @@
  * Layered documents: importing a Photoshop file, recovering from a crash, and opening the document on a second
  * computer.
  */
+import { rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { writePsdBuffer } from 'ag-psd';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -169,6 +171,24 @@ test('shows the last stroke when the user leaves the document and returns at onc
   await page.evaluate((hash) => location.assign(hash), address);
   await page.getByText('소파', { exact: true }).first().waitFor(SOON);
   await expect.poll(() => colorAt(page, [0.55, 0.8])).toEqual(BLACK);
+  await save(page);
+});
+
+test('keeps the last stroke when the user leaves the document while the disk is full', async () => {
+  const address = await page.evaluate(() => location.hash);
+  const folder = join(program.userData, 'image-editor-drafts');
+  await rename(folder, `${folder}-full`);
+  // Nothing can be written into a file, as on a full disk.
+  await writeFile(folder, '');
+  await paint(page, [0.5, 0.7], [0.6, 0.7]);
+  const failure = page.waitForEvent('console', { predicate: (line) => line.text().includes('working copy'), ...SOON });
+  await page.evaluate(() => location.assign('#/home'));
+  await failure;
+  await rm(folder);
+  await rename(`${folder}-full`, folder);
+  await page.evaluate((hash) => location.assign(hash), address);
+  await page.getByText('소파', { exact: true }).first().waitFor(SOON);
+  await expect.poll(() => colorAt(page, [0.55, 0.7])).toEqual(BLACK);
   await save(page);
 });
 

@@ -1,5 +1,6 @@
 /** Opens the document of the editor page, and closes it when the user leaves the page. */
 import { useEffect, useRef, useState } from 'react';
+import { pause } from '../../../shared/async/pause.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { savePicture } from '../../ai/run/storePicture.ts';
@@ -40,6 +41,8 @@ export type DocumentOpening =
 /** The approximate initial zoom of large documents. */
 const FIRST_ZOOM = 0.25;
 
+const KEEP_RETRY_MS = 30_000;
+
 interface Shown {
   nodeId: string | null;
   besideNodeId: string | null;
@@ -73,8 +76,9 @@ function hold(opened: OpenedSession): () => void {
   return () => {
     entry.holders -= 1;
     setTimeout(async () => {
-      // Until the latest edits are saved, opening the document again would show an older version.
-      if (entry.holders === 0) await keep();
+      // Until the latest edits are saved, opening the document again would show an older version. If the disk is full,
+      // they only exist in this session, so it must stay open.
+      while (entry.holders === 0 && !(await keep())) await pause(KEEP_RETRY_MS);
       if (entry.holders > 0 || held.get(docId) !== entry) return;
       held.delete(docId);
       entry.unregister();
