@@ -192,6 +192,23 @@ test('keeps the last stroke when the user leaves the document while the disk is 
   await save(page);
 });
 
+test('saves an open transform when the user leaves the document', async () => {
+  const address = await page.evaluate(() => location.hash);
+  const positions = async () => {
+    const [saved] = await cloud.sql<{ doc: object }>('select doc from api.image_documents');
+    return JSON.stringify(saved?.doc).match(/"x":-?\d+/g);
+  };
+  const before = await positions();
+  await page.keyboard.press('Control+t');
+  await page.keyboard.press('ArrowRight');
+  await page.getByLabel('보드로 돌아가기').click();
+  await page.getByRole('button', { name: '저장하고 나가기' }).click();
+  await page.locator('[data-image-editor]').waitFor({ state: 'detached', ...SOON });
+  expect(await positions()).not.toEqual(before);
+  await page.evaluate((hash) => location.assign(hash), address);
+  await waitForState(page, 'saved');
+});
+
 test('keeps both versions when two computers edit the same base', async () => {
   const documents = () => cloud.sql<{ id: string; revision: number }>('select id, revision from api.image_documents');
   const [document] = await documents();

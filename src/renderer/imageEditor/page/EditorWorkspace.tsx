@@ -72,12 +72,21 @@ export function EditorWorkspace({
   const [sending, setSending] = useState<AiToolId | null>(null);
   const clipboard = useClipboard(parts);
   const actions = useMemo<MenuActions & { save: () => void }>(
-    () => ({ openDialog: setDialog, save: onSave, ...clipboard }),
-    [clipboard, onSave],
+    () => ({
+      openDialog: setDialog,
+      save() {
+        editor.endTransform({ isApplied: true });
+        onSave();
+      },
+      ...clipboard,
+    }),
+    [editor, clipboard, onSave],
   );
   useShortcuts(parts, actions);
   useEffect(loadEditorModulesInBackground, []);
   useEffect(() => () => closeObjectSelect(editor), [editor]);
+  // The user already sees the transform, so don't lose it when the page is closed.
+  useEffect(() => () => editor.endTransform({ isApplied: true }), [editor]);
 
   function openMenu(anchor: Point, point: Point): void {
     if (isReadOnly) return;
@@ -90,7 +99,8 @@ export function EditorWorkspace({
   return (
     <EditorContext value={parts}>
       <div className={styles.workspace} data-image-editor data-panel={hasPanel || undefined}>
-        <header className={styles.header}>
+        {/* The header saves, exports and leaves the document, which must then contain the open transform. */}
+        <header className={styles.header} onPointerDownCapture={() => editor.endTransform({ isApplied: true })}>
           {start}
           <MenuBar fileMenu={fileMenu} actions={actions} />
           <span className={styles.gap} />
