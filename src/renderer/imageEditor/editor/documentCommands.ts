@@ -35,7 +35,7 @@ export function createDocumentCommands(editor: ImageEditor) {
         ...each,
         ...size,
         guides: [],
-        layers: each.layers.map((layer) => transformLayer(layer, matrix, document.surfaces, surfaces)),
+        layers: each.layers.map((layer) => transformLayer(layer, matrix, document.surfaces, surfaces, size)),
       }),
       { surfaces, selection: null },
     );

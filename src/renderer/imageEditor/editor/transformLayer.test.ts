@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest';
 import type { TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { createSurfaceStore } from '../document/surfaces.ts';
-import { applyTo, boxAfter, type Matrix, moveBy, multiply, transformLayer } from './transformLayer.ts';
+import {
+  applyTo,
+  boxAfter,
+  type Matrix,
+  moveBy,
+  multiply,
+  transformLayer,
+  withinCanvasLimit,
+} from './transformLayer.ts';
 
 const quarterTurn: Matrix = [0, 1, -1, 0, 0, 0];
 
@@ -13,9 +21,18 @@ test('multiplies matrices from right to left', () => {
 
 test('changes the font size of an enlarged text, and keeps the font size of a rotated one', () => {
   const text = { id: 't', type: 'text', x: 10, y: 20, size: 12 } as TextLayer;
-  const change = (matrix: Matrix) => transformLayer(text, matrix, createSurfaceStore(), []);
+  const change = (matrix: Matrix) => transformLayer(text, matrix, createSurfaceStore(), [], { width: 50, height: 50 });
   expect(change([2, 0, 0, 2, 5, 0])).toEqual({ ...text, x: 25, y: 40, size: 24 });
   expect(change(quarterTurn)).toEqual({ ...text, x: -20, y: 10, matrix: quarterTurn });
   // Font sizes below 1 can't be saved.
   expect(change([0.05, 0, 0, 0.05, 0, 0])).toMatchObject({ size: 12, matrix: [0.05, 0, 0, 0.05, 0, 0] });
+});
+
+test('keeps only the visible part of a layer that gets too large for a canvas', () => {
+  const frame = { width: 5000, height: 3000 };
+  const hidden = { x: -4000, y: 10, width: 12_000, height: 8000 };
+  expect(withinCanvasLimit(hidden, frame)).toEqual(hidden);
+  // For example, a small part of a photo that was cropped and then enlarged.
+  const enlarged = { x: -9000, y: 10, width: 30_000, height: 20_000 };
+  expect(withinCanvasLimit(enlarged, frame)).toEqual({ x: 0, y: 10, width: 5000, height: 2990 });
 });

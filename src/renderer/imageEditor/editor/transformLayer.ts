@@ -1,6 +1,6 @@
 /** Rotates, scales and mirrors layers. Raster layers get new canvases; texts stay editable. */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
-import type { Point } from '../../../shared/board/model.ts';
+import type { Point, Size } from '../../../shared/board/model.ts';
 import { IMAGE_DOC_MAX_SIDE, type ImageLayer, type TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import { type Canvas, createCanvas, penOf, type SurfaceField, type SurfaceStore } from '../document/surfaces.ts';
@@ -10,6 +10,10 @@ import { changeLayers, type LayerIds, topLayers } from './layerEdits.ts';
 export type Matrix = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
 
 export const IDENTITY: Matrix = [1, 0, 0, 1, 0, 0];
+
+/** The browser draws nothing on larger canvases, and a layer with more tiles could not be saved. */
+const MAX_LAYER_PIXELS = 200_000_000;
+const MAX_LAYER_SIDE = 65_535;
 
 export type SurfaceChange = readonly [layerId: string, field: SurfaceField, canvas: Canvas | undefined];
 
@@ -45,17 +49,18 @@ export function boxAfter(matrix: Matrix, rect: Rect): Rect {
 export function transformLayers({ state, surfaces, change }: EditorDocument, ids: LayerIds, matrix: Matrix): void {
   const changes: SurfaceChange[] = [];
   const chosen = new Set(topLayers(state.getState().doc.layers, ids).map(({ id }) => id));
-  change((doc) => changeLayers(doc, chosen, (layer) => transformLayer(layer, matrix, surfaces, changes)), {
+  change((doc) => changeLayers(doc, chosen, (layer) => transformLayer(layer, matrix, surfaces, changes, doc)), {
     surfaces: changes,
   });
 }
 
-/** Adds the new canvases to `changes`. */
+/** Adds the new canvases to `changes`. `frame` is the size of the document after the transform. */
 export function transformLayer(
   layer: ImageLayer,
   matrix: Matrix,
   surfaces: Pick<SurfaceStore, 'get'>,
   changes: SurfaceChange[],
+  frame: Size,
 ): ImageLayer {
   const entry = surfaces.get(layer.id);
   const { mask } = layer;
@@ -63,25 +68,31 @@ export function transformLayer(
   if (mask?.width && mask.height && entry?.maskCanvas) {
     const fill = mask.fill === 255 ? 'white' : 'black';
     const box = { x: mask.x ?? 0, y: mask.y ?? 0, width: mask.width, height: mask.height };
-    const moved = transformCanvas(entry.maskCanvas, box, matrix, fill);
+    const moved = transformCanvas(entry.maskCanvas, box, matrix, frame, fill);
     changes.push([layer.id, 'maskCanvas', moved.canvas]);
     const { pixels: _, ...kept } = mask;
     changed = { ...layer, mask: { ...kept, ...moved.box } };
   }
   if (changed.type === 'group') {
-    const children = changed.children.map((child) => transformLayer(child, matrix, surfaces, changes));
+    const children = changed.children.map((child) => transformLayer(child, matrix, surfaces, changes, frame));
     return { ...changed, children };
   }
   if (changed.type === 'text') return transformText(changed, matrix);
   if (changed.type !== 'raster' || !entry?.canvas || changed.width === 0) return changed;
-  const moved = transformCanvas(entry.canvas, changed, matrix);
+  const moved = transformCanvas(entry.canvas, changed, matrix, frame);
   changes.push([layer.id, 'canvas', moved.canvas]);
   return { ...changed, ...moved.box, pixels: null };
 }
 
 /** `around` is the color of the empty corners of a rotated mask. */
-function transformCanvas(canvas: Canvas, source: Rect, matrix: Matrix, around?: string): { canvas: Canvas; box: Rect } {
-  const box = roundedOut(boxAfter(matrix, source));
+function transformCanvas(
+  canvas: Canvas,
+  source: Rect,
+  matrix: Matrix,
+  frame: Size,
+  around?: string,
+): { canvas: Canvas; box: Rect } {
+  const box = withinCanvasLimit(roundedOut(boxAfter(matrix, source)), frame);
   const moved = createCanvas(box.width, box.height);
   const pen = penOf(moved);
   if (around) {
@@ -94,6 +105,17 @@ function transformCanvas(canvas: Canvas, source: Rect, matrix: Matrix, around?: 
   pen.setTransform(...multiply(moveBy(-box.x, -box.y), matrix));
   pen.drawImage(canvas, source.x, source.y, source.width, source.height);
   return { canvas: moved, box };
+}
+
+/** If a layer gets too large, only its part within the document is kept. */
+export function withinCanvasLimit(box: Rect, frame: Size): Rect {
+  const { x, y, width, height } = box;
+  if (width * height <= MAX_LAYER_PIXELS && Math.max(width, height) <= MAX_LAYER_SIDE) return box;
+  const left = Math.min(Math.max(0, x), frame.width - 1);
+  const top = Math.min(Math.max(0, y), frame.height - 1);
+  const right = Math.max(left + 1, Math.min(frame.width, x + width));
+  const bottom = Math.max(top + 1, Math.min(frame.height, y + height));
+  return { x: left, y: top, width: right - left, height: bottom - top };
 }
 
 function isPixelExact(matrix: Matrix): boolean {
