@@ -8,6 +8,7 @@ import { setCurrentAccount } from '../../bridge/account.ts';
 const submitRun = vi.hoisted(() => vi.fn(async () => ({ success: true })));
 vi.mock('./submitRun.ts', () => ({ submitRun }));
 
+import { registerDestination } from './destinations.ts';
 import { startRun } from './runs.ts';
 
 test('submits a run whose placeholder only the server could save', async () => {
@@ -26,4 +27,22 @@ test('submits a run whose placeholder only the server could save', async () => {
     destination: { kind: 'node', board, rect },
   });
   expect(submitRun).toHaveBeenCalledWith(expect.objectContaining({ jobId, boardId: 'b' }));
+});
+
+test('reports a refused run to its destination', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const fail = vi.fn(async () => {});
+  registerDestination({ name: 'document', place: async () => 'placed', fail });
+  const refusal = { success: false, error: 'insufficient_credits', notAccepted: true };
+  submitRun.mockResolvedValueOnce(refusal);
+  const target = { docId: 'd' };
+  await startRun({
+    tool: 'imgEdit',
+    settings: {},
+    assets: {} as BoardAssets,
+    destination: { kind: 'feature', name: 'document', target, boardId: null },
+  });
+  const job = expect.objectContaining({ status: 'failed', error: 'insufficient_credits' });
+  await vi.waitFor(() => expect(fail).toHaveBeenCalledWith(expect.objectContaining({ job, target })));
 });

@@ -11,7 +11,7 @@ import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
-import type { NodeDestination, RunDestination } from './destinations.ts';
+import { type NodeDestination, type RunDestination, destinationOf as registeredDestination } from './destinations.ts';
 import { failureText } from './failures.ts';
 import { aiJobs } from './jobs.ts';
 import { readSavedRun, type SavedRun, savedRuns } from './resultDelivery.ts';
@@ -51,13 +51,18 @@ async function submitElsewhere(
   assets: ReadableAssets,
   { isRetry }: { isRetry: boolean },
 ): Promise<void> {
-  const { jobId } = run;
+  const { jobId, generation, destination } = run;
   const answer = await submitRun({ ...run, assets, boardId: boardOf(run) });
   if (answer.success) return aiJobs.noteAccepted(jobId);
   const reason = answer.code ?? answer.error;
   if (!answer.notAccepted || isRetry) return aiJobs.noteUnconfirmed(jobId, reason);
+  const job = aiJobs.get(jobId);
   aiJobs.noteRefused(jobId, reason);
   await savedRuns.of(jobId).remove();
+  if (!job || destination.kind !== 'feature') return;
+  // The progress disappears together with the job, so the user would not learn that the quota is used up, for example.
+  const { name, target } = destination;
+  await registeredDestination(name)?.fail?.({ job: { ...job, status: 'failed', error: reason }, generation, target });
 }
 
 function registerPending(run: SavedRun): void {
