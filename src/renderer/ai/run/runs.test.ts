@@ -7,6 +7,8 @@ import { setCurrentAccount } from '../../bridge/account.ts';
 
 const submitRun = vi.hoisted(() => vi.fn(async () => ({ success: true })));
 vi.mock('./submitRun.ts', () => ({ submitRun }));
+const addToast = vi.hoisted(() => vi.fn());
+vi.mock('../../ui/index.ts', () => ({ addToast }));
 
 import { registerDestination } from './destinations.ts';
 import { startRun } from './runs.ts';
@@ -45,4 +47,26 @@ test('reports a refused run to its destination', async () => {
   });
   const job = expect.objectContaining({ status: 'failed', error: 'insufficient_credits' });
   await vi.waitFor(() => expect(fail).toHaveBeenCalledWith(expect.objectContaining({ job, target })));
+});
+
+test('shows why a run was refused unless its page is open, which shows it itself', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const refusal = { success: false, error: 'insufficient_credits', notAccepted: true };
+  for (const [hash, toasts] of [
+    ['#/ai/create?board=b', 0],
+    ['#/board?id=b', 1],
+  ] as const) {
+    vi.stubGlobal('location', { hash });
+    submitRun.mockResolvedValueOnce(refusal);
+    await startRun({
+      tool: 'create',
+      settings: {},
+      assets: {} as BoardAssets,
+      isFollowed: true,
+      destination: { kind: 'node', board, rect: { x: 0, y: 0, width: 360, height: 360 } },
+    });
+    await vi.waitFor(() => expect(board.store.getState().content.nodes).toEqual([]));
+    expect(addToast, hash).toHaveBeenCalledTimes(toasts);
+  }
 });

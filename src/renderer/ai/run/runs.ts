@@ -10,7 +10,9 @@ import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
+import { placeOf } from '../../platform/pages/navigation.ts';
 import { addToast } from '../../ui/index.ts';
+import { toolRoute } from '../tools/registry.ts';
 import { type NodeDestination, type RunDestination, destinationOf as registeredDestination } from './destinations.ts';
 import { failureText } from './failures.ts';
 import { aiJobs } from './jobs.ts';
@@ -115,7 +117,9 @@ async function submitFor(
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   if (!node) return;
   board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  if (!isFollowed) showRefusal(reason, { ...generation, assets, destination: destinationOf(board, node) });
+  // The user may have left the page that would show the error.
+  const isPageOpen = isFollowed && placeOf(location.hash).route === toolRoute(generation.tool);
+  if (!isPageOpen) showRefusal(reason, { ...generation, assets, destination: destinationOf(board, node) });
 }
 
 /** The server does not have the job, so the run can be started again. */
