@@ -1,6 +1,7 @@
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { listOf } from '../../../../shared/records/looseValues.ts';
 import { testPicture } from '../testDocuments.ts';
 import { openComputer, type TestComputer, until } from './testComputer.ts';
 import { createTestServer, type TestServer } from './testServer.ts';
@@ -45,6 +46,24 @@ test('transfers a document to the second computer, its first page at once and th
   const calls = server.calls.length;
   expect(await second.push(id)).toMatchObject({ ok: true, unchanged: true });
   expect(server.calls).toHaveLength(calls);
+});
+
+test('downloads fewer pages at once after a timeout', async () => {
+  const id = await first.create();
+  for (let page = 2; page <= 8; page += 1) await first.addPage(id, `page ${page}`);
+  await first.push(id);
+  const sizes = () =>
+    server.calls
+      .filter(({ procedure }) => procedure === 'rpc_markup_pages_read')
+      .map(({ parameters }) => listOf(parameters.p_page_ids).length);
+  server.fault('pages_read', () => server.fault('pages_read', 'silence'));
+  await second.open(id);
+  await until(() => sizes().length === 2);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await until(() => second.statuses.at(-1)?.state === 'offline');
+  await second.sync.fetchAllPages(second.scoped, id);
+  expect(sizes()).toEqual([2, 7, 1, 2, 4]);
+  expect((await second.repository.cloneDocument({ cloneDocumentFromId: id })).pages).toHaveLength(8);
 });
 
 test('completes a partly downloaded document before copying it', async () => {

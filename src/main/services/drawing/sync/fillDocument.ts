@@ -11,7 +11,7 @@ import type { DrawingMedia } from './media/drawingMedia.ts';
 import { mediaIdOfAsset } from './media/mediaPlan.ts';
 import type { Pull } from './pull.ts';
 import type { CallContext } from './serverCalls.ts';
-import { PAGE_READ_BATCH, pendingPagesOf, type ServerPage } from './serverContent.ts';
+import { pendingPagesOf, type ServerPage } from './serverContent.ts';
 import { ACCOUNT_CHANGED, errorCode, isTransient } from './syncCodes.ts';
 import type { SyncParts } from './syncParts.ts';
 import { type DrawingServerSyncState, isPending, isSynced, syncedHash } from './syncState.ts';
@@ -32,8 +32,8 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
   const complete = new Set<string>();
 
   /**
-   * Downloads up to 20 missing pages. Runs in the document's server queue. Returns false if the server has a newer
-   * version, so that the window must open the document again.
+   * Downloads up to 20 missing pages, or fewer on a slow connection. Runs in the document's server queue. Returns false
+   * if the server has a newer version, so that the window must open the document again.
    */
   async function fillPages(
     scoped: ScopedDrawingRepository,
@@ -45,7 +45,7 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
     const pageIds = pendingPagesOf(state).filter((id) => !only || id === only);
     if (pageIds.length === 0) return true;
     const context = await calls.contextFor(scoped);
-    const pages = await readUnmovedPages(context, documentId, pageIds.slice(0, PAGE_READ_BATCH), state);
+    const pages = await readUnmovedPages(context, documentId, pull.nextBatch(pageIds), state);
     if (pages) {
       await keepPages(context, documentId, pages, state);
     } else if (lease.isWanted(documentId) && !isOpening) {

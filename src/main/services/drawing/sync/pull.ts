@@ -42,7 +42,7 @@ export type Pull = ReturnType<typeof createPull>;
 
 export function createPull({ parts, schedule, fillLater }: PullParts) {
   const { calls, states, statuses } = parts;
-  const { readServerContent, readPages } = createServerContentReader(calls);
+  const { readServerContent, readPages, nextBatch } = createServerContentReader(calls);
   const replaceLocalContent = createLocalReplacement(parts);
 
   /** Updates a document that exists on this computer. Runs in the document's server queue. */
@@ -160,5 +160,5 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
     return (await adoptServer(context, documentId, await compare(context, documentId))) !== null;
   }
 
-  return { syncFromServer, firstPull, recognizeOwnSave, readPages };
+  return { syncFromServer, firstPull, recognizeOwnSave, readPages, nextBatch };
 }

@@ -15,9 +15,12 @@ import { finiteNumberOf, type LooseRecord, listOf, recordOf, textOf } from '../.
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { contentHash, manifestHash, pageHash } from './contentHashes.ts';
 import type { CallContext, ServerCalls } from './serverCalls.ts';
+import { errorCode, SERVER_TIMEOUT } from './syncCodes.ts';
 import { type DrawingServerSyncState, isPending, type SyncedPage, syncedHash } from './syncState.ts';
 
-export const PAGE_READ_BATCH = 20;
+const PAGE_READ_BATCH = 20;
+/** After a faster read, the next one may contain twice as many pages without exceeding the time limit of a call. */
+const FAST_READ_MS = 2_000;
 
 export interface ServerPage {
   body: DrawingPage | DrawingMasterPage;
@@ -39,6 +42,12 @@ export interface ServerContent {
 }
 
 export function createServerContentReader(calls: ServerCalls) {
+  /**
+   * Smaller on a slow connection. Otherwise, 20 large pages would exceed the time limit of a call on every attempt, and
+   * edits are only sent once all pages are here.
+   */
+  let batchSize = PAGE_READ_BATCH;
+
   /** `wanted` selects which pages to read, from those in the manifest and the master page. */
   async function readServerContent(
     context: CallContext,
@@ -80,11 +89,8 @@ export function createServerContentReader(calls: ServerCalls) {
     pageIds: readonly string[],
   ): Promise<Map<string, ServerPage>> {
     const pages = new Map<string, ServerPage>();
-    for (const batch of slicesOf(pageIds, PAGE_READ_BATCH)) {
-      const answer = await calls.rpcOrThrow(context, 'rpc_markup_pages_read', {
-        p_document_id: documentId,
-        p_page_ids: batch,
-      });
+    for (const batch of slicesOf(pageIds, batchSize)) {
+      const answer = await readBatch(context, documentId, batch);
       const rows = new Map(
         listOf(answer.pages)
           .map(recordOf)
@@ -101,7 +107,26 @@ export function createServerContentReader(calls: ServerCalls) {
     return pages;
   }
 
-  return { readServerContent, readPages };
+  async function readBatch(context: CallContext, documentId: string, batch: readonly string[]): Promise<LooseRecord> {
+    const startedAt = Date.now();
+    const request = { p_document_id: documentId, p_page_ids: batch };
+    try {
+      const answer = await calls.rpcOrThrow(context, 'rpc_markup_pages_read', request);
+      const isFast = Date.now() - startedAt < FAST_READ_MS;
+      if (isFast && batch.length === batchSize) batchSize = Math.min(batchSize * 2, PAGE_READ_BATCH);
+      return answer;
+    } catch (failure) {
+      if (errorCode(failure) === SERVER_TIMEOUT) batchSize = Math.max(1, Math.floor(batch.length / 4));
+      throw failure;
+    }
+  }
+
+  return {
+    readServerContent,
+    readPages,
+    /** Returns as many of the pages as one call should read. */
+    nextBatch: (pageIds: readonly string[]) => pageIds.slice(0, batchSize),
+  };
 }
 
 /** Returns whether the server may have different content for the page than the last synchronized version. */
