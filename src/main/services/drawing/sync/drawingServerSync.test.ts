@@ -238,6 +238,27 @@ test('does not change an open document, but asks its window once to open it agai
   expect(await second.documents()).toEqual({ Plan: 'newer', [COPY]: 'mine' });
 });
 
+test('asks the window again if the connection broke while it opened the newer version', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await second.open(id);
+  await second.sync.holdLease(second.scoped, id);
+  const stored = server.documents.get(id);
+  if (stored) stored.lease = null;
+  await first.write(id, 'newer');
+  await first.push(id);
+  await second.write(id, 'mine');
+  await second.push(id);
+  const reloads = () => second.statuses.filter(({ reload }) => reload).length;
+  server.fault('edit_status', 'refuse');
+  expect(await second.open(id)).toEqual({ ok: true, offline: true });
+  expect(reloads()).toBe(1);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await until(() => reloads() === 2);
+  await second.open(id);
+  expect(await second.documents()).toEqual({ Plan: 'newer', [COPY]: 'mine' });
+});
+
 test('tells a second editor who holds the document, and unlocks it afterwards', async () => {
   const id = await first.create();
   await first.push(id);

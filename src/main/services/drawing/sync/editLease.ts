@@ -112,7 +112,9 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
   async function sendOrSettle(documentId: string, entry: LeaseEntry, scoped: ScopedDrawingRepository): Promise<void> {
     schedule.forgetRetry(documentId);
     const state = await states.read(scoped.repository.rootDir, documentId);
-    if (state?.dirty) {
+    if (entry.stale && entry.staleRevision === null) {
+      markStale(documentId, `again:${state?.serverRevision}`, { state: 'syncing' });
+    } else if (state?.dirty) {
       statuses.set(documentId, { state: 'pending' });
       schedule.schedule(scoped, documentId, { delayMs: 0, force: true });
     } else if (!entry.stale) {
@@ -257,6 +259,14 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
       return Boolean(entry?.wanted && entry.token && !entry.holding && !entry.stale);
     },
     isStale: (documentId: string) => entries.get(documentId)?.stale === true,
+    /**
+     * Call this if the server can't be reached while a window opens the newer version. The window is asked again when
+     * the connection is back. Otherwise, it would go on editing the old version, and its edits would never be sent.
+     */
+    askAgainLater(documentId: string): void {
+      const entry = entries.get(documentId);
+      if (entry) entry.staleRevision = null;
+    },
     isStaleForEditor: (documentId: string) => isWanted(documentId) && entries.get(documentId)?.stale === true,
     /** Call this when the document has been opened again. */
     clearStale(documentId: string): void {

@@ -111,8 +111,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
   async function catchUp(scoped: ScopedDrawingRepository, documentId: string): Promise<'current' | 'pulled' | 'gone'> {
     const state = await readState(scoped, documentId);
     if (!isSynced(state)) return 'gone';
-    const context = await calls.contextFor(scoped);
-    const answer = await lease.server.status(context, documentId);
+    const { context, answer } = await readStatus(scoped, documentId);
     if (answer.success !== true) {
       const error = serverError(answer);
       if (error !== DOCUMENT_NOT_FOUND) throw codedError(error);
@@ -129,6 +128,16 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
       else if (statuses.isShown(documentId, 'locked')) statuses.forget(documentId);
     }
     return isBehind ? 'pulled' : 'current';
+  }
+
+  async function readStatus(scoped: ScopedDrawingRepository, documentId: string) {
+    try {
+      const context = await calls.contextFor(scoped);
+      return { context, answer: await lease.server.status(context, documentId) };
+    } catch (failure) {
+      lease.askAgainLater(documentId);
+      throw failure;
+    }
   }
 
   async function completeShown(scoped: ScopedDrawingRepository, documentId: string, page: string | null) {
