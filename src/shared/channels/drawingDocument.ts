@@ -129,6 +129,7 @@ export type DrawingChange =
   | ({
       operation: 'create-page';
       title?: string;
+      measure?: DrawingPageMeasure | null;
       /** Identifies the pages of one import, so that "rollback-pdf-import" can delete them together. */
       importBatchId?: string;
     } & CanvasFields &

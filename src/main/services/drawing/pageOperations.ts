@@ -178,6 +178,7 @@ function newPage(
         title: title || `Page ${pages.length + 1}`,
         canvasBackground: input.canvasBackground,
         overlayJson: input.overlayJson,
+        measure: input.measure,
         importBatchId: input.importBatchId,
       };
   return normalizePage({ ...content, id: createPageId(), documentId, revision: 1 }, { pageSetup });

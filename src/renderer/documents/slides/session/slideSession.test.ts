@@ -174,6 +174,17 @@ test('overwrites a page that was changed elsewhere only after the user has decid
   expect(session.store.getState().saveState).toBe('saved');
 });
 
+test('keeps both versions of a page if the user leaves without choosing one', async () => {
+  const { session, stored, drawn, calls } = await openSession();
+  stored.pageRevision = 9;
+  stored.overlayJson = { objects: ['theirs'] };
+  drawn.objects.push('mine');
+  session.changed();
+  expect(await session.close()).toBe(true);
+  expect(calls).toContain('create-page');
+  expect(stored.overlayJson).toEqual({ objects: ['theirs'] });
+});
+
 test('saves the master page after the slides were renamed elsewhere, but asks if it was changed elsewhere', async () => {
   const { session, stored, drawn } = await openSession();
   await session.openMaster(true);

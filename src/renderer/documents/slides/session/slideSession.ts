@@ -265,6 +265,27 @@ export function createSlideSession(
     return !isPageDirty;
   }
 
+  /**
+   * If the user leaves without choosing one of two versions of the page, the canvas becomes an additional page. Returns
+   * whether that succeeded.
+   */
+  async function keepBothVersions(): Promise<boolean> {
+    const { document, isMasterOpen, saveState } = get();
+    if (saveState !== 'conflict' || isMasterOpen || !document || !source || !isOnCanvas()) return false;
+    const { overlayJson, measure } = source.content();
+    const { title, canvasBackground } = document.page;
+    const page = { operation: 'create-page', title, canvasBackground, overlayJson, measure } as const;
+    try {
+      await runQueued(() =>
+        saveWithRevisionRetry(({ revision, activePageId }) => ({ ...page, activePageId, expectedRevision: revision })),
+      );
+      return true;
+    } catch (error) {
+      showFailure(error);
+      return false;
+    }
+  }
+
   /** The server may just have delivered a newer version. In that case, the change is sent again with its revision. */
   async function saveWithRevisionRetry(
     change: (document: PublicDrawingDocument) => DrawingChange,
@@ -431,7 +452,7 @@ export function createSlideSession(
     /** Returns whether everything is saved. */
     async close(): Promise<boolean> {
       previewSoon.cancel();
-      const saved = flush({ withPreview: true });
+      const saved = flush({ withPreview: true }).then((isSaved) => isSaved || keepBothVersions());
       noteClosingSlides(place.id, saved);
       const isSaved = await saved;
       await ask('drawing-document:release-edit', { ...place, editToken }).catch(() => {
