@@ -332,6 +332,7 @@ const markup: English<typeof korean> = {
     errors: {
       drawing_pdf_export_page_read_timeout: 'Reading a page took too long. Try again.',
       drawing_pdf_export_snapshot_changed: 'The slides changed while the PDF was being created. Try again.',
+      drawing_document_unsaved: 'Your latest changes aren’t saved. Check the message on the page, then try again.',
     },
   },
   aiDrafts: {

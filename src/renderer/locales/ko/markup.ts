@@ -325,6 +325,7 @@ const markup = {
     errors: {
       drawing_pdf_export_page_read_timeout: '쪽을 읽는 데 너무 오래 걸렸어요. 다시 시도해 주세요.',
       drawing_pdf_export_snapshot_changed: '만드는 동안 슬라이드가 바뀌었어요. 다시 저장해 주세요.',
+      drawing_document_unsaved: '최근 변경을 저장하지 못했어요. 화면의 안내를 확인한 뒤 다시 시도해 주세요.',
     },
   },
   aiDrafts: {

@@ -2,6 +2,7 @@ import { FileInput, FileText } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { chooseFiles, useMainEvent } from '../../../bridge/index.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { useAccountName } from '../../../platform/session/accountName.ts';
@@ -108,6 +109,11 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   useShortcuts(workspace);
   useMainEvent('drawing-document:server-status-changed', session.followServer);
 
+  /** The PDF is created from the saved pages, so it would lack changes that could not be saved. */
+  async function saveForPdf(): Promise<void> {
+    if (!(await session.flush())) throw codedError('drawing_document_unsaved');
+  }
+
   /** Imports each page of a PDF or presentation, and each image, as a new page. */
   function takePages(files: readonly File[]): void {
     const others = files.filter((file) => !isDeck(file));
@@ -195,9 +201,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           {dialog === 'documents' && (
             <DocumentPicker boardId={boardId} onChoose={(file) => takePages([file])} onClose={() => setDialog(null)} />
           )}
-          {dialog === 'pdf' && (
-            <PdfDialog place={session} beforeReading={() => session.flush()} onClose={() => setDialog(null)} />
-          )}
+          {dialog === 'pdf' && <PdfDialog place={session} beforeReading={saveForPdf} onClose={() => setDialog(null)} />}
           {decks.length > 0 && (
             <DeckDialog files={decks} boardId={boardId} session={session} onClose={() => setDecks([])} />
           )}
