@@ -4,7 +4,8 @@ import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { createProject } from '../../project/commands/projectCommands.ts';
 import { projectActions } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
-import { createBoard, keepAsNewProject } from './boardCommands.ts';
+import { noteCanvases } from '../../project/state/canvasLists.ts';
+import { createBoard, keepAsNewProject, moveBoard } from './boardCommands.ts';
 
 const { opened, showChangeFailure } = vi.hoisted(() => ({ opened: vi.fn(), showChangeFailure: vi.fn() }));
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => opened, openPage: opened }));
@@ -21,6 +22,27 @@ it.each([
   expect([create.mock.calls.length, opened.mock.calls.length]).toEqual([1, 1]);
   await click();
   expect(create).toHaveBeenCalledTimes(2);
+});
+
+it('sends the current list of boards when a move is tried again', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const list = (...ids: string[]) =>
+    noteCanvases(
+      'project',
+      ids.map((id, position) => ({ id, name: id, position, backupOfCanvasId: null })),
+    );
+  list('hall', 'kitchen');
+  const order = vi.spyOn(projectActions, 'orderBoards').mockImplementationOnce(async () => {
+    list('hall', 'kitchen', 'bath');
+    throw new Error('board_canvas_order_stale');
+  });
+  order.mockResolvedValue(null);
+  await moveBoard('project', 'hall', 1);
+  await showChangeFailure.mock.lastCall?.[2].retry();
+  expect(order.mock.calls.map(([, ids]) => ids)).toEqual([
+    ['kitchen', 'hall'],
+    ['kitchen', 'hall', 'bath'],
+  ]);
 });
 
 it('blocks edits while a conflict is saved as a new project, also at the second try', async () => {

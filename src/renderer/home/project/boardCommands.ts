@@ -52,11 +52,15 @@ export async function copyBoard(boardId: string, { id, name }: BoardCanvasEntry,
 }
 
 export async function moveBoard(boardId: string, canvasId: string, step: -1 | 1): Promise<void> {
-  const ids = (canvasLists.getState()[boardId] ?? []).map(({ id }) => id);
-  const from = ids.indexOf(canvasId);
-  const [moved] = ids.splice(from, 1);
-  if (moved) ids.splice(from + step, 0, moved);
-  await attempt(() => projectActions.orderBoards(boardId, ids));
+  await attempt(async () => {
+    // Read the list for every attempt: a refusal has updated it, and the server accepts only the current boards.
+    const ids = (canvasLists.getState()[boardId] ?? []).map(({ id }) => id);
+    const from = ids.indexOf(canvasId);
+    if (from < 0) return;
+    ids.splice(from, 1);
+    ids.splice(Math.max(0, from + step), 0, canvasId);
+    await projectActions.orderBoards(boardId, ids);
+  });
 }
 
 export async function trashBoard(boardId: string, canvasId: string): Promise<void> {

@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { textBoard } from '../saving/testRow.ts';
+import { canvasLists } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createTestWindow } from '../testWindow.ts';
 import type { ActionParts } from './actionParts.ts';
@@ -99,6 +100,19 @@ it.each([
   answers[channel] = () => ({ success: true, revision: 5, canvases: [] });
   await createCanvases(parts)[action]('b', 'c' as never, 'Hall');
   expect([base.revision, rows.revisionOf('b')]).toEqual([standsOn, 5]);
+});
+
+it('updates the list of boards when the server refuses a change because the list is outdated', async () => {
+  const { parts, answers } = await setUp();
+  const canvases = [{ id: 'cv_new', name: 'Hall', position: 0, backupOfCanvasId: null }];
+  answers['project:reorder-board-canvases'] = () => ({
+    success: false,
+    error: 'board_canvas_order_stale',
+    revision: 4,
+    canvases,
+  });
+  await expect(createCanvases(parts).orderBoards('b', ['cv_old'])).rejects.toThrow('board_canvas_order_stale');
+  expect(canvasLists.getState().b).toEqual(canvases);
 });
 
 it('saves the content of a project again if the server has lost its folder as well', async () => {

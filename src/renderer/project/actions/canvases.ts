@@ -48,6 +48,8 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
       const answer = await ask(revision, expectedUserId);
       if (!answer.success) {
         if ('revision' in answer) rows.noteRevision(boardId, answer.revision);
+        // The list may have changed on another computer. With the old one, every further attempt would be refused too.
+        if ('canvases' in answer && answer.canvases) noteCanvases(boardId, answer.canvases);
         throw answer.error === SERVER_LIMIT ? createBoardCanvasFullError() : codedError(answer.error);
       }
       // With any other revision, somebody else has saved as well. The open content must not count as based on that
