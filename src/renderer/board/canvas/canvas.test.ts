@@ -72,6 +72,16 @@ test('sends keys to table cells only while the table exists and is the only sele
   expect(cellsAfter(canvas.board.undo)).toBeNull();
 });
 
+test('leaves the edited table cell when the board stops accepting edits, because its text would be lost', () => {
+  const { canvas } = open();
+  const table = createTableNode({});
+  canvas.edit([{ type: 'nodes.add', nodes: [table] }]);
+  canvas.select({ nodes: [table.id] });
+  canvas.selectCells(table.id, { row: 0, column: 0, mode: 'editing' });
+  canvas.board.freeze();
+  expect(canvas.state.getState().cells).toBeNull();
+});
+
 test('selects no other cell when another user deletes the edited one, because the next letter would replace it', () => {
   const { canvas, backEnd } = open();
   const tableOf = (...texts: string[]) => {

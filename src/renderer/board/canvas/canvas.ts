@@ -128,7 +128,8 @@ export function createCanvas({
   }
 
   const release = board.store.subscribe(({ content, editable }, before) => {
-    if (!editable && before.editable) state.setState({ draft: null, editing: null });
+    // Also leave the table cell: its text would be refused, but stay visible in the field as if it were saved.
+    if (!editable && before.editable) state.setState({ draft: null, editing: null, cells: null });
     if (content === before.content) return;
     const { scene, selection, editing, cells } = state.getState();
     const next = content.nodes === before.content.nodes ? scene : sceneOf(content, scene);
