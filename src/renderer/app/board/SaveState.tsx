@@ -1,6 +1,7 @@
 import { Check, CloudOff, TriangleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { isFull } from '../../project/live/liveState.ts';
 import { isConflict } from '../../project/saving/privateBody.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { Tip } from '../../ui/index.ts';
@@ -22,13 +23,15 @@ export function SaveState({ session }: { session: BoardSession }) {
   if (session.viewOnly) return <span className={styles.state}>{t(`project:board.viewOnly.${session.viewOnly}`)}</span>;
   if (isConflict(saving)) return null;
   const body = saving.status === 'waiting' ? saving.reason : saving.status;
-  const reason = (body === 'saved' && pictures) || body;
+  const isBoardFull = saving.status === 'refused' && isFull(saving.code);
+  const reason = isBoardFull ? 'board-full' : (body === 'saved' && pictures) || body;
   const Icon = {
     saved: Check,
     saving: null,
     offline: CloudOff,
     sharing: null,
     refused: TriangleAlert,
+    'board-full': TriangleAlert,
     'storage-full': TriangleAlert,
     'no-room': TriangleAlert,
     'pictures-uploading': null,

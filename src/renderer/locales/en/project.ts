@@ -54,6 +54,7 @@ const project: English<typeof korean> = {
       offline: 'Offline',
       sharing: 'Not saved yet',
       refused: 'Not saved',
+      'board-full': 'Board full',
       'storage-full': 'Storage full',
       'no-room': 'Not saved',
       'pictures-uploading': 'Uploading images',
@@ -65,6 +66,8 @@ const project: English<typeof korean> = {
       offline: 'Your changes are on this computer. They’ll be saved once you’re online.',
       sharing: 'Your changes are on this computer. They’ll be saved once sharing has been checked.',
       refused: 'The server didn’t accept this change. It’s on this computer and will be saved with your next edit.',
+      'board-full':
+        'This board is full. Your changes are on this computer and will be saved once you delete something.',
       'storage-full':
         'The project owner’s storage is full. Your changes are on this computer and will be saved once there’s space.',
       'no-room': 'This computer is out of space. Free some up, or keep this window open until you’re online.',

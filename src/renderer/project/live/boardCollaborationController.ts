@@ -12,7 +12,7 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent, sendToMain } from '../../bridge/index.ts';
 import { type ConnectionSlots, connectionSlots, type SlotHolder } from './connectionSlots.ts';
 import { createEditDelivery } from './editDelivery.ts';
-import { type BoardCollaborationState, isFinal, NOT_CONNECTED } from './liveState.ts';
+import { type BoardCollaborationState, isFinal, isFull, NOT_CONNECTED } from './liveState.ts';
 import { createPresenceFeed } from './presenceFeed.ts';
 import { createSharedDocument } from './sharedDocument.ts';
 import type { LivePlace, UnsentEdits } from './unsentEdits.ts';
@@ -74,6 +74,8 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       // Reconnecting loads the document again and then sends the edits.
       if (status === 'reconnecting') return;
       console.error('[board-collaboration] an edit was refused:', code);
+      // Don't reconnect: that would load the whole document again and again. The next edit sends this one again.
+      if (isFull(code)) return publish({ refusal: code });
       if (status === 'invalid') shared.markBroken();
       reconnectSoon(code);
     },

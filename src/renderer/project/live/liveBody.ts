@@ -3,7 +3,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { SavingState } from '../saving/privateBody.ts';
 import type { BoardCollaborationController } from './boardCollaborationController.ts';
-import { type BoardCollaborationState, isDeleted, isFinal } from './liveState.ts';
+import { type BoardCollaborationState, isDeleted, isFinal, isFull } from './liveState.ts';
 
 export function createLiveBody(controller: BoardCollaborationController, isOwn: boolean) {
   const saving: StoreApi<SavingState> = createStore(() => savingOf(controller.state.getState(), isOwn));
@@ -56,5 +56,6 @@ function savingOf(
   if (status === 'reconnecting' || status === 'disconnected' || status === 'closed') {
     return { status: 'waiting', reason: 'offline' };
   }
+  if (isUnsaved && refusal && isFull(refusal)) return { status: 'refused', code: refusal };
   return { status: isUnsaved ? 'saving' : 'saved' };
 }

@@ -48,3 +48,13 @@ export function isDeleted(reason: string | null): boolean {
 export function isFinal(reason: string | null): boolean {
   return FINAL_REASONS.has(reason);
 }
+
+const FULL_REFUSALS: ReadonlySet<string> = new Set([
+  'board_collaboration_state_size_invalid',
+  'board_collaboration_record_limit_exceeded',
+]);
+
+/** The board has reached the size limit of shared documents. Reconnecting doesn't help, but deleting something does. */
+export function isFull(refusal: string): boolean {
+  return FULL_REFUSALS.has(refusal);
+}

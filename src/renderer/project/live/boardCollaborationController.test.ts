@@ -1,0 +1,47 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import * as Y from 'yjs';
+import { commitCollaborationEnvelope } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { documentTypes } from '../../../shared/board/collaboration/documentLayout.ts';
+import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
+import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
+import { createBoardCollaborationController } from './boardCollaborationController.ts';
+import { createConnectionSlots } from './connectionSlots.ts';
+import { createLiveBody } from './liveBody.ts';
+import { createTestDisk } from './testDisk.ts';
+
+it('does not reconnect when a board is full, and sends the refused edit again with the next one', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const stored = createBoardCollaborationDocument({ boardId: 'house', documentId, content: toBoardContent({}) });
+  const state = Y.encodeStateAsUpdate(stored);
+  const connected = { success: true, status: 'connected', documentId, state, scope: 'read-write', participants: [] };
+  const refused = { success: false, status: 'invalid', error: 'board_collaboration_state_size_invalid' };
+  const invoke = vi.fn(async (channel: string, _input: { update: Uint8Array }) =>
+    channel === 'board-collaboration:connect' ? connected : refused,
+  );
+  const controller = createBoardCollaborationController({
+    place: { userId: 'mina', boardId: 'house', canvasId: 'cv1_house' },
+    unsent: createTestDisk(),
+    slots: createConnectionSlots(),
+    invoke: invoke as never,
+    onEvent: (() => () => {}) as never,
+    send: () => {},
+  });
+  await controller.open();
+  const body = createLiveBody(controller, true);
+  const add = async (id: string) => {
+    const node = { id, type: 'noteNode', position: { x: 0, y: 0 }, data: {} };
+    const commands = [{ commandId: id, type: 'nodes.add' as const, nodes: [node] }];
+    expect(commitCollaborationEnvelope(controller.binding, { boardId: 'house', commands })).toMatchObject({ ok: true });
+    await vi.advanceTimersByTimeAsync(60_000);
+  };
+  await add('sofa');
+  expect(body.state.getState()).toEqual({ status: 'refused', code: 'board_collaboration_state_size_invalid' });
+  invoke.mockClear();
+  await add('lamp');
+  expect(invoke.mock.calls.map(([channel]) => channel)).not.toContain('board-collaboration:connect');
+  Y.applyUpdate(stored, invoke.mock.calls[0]?.[1].update ?? new Uint8Array());
+  expect(documentTypes(stored).collections.nodes.order.toArray()).toEqual(['sofa', 'lamp']);
+});
