@@ -5,6 +5,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { z } from 'zod';
+import { BOARD_COLLABORATION_MAX_STATE_BYTES } from '../../../src/shared/board/collaboration/documentLayout.ts';
 import { toBoardContent } from '../../../src/shared/board/content/storedForm.ts';
 import { MAX_PUBLIC_BOARD_LINK_GUESTS } from '../../../src/shared/channels/publicBoardLink.ts';
 import type { ApiAnswer, Cloud, CloudUser, Database, ProcedureMiddleware, RouteFamily } from '../../contract.ts';
@@ -227,10 +228,22 @@ async function openForCollaboration(cloud: Cloud, user: CloudUser, opening: Open
       [id, mode],
     );
     await seedDocuments(database, id, opening.newest);
-    if (!wasOpen) await database.sql('select internal.put_own_pictures_on_board($1)', [id]);
+    if (!wasOpen) {
+      await requireOpenableDocuments(database, id);
+      await database.sql('select internal.put_own_pictures_on_board($1)', [id]);
+    }
     const { revision: boardRevision } = await readOwnRow(database, user, id);
     return { wasOpen, sharingStateVersion: written?.version ?? 0, boardRevision };
   });
+}
+
+/** Programs refuse larger documents. Without this check, sharing would succeed, and then nobody could open the board. */
+async function requireOpenableDocuments({ sql }: Pick<Database, 'sql'>, id: string): Promise<void> {
+  const [large] = await sql(
+    'select from board_collaboration_documents where board_id = $1 and octet_length(state) > $2',
+    [id, BOARD_COLLABORATION_MAX_STATE_BYTES],
+  );
+  if (large) throw new Refusal(413, 'board_collaboration_state_size_invalid');
 }
 
 /**

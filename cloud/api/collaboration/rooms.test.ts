@@ -4,25 +4,60 @@ import { HocuspocusProvider, HocuspocusProviderWebsocket } from '@hocuspocus/pro
 import { expect, test, vi } from 'vitest';
 import type { Cloud } from '../../contract.ts';
 import { startTestCloud } from '../testCloud.ts';
+import { family } from './index.ts';
 import { openRooms } from './rooms.ts';
 
 const BOARD = 'board_house';
 
-test('disconnects a person whose board is still loading when the project becomes private', async () => {
-  const { cloud, signUp, stop } = await startTestCloud();
-  const { id: token } = await signUp('owner@example.com');
-  const { sql } = cloud.database;
+// The real limit of 16 MB would make the test slow.
+vi.mock('../../../src/shared/board/collaboration/documentLayout.ts', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  BOARD_COLLABORATION_MAX_STATE_BYTES: 100_000,
+}));
+
+async function addProject({ sql }: Cloud['database'], ownerId: string): Promise<void> {
   await sql(
     `insert into projects_v2 (id, user_id, org_id, scope_type, name) values ('personal_x', $1, null, 'personal', 'x')`,
-    [token],
+    [ownerId],
   );
   await sql(`insert into board_folders (id, project_id, name) values ('proj_1', 'personal_x', 'x')`);
   await sql(
     `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name)
      values ($1, $2, 'proj_1', 'proj_1', 'personal_x', 'House')`,
-    [BOARD, token],
+    [BOARD, ownerId],
   );
   await sql(`insert into board_canvases (id, board_id, name, position) values ('cv_lobby', $1, 'Lobby', 0)`, [BOARD]);
+}
+
+test('refuses to share a board that is too large for the programs to open', async () => {
+  const { cloud, signUp, stop } = await startTestCloud(family);
+  const { sql } = cloud.database;
+  const owner = await signUp('owner@example.com');
+  await addProject(cloud.database, owner.id);
+  const setText = (length: number) =>
+    sql(
+      `update board_canvases set nodes_json = json_build_array(json_build_object('id', 'note', 'type', 'noteNode',
+         'position', json_build_object('x', 0, 'y', 0), 'data', json_build_object('textHtml', repeat('x', $1::integer))))`,
+      [length],
+    );
+  const share = async () => {
+    const [row] = await sql<{ revision: number }>('select revision from boards where id = $1', [BOARD]);
+    const request = { boardId: BOARD, projectId: 'proj_1', boardRevision: row?.revision };
+    return owner.post('/api/collaboration/share/prepare', request);
+  };
+  await setText(100_000);
+  expect(await share()).toMatchObject({ status: 413, body: { error: 'board_collaboration_state_size_invalid' } });
+  // Nothing of the refused attempt may be left.
+  await setText(100);
+  expect(await share()).toMatchObject({ status: 200, body: { phase: 'complete' } });
+  await stop();
+});
+
+test('disconnects a person whose board is still loading when the project becomes private', async () => {
+  const { cloud, signUp, stop } = await startTestCloud();
+  const { id: token } = await signUp('owner@example.com');
+  const { sql } = cloud.database;
+  await addProject(cloud.database, token);
   await sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
 
   const loading = Promise.withResolvers<void>();

@@ -1,6 +1,7 @@
 import { LockKeyhole, TriangleAlert, UsersRound } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { SHARING_STEPS, type SharingWork } from '../project/access/boardSharing.ts';
+import { isFull } from '../project/live/liveState.ts';
 import { Button, Progress, Switch } from '../ui/index.ts';
 import styles from './SharingSwitch.module.css';
 
@@ -34,7 +35,7 @@ export function SharingSwitch({ isShared, work, onChange, onGiveUp }: SharingSwi
         <TriangleAlert size={18} strokeWidth={1.6} aria-hidden className={styles.warning} />
         <p className={styles.text}>
           <strong>{t(`failed.${work.wish}`)}</strong>
-          {t(NOT_READY.includes(work.code) ? 'failed.busy' : 'failed.detail')}
+          {t(`failed.${explanationOf(work.code)}`)}
         </p>
         <Button size="sm" variant="quiet" onClick={onGiveUp}>
           {t('common:actions.cancel')}
@@ -61,6 +62,11 @@ export function SharingSwitch({ isShared, work, onChange, onGiveUp }: SharingSwi
       />
     </div>
   );
+}
+
+function explanationOf(code: string) {
+  if (isFull(code)) return 'tooLarge';
+  return NOT_READY.includes(code) ? 'busy' : 'detail';
 }
 
 /** The server is still preparing the board. Retrying later will succeed. */

@@ -52,6 +52,7 @@ const share: English<typeof korean> = {
     private: 'Couldn’t turn off sharing',
     detail: 'Your work is safe. Check your internet connection and try again.',
     busy: 'Your work is safe. Try again once everything has synced.',
+    tooLarge: 'A board in this project is too large to share. Delete something on it and try again.',
   },
   stop: {
     question: 'Turn off sharing?',

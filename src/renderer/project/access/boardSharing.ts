@@ -16,6 +16,7 @@ import type { FolderMembership } from '../../../shared/channels/projectShare.ts'
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { captureAccountScope, currentAccount } from '../../bridge/index.ts';
 import { type ActionParts, confirmed, requireUserId } from '../actions/actionParts.ts';
+import { isFull } from '../live/liveState.ts';
 import { fetchServerBoard } from '../records/serverBoard.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { type BoardAccess, readBoardAccess } from './boardAccess.ts';
@@ -94,7 +95,11 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
       if (!changed.preparationRequired) return;
       access.sharingStateVersion = changed.sharingStateVersion ?? access.sharingStateVersion;
     }
-    await prepare(access);
+    await prepare(access).catch(async (error) => {
+      // Retrying would fail again, and until the board is private, its edits can't be saved.
+      if (isFull(codeOf(error) ?? '')) await setMode(access, 'private');
+      throw error;
+    });
   }
 
   async function readAccess(boardId: string): Promise<BoardAccess> {

@@ -169,7 +169,7 @@ describe('a project that is shared and made private', () => {
       sync: window.sync.syncSupabaseProjects,
       changing: (change) => change(),
     });
-    return { sharing, wishes };
+    return { sharing, wishes, answers: window.answers };
   }
 
   it('ends in the state of the last request', async () => {
@@ -187,6 +187,25 @@ describe('a project that is shared and made private', () => {
     await ended;
     expect(sharing.works.getState()).toEqual({});
     expect(wishes).toEqual([]);
+  });
+
+  it('becomes private again if it is too large to share, because its edits could not be saved otherwise', async () => {
+    const { sharing, wishes, answers } = await setUp('private');
+    const error = 'board_collaboration_state_size_invalid';
+    const refuse = async () => ({ success: false, error });
+    vi.stubGlobal('tarvexbrdBridge', { flags: {}, on: () => () => {}, invoke: refuse });
+    const access = { success: true, boardId: 'b', status: 'ready', sharingMode: 'private', sharingStateVersion: 1 };
+    answers['board-share:get-access'] = () => access;
+    answers['board-share:set-mode'] = ({ mode }: { mode: string }) => {
+      wishes.push(mode);
+      return { ...access, status: 'updated', sharingMode: mode, preparationRequired: mode === 'shared' };
+    };
+    answers['board-share:get-preparation-status'] = () => ({ success: true, phase: 'unavailable' });
+    const body = Object.fromEntries(BOARD_BODY_FIELDS.map((field) => [field, []]));
+    answers['project:get-board-detail'] = () => ({ id: 'b', projectId: 'p', revision: 4, ...body });
+    expect(await sharing.share('b')).toBe(false);
+    expect(sharing.works.getState().b).toEqual({ wish: 'shared', status: 'failed', code: error });
+    expect(wishes).toEqual(['shared', 'private']);
   });
 });
 
