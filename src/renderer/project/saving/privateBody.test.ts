@@ -79,6 +79,26 @@ describe('saving', () => {
     expect(labelsOf(row.held.content)).toEqual(['a']);
   });
 
+  it('does not request the project list without end while it is unknown whether the board is shared', async () => {
+    const row = createTestRow();
+    let [requests, isKnown] = [0, false];
+    const { body } = await openTestBody(row, createTestLocalBodies(), {
+      mayWrite: () => isKnown,
+      onSharingUnknown() {
+        requests += 1;
+        // Every new list triggers another attempt.
+        setTimeout(() => void body.save(), 100);
+      },
+    });
+    body.change(textBoard('a'));
+    await soon();
+    expect(requests).toBeGreaterThan(1);
+    expect(requests).toBeLessThan(10);
+    isKnown = true;
+    await soon();
+    expect(labelsOf(row.held.content)).toEqual(['a']);
+  });
+
   it('warns while an edit is saved neither locally nor on the server', async () => {
     const row = createTestRow();
     const localBodies = createTestLocalBodies();

@@ -95,6 +95,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   let hasNoRoom = false;
   let retries = 0;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
+  /** While it runs, the project list is not requested again. */
+  let listTimer: ReturnType<typeof setTimeout> | undefined;
   let closed = false;
 
   const localSaves = createSaveWaiters<void>();
@@ -150,7 +152,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     await saveLocally();
     await rows.enqueue(boardId, async () => {
       for (let step = 0; step < MOST_STEPS; step += 1) if (!(await saveStep())) return;
-      retryLater('offline');
+      retryLater();
     });
   }
 
@@ -158,8 +160,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   async function saveStep(): Promise<boolean> {
     if (content === savedContent || isStopped()) return false;
     if (!options.mayWrite()) {
-      options.onSharingUnknown();
-      return options.isListed() ? retryLater('sharing') : checkForDeletion();
+      waitForList();
+      return options.isListed() ? false : checkForDeletion();
     }
     // Read the server's content before sending again. With one unanswered save at most, we can recognize our own content.
     if (base.revision === null || !isServerKnown) return reconcile();
@@ -193,6 +195,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   /** The server has this content. Returns false, because newer edits are sent with the next save. */
   async function confirmSaved(held: BoardContent): Promise<false> {
     retries = 0;
+    endListTimer();
     savedContent = held;
     if (content !== held) {
       savingRemotely.schedule();
@@ -225,12 +228,11 @@ export function createPrivateBody(options: PrivateBodyOptions) {
         return stop({ status: 'deleted-elsewhere' }, { code: outcome.code, serverRevision: null });
       case 'blocked':
         // The board was shared after the project list was read.
-        options.onSharingUnknown();
-        return retryLater('sharing');
+        return waitForList();
       case 'unreachable':
-        return retryLater('offline');
+        return retryLater();
       case 'refused':
-        if (hasNoRoom) return retryLater('offline');
+        if (hasNoRoom) return retryLater();
         show({ status: 'refused', code: outcome.code });
         return false;
     }
@@ -240,13 +242,13 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   async function checkForDeletion(): Promise<false> {
     const { kind } = await options.read();
     if (closed) return false;
-    return kind === 'gone' ? stop({ status: 'deleted-elsewhere' }, ROW_GONE) : retryLater('sharing');
+    return kind === 'gone' ? stop({ status: 'deleted-elsewhere' }, ROW_GONE) : false;
   }
 
   async function reconcile(): Promise<boolean> {
     const read = await options.read();
     if (closed) return false;
-    if (read.kind === 'unreachable') return retryLater('offline');
+    if (read.kind === 'unreachable') return retryLater();
     if (read.kind === 'gone') return stop({ status: 'deleted-elsewhere' }, ROW_GONE);
     const { body } = read;
     const reconciled = reconcileBody({ boardId, mine: content, theirs: body.content, ancestors });
@@ -275,13 +277,41 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     options.onForeignContent(next);
   }
 
-  function retryLater(reason: 'offline' | 'sharing'): false {
+  function retryLater(): false {
+    showWaiting('offline');
+    clearTimeout(retryTimer);
+    retryTimer = setTimeout(() => void save(), nextDelay());
+    return false;
+  }
+
+  /**
+   * Requests the project list, which says whether the board is shared. Every new list triggers another attempt to save.
+   * If that requested the list again at once, the requests would never stop.
+   */
+  function waitForList(): false {
+    showWaiting('sharing');
+    if (listTimer) return false;
+    listTimer = setTimeout(() => {
+      endListTimer();
+      void save();
+    }, nextDelay());
+    options.onSharingUnknown();
+    return false;
+  }
+
+  function endListTimer(): void {
+    clearTimeout(listTimer);
+    listTimer = undefined;
+  }
+
+  function showWaiting(reason: 'offline' | 'sharing'): void {
     show({ status: 'waiting', reason: hasNoRoom ? 'no-room' : reason });
+  }
+
+  function nextDelay(): number {
     const delay = Math.min(FIRST_RETRY_MS * 2 ** retries, LONGEST_RETRY_MS);
     retries += 1;
-    clearTimeout(retryTimer);
-    retryTimer = setTimeout(() => void save(), delay);
-    return false;
+    return delay;
   }
 
   function stop(conflict: Conflict, latch: SaveLatch): false {
@@ -371,6 +401,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       savingLocally.cancel();
       savingRemotely.cancel();
       clearTimeout(retryTimer);
+      endListTimer();
       base.release();
     },
   };
