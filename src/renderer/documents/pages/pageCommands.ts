@@ -11,6 +11,7 @@ import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
+import type { PageDocument } from './export/pageDocument.ts';
 import { pages } from './state/index.ts';
 
 const { lists, detail, store } = pages;
@@ -88,21 +89,29 @@ export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', pa
 }
 
 /** Saves the page as a PDF file. */
-export async function savePdf(document: Promise<string>, title: string): Promise<void> {
+export async function savePdf(document: Promise<PageDocument>, title: string): Promise<void> {
   await attempt(async () => {
-    const pdf = await invokeMain('export:page-print-to-pdf', { html: await document });
+    const { html, missingImages } = await document;
+    const pdf = await invokeMain('export:page-print-to-pdf', { html });
     if (!pdf.success) throw codedError(pdf.error);
     const defaultName = `${title}.pdf`;
     const request = { source: { base64: pdf.base64 }, defaultName, mimeType: 'application/pdf' };
     const saved = await saveDownload(request);
-    if (saved.success) addToast({ type: 'success', message: i18n.t('pages:pdfSaved') });
-    else if (!('canceled' in saved)) throw codedError(saved.error);
+    if (!saved.success) {
+      if (!('canceled' in saved)) throw codedError(saved.error);
+    } else if (missingImages > 0) {
+      addToast({ type: 'warning', message: i18n.t('pages:pdfSavedWithout', { count: missingImages }), duration: 0 });
+    } else addToast({ type: 'success', message: i18n.t('pages:pdfSaved') });
   }, 'exportFailed');
 }
 
-export async function printPage(document: Promise<string>): Promise<void> {
+export async function printPage(document: Promise<PageDocument>): Promise<void> {
   await attempt(async () => {
-    const printed = await invokeMain('export:page-print', { html: await document });
+    const { html, missingImages } = await document;
+    // Before printing, so that the user can still cancel.
+    if (missingImages > 0)
+      addToast({ type: 'warning', message: i18n.t('pages:printWithout', { count: missingImages }), duration: 0 });
+    const printed = await invokeMain('export:page-print', { html });
     if (!printed.success && !('canceled' in printed)) throw codedError(printed.error);
   }, 'exportFailed');
 }

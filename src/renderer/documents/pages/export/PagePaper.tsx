@@ -2,13 +2,13 @@ import { useEffect, useRef } from 'react';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import PageEditor from '../editor/PageEditor.tsx';
 import styles from './PagePaper.module.css';
-import { pageDocumentOf } from './pageDocument.ts';
+import { type PageDocument, pageDocumentOf } from './pageDocument.ts';
 
 export interface PagePaperProps {
   title: string;
   blocks: readonly PageBlock[];
   boardId: string;
-  onDocument: (html: Promise<string>) => void;
+  onDocument: (document: Promise<PageDocument>) => void;
 }
 
 /** Renders the page for printing outside the visible area, and calls `onDocument` once. */

@@ -1,5 +1,12 @@
 /** Creates a self-contained HTML document from a page, for printing and PDF files. */
 import { pageStyles } from '../../../board/frames/pageStyles.ts';
+import { MISSING_IMAGE } from '../editor/pictures/pagePictures.ts';
+
+export interface PageDocument {
+  html: string;
+  /** The number of images that could not be loaded. */
+  missingImages: number;
+}
 
 const PICTURES_MS = 20_000;
 /** The margin that the editor reserves for the handles of a table. */
@@ -20,7 +27,7 @@ const PAPER = `
   [data-content-type="heading"] { break-after: avoid; }
 `;
 
-export async function pageDocumentOf(surface: HTMLElement, title: string): Promise<string> {
+export async function pageDocumentOf(surface: HTMLElement, title: string): Promise<PageDocument> {
   const [styles] = await Promise.all([pageStyles(), picturesOf(surface)]);
   // When the user leaves the page, its editor is emptied.
   if (!surface.isConnected) throw new Error('The page was closed before it was exported.');
@@ -38,7 +45,17 @@ export async function pageDocumentOf(surface: HTMLElement, title: string): Promi
   page.body.append(heading, page.importNode(surface, true));
   // Open all toggles, because their content would be missing on paper.
   for (const toggle of page.querySelectorAll('.bn-toggle-button')) toggle.setAttribute('aria-expanded', 'true');
-  return `<!doctype html>${page.documentElement.outerHTML}`;
+  const missingImages = imagesOf(surface).filter(isMissing).length;
+  return { html: `<!doctype html>${page.documentElement.outerHTML}`, missingImages };
+}
+
+/** Leaves out the empty images that the editor adds after images at the end of a line, for the cursor. */
+function imagesOf(surface: HTMLElement): HTMLImageElement[] {
+  return [...surface.querySelectorAll<HTMLImageElement>('img:not(.ProseMirror-separator)')];
+}
+
+function isMissing({ src, complete, naturalWidth }: HTMLImageElement): boolean {
+  return !complete || naturalWidth === 0 || src === MISSING_IMAGE;
 }
 
 /** Scales down wide tables. On the screen they can be scrolled, but on paper the last columns would be cut off. */
@@ -49,10 +66,10 @@ function fitTables(surface: HTMLElement): void {
   }
 }
 
-/** Waits until the images are loaded as data URLs. After the timeout, missing ones are left out. */
+/** Waits until the images are loaded as data URLs. After the timeout, the others are missing in the document. */
 async function picturesOf(surface: HTMLElement): Promise<void> {
   const end = performance.now() + PICTURES_MS;
-  const isWaiting = () => [...surface.querySelectorAll('img')].some((img) => !img.src || !img.complete);
+  const isWaiting = () => imagesOf(surface).some((img) => !img.src || !img.complete);
   do await new Promise((resolve) => setTimeout(resolve, 200));
   while (isWaiting() && performance.now() < end);
 }

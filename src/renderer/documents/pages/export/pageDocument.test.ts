@@ -1,0 +1,22 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest';
+import { MISSING_IMAGE } from '../editor/pictures/pagePictures.ts';
+import { pageDocumentOf } from './pageDocument.ts';
+
+vi.mock('../../../board/frames/pageStyles.ts', () => ({ pageStyles: async () => '' }));
+
+test('counts the images that could not be loaded', async () => {
+  const surface = document.createElement('div');
+  document.body.append(surface);
+  const addImage = (src: string, naturalWidth: number) => {
+    const image = document.createElement('img');
+    image.src = src;
+    Object.defineProperties(image, { complete: { value: true }, naturalWidth: { value: naturalWidth } });
+    surface.append(image);
+  };
+  addImage('data:image/png;base64,AAAA', 640);
+  addImage('data:image/png;base64,BBBB', 0);
+  addImage(MISSING_IMAGE, 1);
+  surface.insertAdjacentHTML('beforeend', '<img class="ProseMirror-separator">');
+  expect((await pageDocumentOf(surface, 'Offer')).missingImages).toBe(2);
+});
