@@ -82,7 +82,7 @@ export function CalendarPanel({
     onChoose: (first, last) => {
       setDay(last);
       setOpened(null);
-      if (first !== last) addEvent(first, last);
+      if (canEdit && first !== last) addEvent(first, last);
     },
   });
   const entries = useMemo(
