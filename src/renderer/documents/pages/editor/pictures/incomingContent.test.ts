@@ -35,8 +35,8 @@ function openEditor(): PageEditorCore {
   return editor as unknown as PageEditorCore;
 }
 
-const clipboard = (data: Record<string, string>) =>
-  ({ clipboardData: { types: Object.keys(data), getData: (type: string) => data[type] ?? '' } }) as never;
+const clipboard = (data: Record<string, string>, files: File[] = []) =>
+  ({ clipboardData: { types: Object.keys(data), getData: (type: string) => data[type] ?? '', files } }) as never;
 
 const shown = (editor: PageEditorCore) =>
   editor.document.map(({ type, content, props }) =>
@@ -81,6 +81,23 @@ test.each([
   ['its own content', { 'blocknote/html': '', 'text/html': '<img src="https://shop.example/oak.jpg">' }],
 ])('leaves %s to the editor', (_case, data) => {
   expect(pasteWithPictures(clipboard(data), openEditor())).toBe(false);
+});
+
+test('pastes text from Word without its images, which are local files', async () => {
+  const editor = openEditor();
+  const html = '<p>Oak</p><img src="file:///C:/Temp/clip_image001.png">';
+  expect(pasteWithPictures(clipboard({ 'text/html': html }), editor)).toBe(true);
+  await vi.waitUntil(() => shown(editor).includes('Oak'));
+  expect(editor.document.some(({ type }) => type === 'image')).toBe(false);
+  expect(copyImage).not.toHaveBeenCalled();
+});
+
+test('pastes a single image from Word, which is also in the clipboard as a file', async () => {
+  const editor = openEditor();
+  const html = '<p><img src="file:///C:/Temp/clip_image001.png"><o:p></o:p></p>';
+  const file = new File(['png'], 'image.png', { type: 'image/png' });
+  expect(pasteWithPictures(clipboard({ 'text/html': html }, [file]), editor)).toBe(true);
+  await vi.waitUntil(() => shown(editor).includes('tarvexbrd-asset:saved-png'));
 });
 
 test('reports images as missing if the user has left the page meanwhile', async () => {

@@ -8,7 +8,7 @@ import { captureAccountScope } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
-import { requireOpenPage } from './insertPictures.ts';
+import { insertPictures, requireOpenPage } from './insertPictures.ts';
 import {
   outsideAddress,
   type PasteNotice,
@@ -48,12 +48,18 @@ export const dropWithPictures = createExtension(({ editor }) => ({
 }));
 
 function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: number; to: number }): boolean {
-  if ([...(data.files ?? [])].some(({ type }) => !type.startsWith('image/'))) {
+  const images = [...(data.files ?? [])];
+  if (images.some(({ type }) => !type.startsWith('image/'))) {
     // Pages have no block for other files, and the editor would ignore them without a message.
     addToast({ type: 'error', message: i18n.t('pages:editor.pictureWrong'), replaceKey: 'page-picture' });
     return true;
   }
   const html = data.getData('text/html');
+  // Word copies a single image both as a file and as an address, which pages must not read.
+  if (images.length > 0 && hasOnlyLocalImages(html)) {
+    void insertPictures(editor, images, blockIdAt(editor.prosemirrorState.doc.resolve(range.from)));
+    return true;
+  }
   const words = data.getData('text/plain');
   const addresses = data.getData('text/uri-list');
   const paste = html
@@ -76,6 +82,12 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
 function hasOutsidePicture(html: string): boolean {
   const content = new DOMParser().parseFromString(html, 'text/html');
   return [...content.querySelectorAll('img')].some((image) => outsideAddress(image.getAttribute('src')));
+}
+
+function hasOnlyLocalImages(html: string): boolean {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const images = [...body.querySelectorAll('img')];
+  return images.length > 0 && images.every(({ src }) => src.startsWith('file:')) && !body.textContent.trim();
 }
 
 /**

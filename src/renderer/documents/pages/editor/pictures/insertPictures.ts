@@ -35,7 +35,11 @@ export async function chooseInlinePicture(editor: PageEditorCore): Promise<void>
   editor.focus();
 }
 
-async function insertPictures(editor: PageEditorCore, files: readonly File[], blockId: string | null): Promise<void> {
+export async function insertPictures(
+  editor: PageEditorCore,
+  files: readonly File[],
+  blockId: string | null,
+): Promise<void> {
   const start = findCurrentBlock(editor, blockId);
   let last = start;
   for (const file of files) {

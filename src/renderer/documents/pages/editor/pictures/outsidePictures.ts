@@ -30,9 +30,15 @@ const MARKDOWN_PICTURE = /!\[([^\]]*)\]\(\s*<?([^)\s>]+)>?(?:\s+(?:"[^"]*"|'[^']
  */
 const EMBEDDED_PICTURE = /^data:(image\/[\w.+-]+);base64,.{300}/i;
 
+/**
+ * Word and Hangul copy images as addresses of temporary files. Pasted content must not read local files, so these are
+ * reported as failed. Otherwise, they would disappear without a message when the page is saved.
+ */
+const LOCAL_FILE = 'file:';
+
 export function outsideAddress(value: string | null | undefined): string | null {
   const url = URL.parse(value?.trim() ?? '');
-  const isOutside = url && (['https:', 'http:'].includes(url.protocol) || EMBEDDED_PICTURE.test(url.href));
+  const isOutside = url && (['https:', 'http:', LOCAL_FILE].includes(url.protocol) || EMBEDDED_PICTURE.test(url.href));
   return isOutside ? url.href : null;
 }
 
@@ -58,6 +64,7 @@ export async function copyOutsideImagesForPaste(
 }
 
 async function storeOutsideImage(url: string, scope: AccountScope, invoke: InvokeMain): Promise<string | null> {
+  if (url.startsWith(LOCAL_FILE)) throw codedError('page_image_file_required');
   const type = EMBEDDED_PICTURE.exec(url)?.[1];
   if (type) {
     const bytes = Uint8Array.fromBase64(decodeURIComponent(url.slice(url.indexOf(',') + 1)));
