@@ -20,3 +20,13 @@ test('counts the images that could not be loaded', async () => {
   surface.insertAdjacentHTML('beforeend', '<img class="ProseMirror-separator">');
   expect((await pageDocumentOf(surface, 'Offer')).missingImages).toBe(2);
 });
+
+test('waits for images within a line, which have no image element yet', async () => {
+  const surface = document.createElement('div');
+  surface.innerHTML = '<span data-loading-image></span>';
+  document.body.append(surface);
+  setTimeout(() => surface.replaceChildren('loaded'), 300);
+  const { html, missingImages } = await pageDocumentOf(surface, 'Offer');
+  expect(html).toContain('loaded');
+  expect(missingImages).toBe(0);
+});

@@ -9,6 +9,8 @@ export interface PageDocument {
 }
 
 const PICTURES_MS = 20_000;
+/** Images within a line are shown as these elements until they are loaded. */
+const LOADING = '[data-loading-image]';
 /** The margin that the editor reserves for the handles of a table. */
 const TABLE_MARGIN = 12;
 
@@ -45,7 +47,7 @@ export async function pageDocumentOf(surface: HTMLElement, title: string): Promi
   page.body.append(heading, page.importNode(surface, true));
   // Open all toggles, because their content would be missing on paper.
   for (const toggle of page.querySelectorAll('.bn-toggle-button')) toggle.setAttribute('aria-expanded', 'true');
-  const missingImages = imagesOf(surface).filter(isMissing).length;
+  const missingImages = imagesOf(surface).filter(isMissing).length + surface.querySelectorAll(LOADING).length;
   return { html: `<!doctype html>${page.documentElement.outerHTML}`, missingImages };
 }
 
@@ -69,7 +71,8 @@ function fitTables(surface: HTMLElement): void {
 /** Waits until the images are loaded as data URLs. After the timeout, the others are missing in the document. */
 async function picturesOf(surface: HTMLElement): Promise<void> {
   const end = performance.now() + PICTURES_MS;
-  const isWaiting = () => imagesOf(surface).some((img) => !img.src || !img.complete);
+  const isWaiting = () =>
+    surface.querySelector(LOADING) !== null || imagesOf(surface).some((img) => !img.src || !img.complete);
   do await new Promise((resolve) => setTimeout(resolve, 200));
   while (isWaiting() && performance.now() < end);
 }

@@ -17,5 +17,6 @@ export const inlineImage = createReactInlineContentSpec(
 
 function InlineImage({ url, name, previewWidth }: { url: string; name: string; previewWidth?: number | undefined }) {
   const address = usePagePicture(url);
-  return address ? <img className={styles.picture} src={address} alt={name} width={previewWidth} /> : <span />;
+  if (!address) return <span data-loading-image />;
+  return <img className={styles.picture} src={address} alt={name} width={previewWidth} />;
 }
