@@ -38,15 +38,22 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
         onKeyDown={(event) => {
           event.stopPropagation();
           if (event.key === 'Escape') finish(null);
-          else if (event.key === 'Enter') finish(event.currentTarget.value);
-          else if (event.key !== 'Tab' && draft === null) setDraft(value);
+          else if (event.key === 'Enter') {
+            const day = validDayOf(event.currentTarget);
+            // Otherwise, the dialog would close and save the old date.
+            if (!day) event.preventDefault();
+            finish(day);
+          } else if (event.key !== 'Tab' && draft === null) setDraft(value);
         }}
-        onBlur={({ currentTarget }) =>
-          draft !== null && finish(currentTarget.validity.valid ? currentTarget.value : null)
-        }
+        onBlur={({ currentTarget }) => draft !== null && finish(validDayOf(currentTarget))}
       />
       {/* The browser formats dates in its own language, so show the text in that of the program instead. */}
       {draft === null && <span aria-hidden>{value && format.format(new Date(value))}</span>}
     </span>
   );
+}
+
+/** Returns null for a year that is still being typed: "26" is the year 0026. */
+function validDayOf({ validity, value }: HTMLInputElement): string | null {
+  return validity.valid ? value : null;
 }

@@ -4,7 +4,7 @@ import { calendarEventForm, normalizeCalendarEvent } from '../../../shared/pages
 import { createQuickTask, type PlanningTask } from '../../../shared/pages/planning/planningTask.ts';
 import { saveEvent } from './calendar/eventEdits.ts';
 import { eventDays, milestoneCalendarEntries, weekSegments } from './calendar/monthEntries.ts';
-import { chartRows, chartScale } from './chart/chartLayout.ts';
+import { chartRange, chartRows, chartScale } from './chart/chartLayout.ts';
 import { buildGanttPdfSheet, formatGanttPeriod, renderGanttGrid } from './chart/ganttPdfExport.ts';
 import { formatDayRange } from './dayLabels.ts';
 
@@ -105,6 +105,16 @@ test("every task has a row, even if two tasks are each other's parent", () => {
     ['a', 0, 0],
     ['b', 1, 0],
   ]);
+});
+
+test.each([
+  ['0026-03-05', { start: '2012-06-26', end: '2026-03-20' }],
+  ['2126-03-05', { start: '2026-02-26', end: '2039-11-12' }],
+])('a task in the mistyped year %s does not make the chart endless', (mistyped, expected) => {
+  const tasks = [mistyped, '2026-03-05'].map((day) =>
+    createQuickTask({ text: '', start: new Date(`${day}T12:00`), days: 1 }),
+  );
+  expect(chartRange(tasks, 100, new Date('2026-03-05T12:00'))).toEqual(expected);
 });
 
 test('the scale contains the names of public holidays', () => {

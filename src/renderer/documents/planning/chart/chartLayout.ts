@@ -46,6 +46,8 @@ export interface ChartBar {
 /** If a day is narrower than this, the lower row of the scale shows weeks; below the next limit, months. */
 const DAYS_FROM = 22;
 const WEEKS_FROM = 7;
+/** About 27 years. Longer charts would freeze the window. */
+const MAX_CHART_DAYS = 10_000;
 const ROOT = '0';
 
 /** Returns the visible tasks. Each follows its group. */
@@ -78,8 +80,17 @@ export function chartRange(tasks: readonly PlanningTask[], leastDays: number, to
     return { start, end: addDaysToKey(end, -1) };
   });
   const range = chartDateRange(spans, today);
-  const [start, end] = [dateKeyOf(range.start), addDaysToKey(dateKeyOf(range.end), 1)];
+  const days = { start: dateKeyOf(range.start), end: addDaysToKey(dateKeyOf(range.end), 1) };
+  const { start, end } = withoutMistypedYears(days, today);
   return { start, end: addDaysToKey(end, Math.max(0, leastDays - daysBetween(start, end))) };
+}
+
+/** If a task is in the year 0026, shows only the years around today. */
+function withoutMistypedYears({ start, end }: ChartRange, today: Date): ChartRange {
+  if (daysBetween(start, end) <= MAX_CHART_DAYS) return { start, end };
+  const earliest = addDaysToKey(dayOf(today), -MAX_CHART_DAYS / 2);
+  const latest = addDaysToKey(dayOf(today), MAX_CHART_DAYS / 2);
+  return { start: start > earliest ? start : earliest, end: end < latest ? end : latest };
 }
 
 export function barOf(task: PlanningTask, range: ChartRange, dayWidth: number): ChartBar {

@@ -1,0 +1,24 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { DayField } from './DayField.tsx';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+test.each([
+  ['2027-03-05', ['2027-03-05']],
+  ['0027-03-05', []],
+])('commits %s with Enter only if the year is complete', (typed, expected) => {
+  const committed: string[] = [];
+  const root = createRoot(document.body);
+  act(() => root.render(<DayField value="2026-03-05" onCommit={(day) => committed.push(day)} />));
+  const field = document.querySelector('input') as HTMLInputElement;
+  const press = (key: string) =>
+    act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })));
+  press('2');
+  field.value = typed;
+  press('Enter');
+  expect(committed).toEqual(expected);
+  act(() => root.unmount());
+});
