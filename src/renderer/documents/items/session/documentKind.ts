@@ -42,6 +42,8 @@ export interface DocumentKind<Content> {
     conflict: string;
     /** Errors for which a retry does not help. */
     final: readonly string[];
+    /** The content can only be saved after the user has removed a part of it. */
+    tooLarge?: string;
   };
 }
 

@@ -126,6 +126,8 @@ export function createDocumentSaving<Content>({
 
   function retryLater(doc: OpenDocument<Content>, error: string): void {
     show(doc, { contentSaveStatus: 'waiting', contentSaveError: error });
+    // The same content would be refused again, so wait for the next edit.
+    if (error === kind.errors.tooLarge) return;
     doc.retry = setTimeout(() => isOpen(doc) && void save(doc), RETRY_MS);
   }
 

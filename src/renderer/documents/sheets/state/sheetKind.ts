@@ -14,6 +14,7 @@ export const SHEET_ERRORS = {
   conflict: 'sheet_revision_conflict',
   forbidden: 'sheet_edit_forbidden',
   final: ['sheet_not_found', 'sheet_edit_forbidden'],
+  tooLarge: 'sheet_too_large',
 } as const;
 
 export function createSheetKind({
