@@ -153,6 +153,8 @@ const routes: RouteFamily['routes'] = {
     const request = requireBody(newPreview, body, INVALID);
     const file = await requireFile(cloud.database, user, request.boardId, request.id);
     if (!(await mayWrite(cloud.database, user, file.board_id))) throw new Refusal(403, 'file_library_write_denied');
+    // Copies of a file share its preview, so people who can only copy the file must not replace it for everybody.
+    if (file.has_preview) return { body: { success: true } };
     await storePreview(cloud, file.object_id, request.preview);
     await cloud.database.sql('update api.file_library_files set has_preview = true where object_id = $1', [
       file.object_id,

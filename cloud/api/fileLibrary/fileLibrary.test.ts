@@ -1,0 +1,50 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestCloud, type TestUser } from '../testCloud.ts';
+import { previewKey } from './files.ts';
+import { family } from './index.ts';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+let other: TestUser;
+
+const file = randomUUID();
+const copy = randomUUID();
+const webp = (text: string) => Buffer.from(`RIFF0000WEBP${text}`);
+
+/** Somebody else has copied the owner's file. The account that had uploaded it was deleted, with its upload. */
+beforeAll(async () => {
+  server = await startTestCloud(family);
+  const { database } = server.cloud;
+  const owner = await server.signUp('owner@example.com');
+  other = await server.signUp('other@example.com');
+  for (const [user, board, id] of [[owner, 'board_owner', file] as const, [other, 'board_other', copy] as const]) {
+    await database.asUser(user.id, async ({ sql }) => {
+      await sql('select create_project_catalog_entry($1, $2, $3)', [user.id, `proj_${board}`, 'Folder']);
+      const row = { id: board, canvas_id: `cv1_${board}` };
+      await sql('select create_private_board_snapshot($1, $2, $3)', [user.id, `proj_${board}`, row]);
+    });
+    await database.sql(
+      `insert into api.file_library_files (id, object_id, board_id, name, size_bytes, checksum_sha256, has_preview)
+       values ($1, $2, $3, 'house.skp', 5, $4, true)`,
+      [id, file, board, 'a'.repeat(64)],
+    );
+  }
+});
+afterAll(() => server.stop());
+
+test('accepts no upload with the id of an existing file, because it would overwrite that file', async () => {
+  const upload = { boardId: 'board_other', fileName: 'house.skp', sizeBytes: 5, checksumSha256: 'b'.repeat(64) };
+  const begin = (id: string) =>
+    other.post('/api/board-file-library/transfer/begin', { ...upload, id, categoryId: null });
+  expect(await begin(file)).toEqual({ status: 409, body: { error: 'file_library_upload_conflict' } });
+  expect((await begin(randomUUID())).status).toBe(200);
+});
+
+test('keeps the preview that a file shares with its copies', async () => {
+  const { objects, buckets } = server.cloud;
+  await objects.write(buckets.assets, previewKey(file), webp('old'), 'image/webp');
+  const preview = webp('new').toString('base64');
+  const item = { boardId: 'board_other', id: copy, preview };
+  expect((await other.post('/api/board-file-library/transfer/previewFill', item)).status).toBe(200);
+  expect(Buffer.from((await objects.read(buckets.assets, previewKey(file))) ?? [])).toEqual(webp('old'));
+});
