@@ -252,6 +252,17 @@ test('gives no access to a team through an own workspace or folder', async () =>
   const named = { p_expected_user_id: userId, p_project_id: 'proj_own', p_name: 'Own' };
   await client.rpc('create_project_catalog_entry', named);
   await client.from('projects').insert({ id: 'teamfolder_2', user_id: userId, name: 'Taken' });
+  // A personal project in the team's folder would make the team's whole list invalid.
+  const board = { id: 'board_own', canvas_id: 'cv1_board_own' };
+  await client.rpc('create_private_board_snapshot', { p_user_id: userId, p_project_id: 'proj_own', p_row: board });
+  const moved = await client.rpc('move_board_cas', {
+    p_user_id: userId,
+    p_board_id: 'board_own',
+    p_from_project_id: 'proj_own',
+    p_target_project_id: 'teamfolder_2',
+    p_expected_revision: 0,
+  });
+  expect(moved.data).toMatchObject({ status: 'target_not_found' });
   await client.rpc('delete_project_move_boards', {
     p_project_id: 'teamfolder_2',
     p_target_project_id: 'proj_own',

@@ -74,6 +74,14 @@ language sql as $$
   select internal.create_folder(p_expected_user_id, p_project_id, '__default__', true)
 $$;
 
+-- Clients can add rows to `projects` directly, even with the id of a team's folder. Only `board_folders` shows who owns
+-- the folder.
+create function internal.owns_folder(p_folder_id text, p_account uuid) returns boolean
+language sql stable set search_path = public as $$
+  select exists (select from projects p join board_folders f on f.id = p.id and f.user_id = p_account
+    where p.id = p_folder_id and p.user_id = p_account)
+$$;
+
 create function internal.put_into_folder(p_board_ids text[], p_folder_id text) returns void
 language sql set search_path = public as $$
   update boards set project_id = p_folder_id, board_folder_id = p_folder_id, revision = revision + 1,
@@ -96,7 +104,7 @@ begin
   if v_source.is_default or p_target_project_id = p_project_id then
     raise exception 'project_delete_refused' using errcode = '22023';
   end if;
-  if not exists (select from projects where id = p_target_project_id and user_id = v_account) then
+  if not internal.owns_folder(p_target_project_id, v_account) then
     raise exception 'target_project_not_found';
   end if;
   v_moved := array(select id from boards where project_id = p_project_id and user_id = v_account for update);

@@ -71,8 +71,7 @@ begin
   if v_new.id is null or v_new.id like 'teamboard\_%' then
     raise exception 'board_id_invalid' using errcode = '22023';
   end if;
-  if not exists (select from projects p join board_folders f on f.id = p.id and f.user_id = v_account
-                 where p.id = p_project_id and p.user_id = v_account) then
+  if not internal.owns_folder(p_project_id, v_account) then
     raise exception 'project_not_found';
   end if;
   insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name, starred, unsaved, thumbnail_asset_id,
@@ -213,7 +212,7 @@ declare
 begin
   select * into v_board from boards where id = p_board_id and user_id = v_account for update;
   v_refusal := internal.write_refusal(v_board, p_from_project_id, p_expected_revision);
-  if v_refusal is null and not exists (select from projects where id = p_target_project_id and user_id = v_account) then
+  if v_refusal is null and not internal.owns_folder(p_target_project_id, v_account) then
     v_refusal := 'target_not_found';
   end if;
   if v_refusal is not null then

@@ -42,7 +42,7 @@ begin
   perform from projects_v2 where id = 'personal_' || p_account for update;
   select id into v_id from boards where user_id = p_account and home_library and deleted_at is null limit 1;
   if v_id is null then
-    select p.id into v_folder from projects p join board_folders f on f.id = p.id
+    select p.id into v_folder from projects p join board_folders f on f.id = p.id and f.user_id = p_account
     where p.user_id = p_account order by p.is_default desc, p.created_at limit 1;
     if v_folder is null then
       v_folder := 'proj_' || gen_random_uuid();
