@@ -78,6 +78,11 @@ test('lets one window at a time edit a sheet, and saves only on top of the expec
   expect(JSON.stringify(sheet.snapshot)).toBe(JSON.stringify(workbook('two')));
 });
 
+test.each(['page', 'drawing', 'office'])('creates no sheet with an id that starts with "%s_"', async (kind) => {
+  const answer = await windowOf(guest, `${kind}_${randomUUID()}`).create();
+  expect(answer).toEqual({ success: false, error: 'sheet_already_exists' });
+});
+
 test('rejects snapshots that take more than 2 MiB as text in the database', async () => {
   const id = newSheetId();
   const mine = windowOf(owner, id);

@@ -97,6 +97,10 @@ begin
   elsif internal.snapshot_refusal(p_snapshot) is not null then
     return internal.snapshot_refusal(p_snapshot);
   end if;
+  -- All kinds of items share the table of edit leases. A sheet with the id of somebody's page would lock that page.
+  if p_sheet_id ~ '^(page|drawing|office)_' then
+    return internal.refusal('sheet_already_exists');
+  end if;
   select * into v_sheet from api.sheets where id = p_sheet_id;
   if not found then
     v_sheet := internal.insert_sheet(p_sheet_id, p_board_id, p_title, p_snapshot);
