@@ -270,6 +270,20 @@ test('lets everybody who sees a team board open its documents', async () => {
   expect(await access(owner)).toBe('none');
 });
 
+test('lets external editors use only those files of the team that are on the board', async () => {
+  const editor = await signUp();
+  const boardId = await createTeamBoard('org_external');
+  await sql('insert into board_external_editors (board_id, user_id) values ($1, $2)', [boardId, editor.id]);
+  await store({ organization: 'org_external' }, PREVIEW, TILE);
+  await sql('insert into api.team_board_assets (board_id, asset_id) values ($1, $2)', [boardId, PREVIEW]);
+  expect(await ask(editor, 'create', save('first', { boardId }))).toMatchObject({
+    error: 'image_doc_asset_unavailable',
+    details: { missingAssetIds: [TILE] },
+  });
+  await sql('insert into api.team_board_assets (board_id, asset_id) values ($1, $2)', [boardId, TILE]);
+  expect((await ask(editor, 'create', save('first', { boardId }))).result).toMatchObject({ revision: 1 });
+});
+
 test('rejects a program that sends too many requests', async () => {
   const user = await signUp();
   const answers = await Promise.all(Array.from({ length: 245 }, () => ask(user, 'get', { docId: DOC })));

@@ -47,6 +47,8 @@ interface Owner {
   userId: string | null;
   boardId: string | null;
   organizationId: string | null;
+  /** True if the user is an external editor of the team board, who may not use all files of the team. */
+  isExternal: boolean;
   /** The board through which another person opens the document of an account. */
   sharedBoardId: string | null;
 }
@@ -81,6 +83,7 @@ async function runOperation(cloud: Cloud, user: CloudUser, request: Operation): 
     userId: request.boardId ? null : user.id,
     boardId: request.boardId ?? null,
     organizationId: rights?.organization_id ?? null,
+    isExternal: rights?.authority_kind === 'external_editor',
     sharedBoardId: null,
   };
   return cloud.database.transaction(async (database) => {
@@ -102,7 +105,9 @@ async function runOperation(cloud: Cloud, user: CloudUser, request: Operation): 
           (await read(database, await ownerOf(database, own, sourceDocId), sourceDocId)) ??
           (await read(database, { id: user.id }, sourceDocId));
         if (!source) throw new Refusal(404, 'image_doc_not_found');
-        return create(database, own, { docId, saveId, doc: { ...source.doc, docId }, preview: source.preview });
+        const copy = { docId, saveId, doc: { ...source.doc, docId }, preview: source.preview };
+        // The pictures of the source were checked when it was saved.
+        return create(database, { ...own, isExternal: false }, copy);
       }
     }
   });
@@ -125,8 +130,8 @@ async function showPictures({ sql }: Sql, owner: Owner, { id, doc }: Pick<Docume
 }
 
 async function teamRightsOf(cloud: Cloud, user: CloudUser, boardId: string) {
-  const [rights] = await cloud.database.sql<{ may_edit: boolean; organization_id: string }>(
-    'select may_edit, organization_id from internal.team_rights($1, $2)',
+  const [rights] = await cloud.database.sql<{ may_edit: boolean; organization_id: string; authority_kind: string }>(
+    'select may_edit, organization_id, authority_kind from internal.team_rights($1, $2)',
     [boardId, user.id],
   );
   return rights ?? null;
@@ -178,15 +183,21 @@ function conflictWith(row: DocumentRow | null): Refusal {
   return new Refusal(409, 'image_doc_save_conflict', { details });
 }
 
-/** Throws a refusal if pictures of the document are missing, because it could never be opened again. */
+/**
+ * Throws a refusal if pictures of the document are missing, because it could never be opened again. For external
+ * editors, files of the team that are not on the board count as missing. Otherwise, somebody who only knows the id of a
+ * file could read it through a document.
+ */
 async function requireAssets({ sql }: Sql, owner: Owner, { docId, doc, preview: picture }: NewSave): Promise<void> {
   if (doc.docId !== docId) throw new Refusal(400, 'image_doc_request_invalid');
   const needed = [...assetIdsOf(doc), picture.assetId];
   const stored = await sql<{ asset_id: string }>(
     `select asset_id from api.asset_objects
-     where asset_id = any($1) and (owner_user_id::text = $2 or owner_organization_id = $3
+     where asset_id = any($1) and (owner_user_id::text = $2
+       or owner_organization_id = $3 and ($5::text is null or asset_id in (
+         select shown.asset_id from api.team_board_assets shown where shown.board_id = $5))
        or owner_user_id in (select internal.board_contributors($4)))`,
-    [needed, owner.userId, owner.organizationId, owner.sharedBoardId],
+    [needed, owner.userId, owner.organizationId, owner.sharedBoardId, owner.isExternal ? owner.boardId : null],
   );
   const known = new Set(stored.map(({ asset_id }) => asset_id));
   const missing = needed.filter((assetId) => !known.has(assetId));
