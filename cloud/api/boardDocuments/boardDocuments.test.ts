@@ -139,6 +139,22 @@ test('keeps a cancelled document that the board already shows', async () => {
   expect(await findAsset(database, owner.id, idOf(bytes))).toBeDefined();
 });
 
+test('keeps a cancelled document that another board of its owner shows', async () => {
+  const bytes = Buffer.from('%PDF-1.7 copied');
+  const key = 'copied_operation_1';
+  const { database } = server.cloud;
+  await call(editor, 'begin', key, bytes);
+  await send(key, bytes);
+  await call(editor, 'finalize', key, bytes);
+  const nodes = [{ id: 'n', type: 'documentFileNode', data: { assetId: idOf(bytes) } }];
+  const board = { id: 'other_board', canvas_id: 'cv1_other_board', nodes_json: nodes };
+  await database.asUser(owner.id, ({ sql }) =>
+    sql('select create_private_board_snapshot($1, $2, $3)', [owner.id, 'proj_owner', board]),
+  );
+  await call(editor, 'cancel', key);
+  expect(await findAsset(database, owner.id, idOf(bytes))).toBeDefined();
+});
+
 test("rejects strangers, and files whose content doesn't match their name", async () => {
   const stranger = await server.signUp('stranger@example.com');
   const bytes = Buffer.from('%PDF-1.7 three');

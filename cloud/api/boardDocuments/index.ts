@@ -200,7 +200,12 @@ async function cancelUpload(cloud: Cloud, upload: UploadRow): Promise<void> {
   const removed = await cloud.database.transaction(async (database) => {
     await database.sql(`update api.board_document_uploads set state = 'cancelled' where id = $1`, [upload.id]);
     if (upload.state === 'prepared') return [{ object_key: objectKey(upload) }];
-    await database.sql('select internal.settle_board_references($1)', [upload.board_id]);
+    // The card may have been copied to another board of the owner, whose references are not up to date yet.
+    await database.sql(
+      `select internal.settle_board_references(id) from public.boards
+         where (user_id = $1 or id = $2) and references_synced_revision is distinct from revision`,
+      [upload.owner_user_id, upload.board_id],
+    );
     return database.sql<{ object_key: string }>(
       `delete from api.asset_objects as object where id = $1 and $2
          and not exists (select from api.asset_references where asset_id = object.asset_id)
