@@ -2,6 +2,7 @@
 import type { AppWindow, Desktop } from '../../desktop/contract.ts';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import type { AppChannels } from '../bridge/channels.ts';
+import { getDb } from '../db/index.ts';
 import {
   markHeldLeasesReleasingForForcedExit,
   prepareForShutdown,
@@ -127,6 +128,7 @@ export function createProgramServices({
     async openDatabase(): Promise<void> {
       try {
         await openLocalDatabase(desktop);
+        process.once('exit', finishDatabaseSaves);
       } catch (error) {
         // SQLite uses one code for all file errors. Keep the message instead, because it says what is wrong.
         throw codeOf(error) === 'ERR_SQLITE_ERROR' ? new Error(messageOf(error), { cause: error }) : error;
@@ -205,6 +207,15 @@ export function createProgramServices({
     project: projectService,
     library: libraryService,
   };
+}
+
+/** The process exits as soon as this returns, so it must not throw: other listeners still have to run. */
+function finishDatabaseSaves(): void {
+  try {
+    getDb().finishSaves();
+  } catch (error) {
+    console.error('[main] the last database save has failed:', messageOf(error));
+  }
 }
 
 /** Loads the spreadsheet modules when the first spreadsheet needs them. */

@@ -15,6 +15,7 @@ const ATTEMPTS = 3;
 export interface ImageWriter {
   saveDb(): void;
   save(): Promise<void>;
+  finishSaves(): void;
 }
 
 export function createImageWriter(database: DatabaseSync, filePath: string): ImageWriter {
@@ -23,6 +24,7 @@ export function createImageWriter(database: DatabaseSync, filePath: string): Ima
   let saves = 0;
   let writing: Promise<void> = Promise.resolve();
   let gathered: Promise<void> | null = null;
+  let isWriting = false;
 
   function saveDb(): void {
     if (database.isTransaction) throw new Error('[localDatabase] a save inside a transaction would keep half of it');
@@ -38,8 +40,17 @@ export function createImageWriter(database: DatabaseSync, filePath: string): Ima
   async function writeGathered(): Promise<void> {
     await setImmediate();
     gathered = null;
-    writing = writeBeside().catch(saveDb);
+    isWriting = true;
+    writing = writeBeside()
+      .catch(saveDb)
+      .finally(() => {
+        isWriting = false;
+      });
     return writing;
+  }
+
+  function finishSaves(): void {
+    if (gathered || isWriting) saveDb();
   }
 
   async function writeBeside(): Promise<void> {
@@ -81,7 +92,7 @@ export function createImageWriter(database: DatabaseSync, filePath: string): Ima
     return saves % SAVES_PER_COPY === 0;
   }
 
-  return { saveDb, save };
+  return { saveDb, save, finishSaves };
 }
 
 async function flush(path: string): Promise<void> {

@@ -184,6 +184,25 @@ describe('saves', () => {
     expect(onDisk('SELECT * FROM projects')).toEqual([]);
   });
 
+  it('finishes background saves at once when the program quits, and writes nothing without one', async () => {
+    const database = connect(file);
+    database.init();
+    database.run(addProject, ['p', 'Home', now]);
+    database.finishSaves();
+    expect(onDisk('SELECT id FROM projects')).toEqual([]);
+    const running = database.save();
+    await setImmediate();
+    await setImmediate();
+    database.finishSaves();
+    expect(onDisk('SELECT id FROM projects')).toEqual([{ id: 'p' }]);
+    database.run(addProject, ['q', 'Office', now]);
+    const waiting = database.save();
+    database.finishSaves();
+    expect(onDisk('SELECT id FROM projects')).toEqual([{ id: 'p' }, { id: 'q' }]);
+    await Promise.all([running, waiting]);
+    expect(onDisk('SELECT id FROM projects')).toEqual([{ id: 'p' }, { id: 'q' }]);
+  });
+
   it('does not overwrite a blocking save with an older image', async () => {
     const database = connect(file);
     database.init();

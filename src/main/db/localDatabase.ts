@@ -29,6 +29,11 @@ export interface LocalDatabase {
   saveDb(): void;
   /** Saves without blocking the event loop. Calls made while another save is running share the next one. */
   save(): Promise<void>;
+  /**
+   * Saves synchronously if a call of `save` has not finished yet. For the end of the program: a background save of a
+   * large database can take many seconds, and the program would exit before that.
+   */
+  finishSaves(): void;
 }
 
 /** The program uses far fewer different statements; the limit only keeps generated SQL from filling the memory. */
@@ -63,7 +68,7 @@ function operationsOn(
   { filePath, isStored }: { filePath: string; isStored: boolean },
 ): LocalDatabase {
   database.exec('PRAGMA foreign_keys = ON');
-  const { saveDb, save } = createImageWriter(database, filePath);
+  const { saveDb, save, finishSaves } = createImageWriter(database, filePath);
   const prepared = new Map<string, StatementSync>();
 
   function prepare(sql: string): StatementSync {
@@ -111,6 +116,7 @@ function operationsOn(
     },
     saveDb,
     save,
+    finishSaves,
   };
   return self;
 }
