@@ -1,16 +1,22 @@
 import { useTranslation } from 'react-i18next';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
+import { slicesOf } from '../../../shared/records/slices.ts';
 import { ownProjects, ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { addToast } from '../../ui/index.ts';
 import { fileLibraryRequest, notifyOnFailure } from './libraryCalls.ts';
+
+/** The server refuses larger requests. */
+const COPIES_PER_REQUEST = 100;
 
 export function CopyFilesDialog({ files, onClose }: { files: readonly LibraryFile[]; onClose: () => void }) {
   const { t } = useTranslation('fileLibrary');
   async function copy(target: { id: string; name: string }): Promise<void> {
     onClose();
     for (const [boardId, own] of Map.groupBy(files, (file) => file.boardId)) {
-      const body = { boardId, ids: own.map(({ id }) => id), targetBoardId: target.id };
-      if (!(await notifyOnFailure(fileLibraryRequest('copyToProject', body)))) return;
+      for (const batch of slicesOf(own, COPIES_PER_REQUEST)) {
+        const body = { boardId, ids: batch.map(({ id }) => id), targetBoardId: target.id };
+        if (!(await notifyOnFailure(fileLibraryRequest('copyToProject', body)))) return;
+      }
     }
     addToast({ type: 'success', message: t('copied', { project: target.name }) });
   }
