@@ -9,6 +9,7 @@ import { runPostSignInTasks } from './auth/acceptedSignIn.ts';
 import * as coordinator from './auth/authCoordinator.ts';
 import { authRepository } from './auth/authRepository.ts';
 import { authSessionProvider } from './auth/authSessionProvider.ts';
+import { finishBeforeSignOut } from './auth/beforeSignOut.ts';
 import { initAuth as restoreSession } from './auth/startupRestore.ts';
 
 export { consumeOAuthTokens, consumePendingReauthOAuth } from './auth/authCoordinator.ts';
@@ -32,7 +33,10 @@ export function register(channels: AppChannels): void {
   channels.handle(AUTH.SIGNIN_GOOGLE, mainWindowOnly(coordinator.handleSigninGoogle));
   channels.handle(AUTH.SIGNIN_KAKAO, mainWindowOnly(coordinator.handleSigninKakao));
   channels.handle(AUTH.SIGNIN_APPLE, mainWindowOnly(coordinator.handleSigninApple));
-  channels.handle(AUTH.SIGNOUT, () => coordinator.handleSignout());
+  channels.handle(AUTH.SIGNOUT, async () => {
+    await finishBeforeSignOut();
+    return coordinator.handleSignout();
+  });
   channels.handle(AUTH.FORCE_SIGNOUT, (account) => coordinator.handleForceSignout(account));
   channels.handle(AUTH.CHANGE_PASSWORD, (passwords) => coordinator.handleChangePassword(passwords));
   channels.handle(AUTH.GET_REAUTH_STATE, () => coordinator.handleGetReauthState());

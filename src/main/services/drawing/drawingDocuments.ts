@@ -4,6 +4,7 @@ import { withDeadline } from '../../../shared/async/deadline.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
 import { sendEvent } from '../../bridge/channels.ts';
+import { runBeforeSignOut } from '../../supabase/auth/beforeSignOut.ts';
 import { publishedAddresses } from '../../utils/publishedAddresses.ts';
 import type { DrawingCoordinator } from './drawingCoordinator.ts';
 
@@ -17,6 +18,7 @@ let opened: Promise<DrawingCoordinator> | null = null;
 /** Call this at startup, before the first request. */
 export function bindDrawingPlatform(desktop: DrawingPlatform): void {
   platform = desktop;
+  runBeforeSignOut(flushDrawingDocuments);
 }
 
 /** Loads the modules with the first call. */
@@ -26,8 +28,8 @@ export function drawingDocuments(): Promise<DrawingCoordinator> {
 }
 
 /**
- * Sends the last edits to the server before the program ends. They are already saved on this computer, so a slow server
- * delays the end only briefly.
+ * Sends the last edits to the server before the program ends or the user signs out. They are already saved on this
+ * computer, so a slow server causes only a short delay.
  */
 export async function flushDrawingDocuments(): Promise<void> {
   if (!opened) return;

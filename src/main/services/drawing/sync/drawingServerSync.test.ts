@@ -315,6 +315,15 @@ test.each(['open', 'just closed'])(
   },
 );
 
+test('sends an edit that was saved right before the user signs out', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await first.edit(id, 'last words');
+  void first.sync.afterLocalSave(first.scoped, id);
+  await first.sync.flush();
+  expect(textsOnServer()).toEqual([['Plan', 'last words']]);
+});
+
 test('sends edits at once when a document may be edited again', async () => {
   const id = await first.create();
   await vi.advanceTimersByTimeAsync(1_500);

@@ -59,6 +59,8 @@ export function createDrawingServerSync({
   const lists = createServerLists({ parts, outbox, pushUnsynced });
 
   const pushes = new Set<Promise<PushReply>>();
+  /** Local saves whose push is not in the schedule yet. */
+  const scheduling = new Set<Promise<void>>();
 
   async function pushNow(scoped: ScopedDrawingRepository, documentId: string): Promise<PushReply> {
     if (!isEligible(scoped)) return { ok: false, error: SCOPE_UNSUPPORTED };
@@ -74,6 +76,14 @@ export function createDrawingServerSync({
       const state = await states.read(scoped.repository.rootDir, id);
       if (state?.linked && (state.dirty || canRetryMediaUpload(state))) schedule.schedule(scoped, id, { delayMs: 0 });
     }
+  }
+
+  async function scheduleSaved(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
+    if (!isEligible(scoped)) return;
+    const state = await states.read(scoped.repository.rootDir, documentId);
+    if (!state?.linked) return;
+    if (!statuses.isShown(documentId, 'offline', 'locked', 'readonly')) statuses.set(documentId, { state: 'pending' });
+    schedule.schedule(scoped, documentId);
   }
 
   async function linkDocument(scoped: ScopedDrawingRepository, documentId: string): Promise<PushReply> {
@@ -117,13 +127,10 @@ export function createDrawingServerSync({
       );
     },
 
-    async afterLocalSave(scoped, documentId) {
-      if (!isEligible(scoped)) return;
-      const state = await states.read(scoped.repository.rootDir, documentId);
-      if (!state?.linked) return;
-      if (!statuses.isShown(documentId, 'offline', 'locked', 'readonly'))
-        statuses.set(documentId, { state: 'pending' });
-      schedule.schedule(scoped, documentId);
+    afterLocalSave(scoped, documentId) {
+      const scheduled: Promise<void> = scheduleSaved(scoped, documentId).finally(() => scheduling.delete(scheduled));
+      scheduling.add(scheduled);
+      return scheduled;
     },
 
     async afterLocalCreate(scoped, documentId, manifestBoardId) {
@@ -168,6 +175,7 @@ export function createDrawingServerSync({
     holdLease: lease.holdLease,
     dropLease: lease.dropLease,
     async flush() {
+      await Promise.allSettled(scheduling);
       await schedule.flush();
       // The schedule no longer contains a document that was closed a moment ago.
       await Promise.all(pushes);

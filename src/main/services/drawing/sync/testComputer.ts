@@ -88,13 +88,17 @@ export function openComputer(
       await sync.afterLocalCreate(scoped, id, BOARD);
       return id;
     },
-    async write(documentId: string, text: string, pageId?: string): Promise<void> {
+    /** Saves an edit on this computer only. */
+    async edit(documentId: string, text: string, pageId?: string): Promise<void> {
       await queue.run(documentId, async () => {
         const { page } = await repository.load(documentId, { pageId });
         await sync.noteLocalWrite(scoped, documentId);
         const revisions = { expectedPageRevision: page.revision };
         await repository.savePage({ id: documentId, pageId: page.id, ...revisions, overlayJson: overlayOf(text) });
       });
+    },
+    async write(documentId: string, text: string, pageId?: string): Promise<void> {
+      await this.edit(documentId, text, pageId);
       await sync.afterLocalSave(scoped, documentId);
     },
     async addPage(documentId: string, text: string): Promise<string> {

@@ -1,0 +1,20 @@
+/**
+ * Sends the last edits of open documents to the server before the user signs out. They are already saved on this
+ * computer, but without the account they could not be sent until the same user signs in here again.
+ */
+import { withDeadline } from '../../../shared/async/deadline.ts';
+
+/** A slow server delays the sign-out only briefly. */
+const LIMIT_MS = 3_000;
+
+const tasks = new Set<() => Promise<unknown>>();
+
+export function runBeforeSignOut(task: () => Promise<unknown>): void {
+  tasks.add(task);
+}
+
+/** Never throws. */
+export async function finishBeforeSignOut(): Promise<void> {
+  const finish = () => Promise.allSettled([...tasks].map((task) => task()));
+  await withDeadline(finish, { ms: LIMIT_MS, code: 'sign_out_edits_pending' }).catch(() => {});
+}
