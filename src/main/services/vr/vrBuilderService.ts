@@ -6,6 +6,7 @@ import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import { type AppChannels, handleChannels } from '../../bridge/channels.ts';
 import { rendererBridgeRoleFromUrl } from '../../security/rendererBridgePolicy.ts';
+import { runBeforeSignOut } from '../../supabase/auth/beforeSignOut.ts';
 import type { VrBuilderOpened } from '../window/vrBuilderWindow.ts';
 import type { DialogHost } from './exports/exportDestination.ts';
 
@@ -119,5 +120,7 @@ function requireAppWindow({ senderFrame }: ChannelEvent): void {
 /** Loads the modules with the first request, because most runs of the program open no tour. */
 async function openWorkflow(host: DialogHost) {
   const { createVrWorkflowHandlers } = await import('./vrWorkflow.ts');
-  return createVrWorkflowHandlers(host);
+  const workflow = createVrWorkflowHandlers(host);
+  runBeforeSignOut(workflow.flushOpenTours);
+  return workflow;
 }

@@ -144,6 +144,14 @@ it('keeps a tour open that was requested twice, as by a double click', async () 
   expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
 });
 
+it('sends the last edits of an open tour before the user signs out', async () => {
+  const projectId = await publishedTour('Loft');
+  const { project } = await run(() => tours.load({ projectId }));
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  await tours.flushOpenTours();
+  expect(server.sources.get(projectId)).toMatchObject({ project: { title: 'Attic' } });
+});
+
 it('accepts edits while the cloud copy of a tour is being opened, as after its first publication', async () => {
   const projectId = await publishedTour('Loft');
   const { project } = await run(() => tours.load({ projectId, background: true }));

@@ -192,6 +192,9 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       await Promise.all([team.dispose(), personal.dispose()]);
     },
 
+    /** Called before the user signs out. */
+    flushOpenTours: () => Promise.all([team.flushAll(), personal.flushAll()]),
+
     create: ({ organizationId, title, persist }: Sent<'vr-builder:create-project'>): Promise<Opened> =>
       active.switchTo(() =>
         organizationId ? team.create({ organizationId }, title) : local.createProject({ title, persist }),

@@ -253,6 +253,13 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       return statusOf(session);
     },
 
+    /** Sends the edits of all open tours, which otherwise wait for the next heartbeat. */
+    async flushAll(): Promise<void> {
+      const editable = [...sessions.values()].filter((session) => !isReadOnly(session));
+      const saves = editable.map((session) => runWithVrAccountContext(session.context, () => save(session)));
+      await Promise.allSettled(saves); // The sessions record the errors.
+    },
+
     async heartbeat(localId: string): Promise<VrTeamSourceStatus> {
       const session = requireSession(localId);
       await noteFailureOf(session, () => keepLease(session));
