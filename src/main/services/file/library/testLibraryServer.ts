@@ -83,6 +83,7 @@ export function createTestLibrary() {
     const blocks: Uint8Array[] = [];
     for await (const block of body as ReadableStream<Uint8Array>) blocks.push(block);
     const bytes = Buffer.concat(blocks);
+    signal?.throwIfAborted(); // The upload may have been stopped while its bytes were read.
     const stopped = new Promise<never>((_resolve, reject) => {
       signal?.addEventListener('abort', () => reject(signal.reason));
     });
