@@ -7,7 +7,7 @@ import { createReadStream } from 'node:fs';
 import { access, mkdir, open, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Database, StoredObject } from '../contract.ts';
-import { renameDurably } from '../folder.ts';
+import { renameDurably, replaceFile } from '../folder.ts';
 
 export interface ObjectFacts extends StoredObject {
   cacheControl: string | null;
@@ -40,7 +40,7 @@ export async function openObjectFiles({ folder, database }: { folder: string; da
   const staging = join(folder, 'staging');
   await rm(staging, { recursive: true, force: true });
   await Promise.all([contents, staging].map((path) => mkdir(path, { recursive: true, mode: 0o700 })));
-  await sweep(contents, database);
+  await sweep(folder, contents, database);
 
   const pathOf = (sha256: string) => join(contents, sha256);
 
@@ -153,12 +153,17 @@ export async function openObjectFiles({ folder, database }: { folder: string; da
 
 /**
  * Deletes files without a key. Must run before the store accepts requests, because it would delete files of running
- * uploads.
+ * uploads. Deletes nothing once a second database has used the folder, for example since `TARVEXBRD_DATABASE_URL` was
+ * set: each database knows only its own files, so it would delete all files of the other one.
  */
-async function sweep(contents: string, database: Database): Promise<void> {
+async function sweep(folder: string, contents: string, database: Database): Promise<void> {
   const rows = await database.sql<{ sha256: string }>('select distinct sha256 from api.objects');
-  const named = new Set(rows.map((row) => row.sha256));
   const files = await readdir(contents);
+  const sharedMark = join(folder, 'used-by-several-databases');
+  // A database without objects is new, so existing files belong to another one.
+  if (rows.length === 0 && files.length > 0) await replaceFile(sharedMark, '');
+  if (await exists(sharedMark)) return;
+  const named = new Set(rows.map((row) => row.sha256));
   await Promise.all(files.filter((file) => !named.has(file)).map((file) => rm(join(contents, file))));
 }
 

@@ -20,8 +20,13 @@ const server = createServer((request, response) => {
   store.handleRequest(request, response).catch(() => response.destroy());
 });
 
-const open = () =>
-  openObjectStore({ folder: join(folder, 'objects'), database, secretKey: () => Buffer.alloc(32, 7), now: () => time });
+const open = (used: Database = database) =>
+  openObjectStore({
+    folder: join(folder, 'objects'),
+    database: used,
+    secretKey: () => Buffer.alloc(32, 7),
+    now: () => time,
+  });
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'objects-'));
@@ -150,4 +155,18 @@ test('keeps a copy after its source was deleted, and deletes unused files at the
   store = await open();
   expect(files()).toBe(before - 1);
   expect(Buffer.from((await store.objects.read('tarvexboard-vr', 'two')) ?? []).toString()).toBe('kept');
+});
+
+test('keeps the files of both databases if a cloud is started with another one', async () => {
+  const other = await openDatabase(join(folder, 'other-postgres'));
+  await store.objects.write('tarvexboard-assets', 'first', Buffer.from('of the first database'), 'text/plain');
+  const otherStore = await open(other);
+  await otherStore.objects.write('tarvexboard-assets', 'second', Buffer.from('of the second database'), 'text/plain');
+
+  store = await open();
+  const first = await store.objects.read('tarvexboard-assets', 'first');
+  expect(Buffer.from(first ?? []).toString()).toBe('of the first database');
+  const second = await (await open(other)).objects.read('tarvexboard-assets', 'second');
+  expect(Buffer.from(second ?? []).toString()).toBe('of the second database');
+  await other.close();
 });
