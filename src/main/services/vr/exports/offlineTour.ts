@@ -21,6 +21,7 @@ import {
 } from './exportAssetSources.ts';
 import { readExportFile } from './exportFile.ts';
 import type { ExportTask } from './exportTask.ts';
+import { findPrivateMetadata, hideMetadata, type Mask } from './privateMetadata.ts';
 
 export interface VrExportPackagePlan {
   readonly normalizedProject: VrPublicProjectConfig;
@@ -100,15 +101,18 @@ function assetEntry({ jsArchivePath, sourcePath, assetId, mimeType }: VrExportAs
     deflate: HUFFMAN_ONLY,
     async *read() {
       yield Buffer.from(`${before}data:${mimeType};base64,`);
-      yield* base64Of(readExportFile(sourcePath, ENCODED_PIECE_BYTES), task);
+      yield* base64Of(readExportFile(sourcePath, ENCODED_PIECE_BYTES), await findPrivateMetadata(sourcePath), task);
       yield Buffer.from(after);
     },
   };
 }
 
-async function* base64Of(pieces: AsyncIterable<Uint8Array>, task: ExportTask) {
+async function* base64Of(pieces: AsyncIterable<Uint8Array>, masks: readonly Mask[], task: ExportTask) {
   let rest = new Uint8Array();
+  let position = 0;
   for await (const piece of pieces) {
+    hideMetadata(piece, position, masks);
+    position += piece.length;
     task.advance(piece.length);
     const bytes = Buffer.concat([rest, piece]);
     // Base64 can only be joined at groups of three bytes.

@@ -4,10 +4,13 @@ import { Readable } from 'node:stream';
 import { SLICE_BYTES, streamOf } from '../../../utils/byteSlices.ts';
 import { assertCurrentVrAccountFence } from '../account/vrAccountScope.ts';
 import { type FileIdentity, openSameFile, sameFileIdentity } from '../assets/fileIdentity.ts';
+import { hideMetadata, type Mask } from '../exports/privateMetadata.ts';
 
 export interface FileSource extends FileIdentity {
   readonly kind: 'file';
   readonly sourcePath: string;
+  /** The private metadata, which is not published. */
+  readonly masks: readonly Mask[];
 }
 
 export interface BufferSource {
@@ -37,7 +40,10 @@ export async function openSource(
     return { body: streamOf(source.buffer), isUnchanged: async () => true, close: async () => {} };
   }
   const handle = await openSameFile(source.sourcePath, source, changed);
-  const pieces = Readable.from(readPieces(handle, onPiece), { objectMode: false, highWaterMark: SLICE_BYTES });
+  const pieces = Readable.from(readPieces(handle, source.masks, onPiece), {
+    objectMode: false,
+    highWaterMark: SLICE_BYTES,
+  });
   return {
     body: Readable.toWeb(pieces) as ReadableStream<Uint8Array>,
     isUnchanged: async () => sameFileIdentity(await handle.stat(), source),
@@ -49,14 +55,19 @@ export async function openSource(
 }
 
 /** The stream fails with "vr_account_changed" at the first chunk after an account change. */
-async function* readPieces(handle: FileHandle, onPiece: (piece: Uint8Array) => void): AsyncGenerator<Uint8Array> {
+async function* readPieces(
+  handle: FileHandle,
+  masks: readonly Mask[],
+  onPiece: (piece: Uint8Array) => void,
+): AsyncGenerator<Uint8Array> {
   const buffer = Buffer.allocUnsafe(SLICE_BYTES);
   for (let position = 0; ; ) {
     assertCurrentVrAccountFence();
     const { bytesRead } = await handle.read(buffer, 0, buffer.length, position);
     if (bytesRead === 0) return;
-    position += bytesRead;
     const piece = Uint8Array.from(buffer.subarray(0, bytesRead));
+    hideMetadata(piece, position, masks);
+    position += bytesRead;
     onPiece(piece);
     yield piece;
   }

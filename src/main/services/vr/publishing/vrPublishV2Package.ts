@@ -31,6 +31,7 @@ import {
   collectManifestAssetSources,
   type VrExportAssetSource,
 } from '../exports/exportAssetSources.ts';
+import { findPrivateMetadata, hideMetadata } from '../exports/privateMetadata.ts';
 import { readStoredProject } from '../projects/vrProjectFile.ts';
 import { assertPublicSafeSnapshot } from './publicSnapshot.ts';
 import type { FileSource, VrPublishPackageSource } from './publishSources.ts';
@@ -91,7 +92,7 @@ async function buildPackageFromProject(
     const source = await requireSafeAssetSource(asset);
     const mime = asset.mimeType.trim().toLowerCase();
     if (!mime || mime.length > MAX_MIME_LENGTH) throw packageError('asset_mime_invalid');
-    const sha256 = await hashFile(source.sourcePath);
+    const sha256 = await hashFile(source);
     if (!sameFileIdentity(await files.lstat(source.sourcePath), source)) throw packageError('asset_changed');
     objects.push({ path, size: source.size, mime, sha256, kind: 'asset' });
     sources.set(path, source);
@@ -152,13 +153,20 @@ async function requireSafeAssetSource({ assetId, sourcePath }: VrExportAssetSour
   });
   if (!status.isFile() || files.dirname(sourcePath) !== vrAssetDir(assetId)) throw packageError('asset_path_unsafe');
   if (status.size < 1) throw packageError('asset_invalid');
-  return Object.freeze({ kind: 'file', sourcePath, ...fileIdentityOf(status) });
+  const masks = await findPrivateMetadata(sourcePath);
+  return Object.freeze({ kind: 'file', sourcePath, ...fileIdentityOf(status), masks });
 }
 
-async function hashFile(path: string): Promise<string> {
+/** Hashes the file as it is published. */
+async function hashFile({ sourcePath, masks }: FileSource): Promise<string> {
   try {
     const hash = createHash('sha256');
-    for await (const piece of await files.createReadStream(path)) hash.update(piece);
+    let position = 0;
+    for await (const piece of await files.createReadStream(sourcePath)) {
+      hideMetadata(piece, position, masks);
+      position += piece.length;
+      hash.update(piece);
+    }
     return hash.digest('hex');
   } catch (cause) {
     throw packageError('hash_failed', cause);
