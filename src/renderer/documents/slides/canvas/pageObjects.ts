@@ -19,7 +19,7 @@ export async function createPageObjects(
   const { own, master } = composePageOverlay({ ...page, texts }, masterPage.overlayJson, frame);
   const paper = createPaper(pageSetup, page.canvasBackground);
   paper.set({ excludeFromExport: false });
-  return [paper, ...(await createStoredObjects([...own.filter(isShown), ...master], mediaAddress))];
+  return [paper, ...(await createStoredObjects([...own, ...master].filter(isShown), mediaAddress))];
 }
 
 /** Draws the objects that are on the page, without selection handles. */
