@@ -15,7 +15,7 @@ import { cutText } from '../../../shared/records/texts.ts';
 import { type AppChannels, handleChannels } from '../../bridge/channels.ts';
 import { httpFetch } from '../../utils/http.ts';
 import { loadImageLibrary } from '../file/assets/images/imageLibrary.ts';
-import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
+import { saveAtomically } from '../file/saveAtomically.ts';
 import type { WindowCalls } from './editor/boardEmbed.ts';
 import { EDITOR_COMMANDS, readAreaRect } from './editor/embedMessages.ts';
 import type { openFileInOffice } from './editor/openFileInOffice.ts';
@@ -191,7 +191,7 @@ export function createOfficeFilesService({
         filters: [{ name: kind.toUpperCase(), extensions: [kind] }],
       });
       if (!path) return refusal('cancelled');
-      await files.writeFile(path, current.bytes);
+      await saveAtomically(path, { buffer: current.bytes });
       return { success: true };
     },
 

@@ -22,6 +22,6 @@ export const isCancelled = (error: unknown): boolean => codeOf(error) === 'cance
 export function describeOfficeError(error: unknown): string {
   const code = typeof error === 'string' ? error : (codeOf(error) ?? messageOf(error));
   const key = `officeFiles:errors.${code}`;
-  const isKnown = /^[a-z_]+$/.test(code) && i18n.exists(key);
+  const isKnown = /^\w+$/.test(code) && i18n.exists(key);
   return String(i18n.t((isKnown ? key : 'officeFiles:errors.unknown') as 'officeFiles:errors.unknown'));
 }

@@ -1,0 +1,54 @@
+import { linkSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { testSession } from '../../supabase/auth/testBackEnd.ts';
+import { bindAppPaths } from '../../utils/appPaths.ts';
+import { sha256Of } from '../../utils/contentHash.ts';
+import { createOfficeFilesService } from './officeFilesService.ts';
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvexbrd-office-'));
+  bindAppPaths({ userDataFolder: join(folder, 'data'), packaged: false, platform: 'linux' });
+  authSessionProvider.beginSessionIncarnation(testSession('ann'));
+  vi.stubEnv('PUBLIC_API_BASE_URL', 'https://api.example');
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  authSessionProvider.clearCurrentSession();
+  rmSync(folder, { recursive: true });
+});
+
+it('replaces an existing file with a download only when the download is complete', async () => {
+  const fileId = `office_${'a'.repeat(24)}`;
+  const bytes = Buffer.from('new');
+  const file = { id: fileId, boardId: 'board', kind: 'docx', title: 'Contract', version: 2, sizeBytes: bytes.length };
+  const answer = {
+    success: true,
+    file: { ...file, sha256: await sha256Of(bytes) },
+    download: { url: 'https://store/' },
+  };
+  const target = join(folder, 'Contract.docx');
+  const service = createOfficeFilesService({
+    desktop: {
+      application: { on: () => {} },
+      dialogs: { save: async () => target },
+      windows: { fromPage: () => null },
+    } as never,
+    convertSheet: vi.fn(),
+    sheetPreview: vi.fn(),
+    fetchImpl: async (url) => (String(url).startsWith('https://store') ? new Response(bytes) : Response.json(answer)),
+  });
+  const handlers = new Map<string, (request: object, event: object) => Promise<unknown>>();
+  service.register({ handle: (name: string, handler: never) => handlers.set(name, handler) } as never);
+
+  writeFileSync(target, 'old');
+  // A second name of the old file. Writing into this file would destroy it if the disk is full.
+  linkSync(target, join(folder, 'old file'));
+  expect(await handlers.get('office-files:download')?.({ fileId }, {})).toEqual({ success: true });
+  expect(readFileSync(target, 'utf8')).toBe('new');
+  expect(readFileSync(join(folder, 'old file'), 'utf8')).toBe('old');
+});
