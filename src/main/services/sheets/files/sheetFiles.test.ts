@@ -53,7 +53,8 @@ describe('CSV files', () => {
       '1234567890123456',
       '=SUM(A1:A2)',
     ]);
-    expect([sheetName('Q1: Sales/Costs'), sheetName("''")]).toEqual(['Q1 SalesCosts', 'Sheet1']);
+    const names = ['Q1: Sales/Costs', "''", 'history'].map(sheetName);
+    expect(names).toEqual(['Q1 SalesCosts', 'Sheet1', 'history 1']);
   });
 });
 

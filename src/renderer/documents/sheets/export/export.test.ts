@@ -118,3 +118,20 @@ test('an Excel file has everything that the sheet shows', async () => {
   expect([sheet?.getCell('C6').isMerged, sheet?.getColumn(2).width, sheet?.getRow(1).height]).toEqual([true, 20, 30]);
   expect(sheet?.views[0]).toMatchObject({ state: 'frozen', ySplit: 1 });
 });
+
+test('an Excel file has no names of sheets that Excel rejects, and its formulas use the new names', async () => {
+  const names = ['History', 'history', "'Costs' ", `${'a'.repeat(30)}'s`, 'Costs: A'];
+  const formulas = ['=History!A1+SUM(history!A1:B2)', `='Costs: A'!A1&"'Costs: A'!History!"`, '=Total!A1'];
+  const cells = Object.fromEntries(formulas.map((f, column) => [column, { f }]));
+  const sheets = Object.fromEntries([...names, 'Total'].map((name) => [name, { name, cellData: { 0: cells } }]));
+  const workbook = new ExcelJS.Workbook();
+  const file = await sheetSnapshotToXlsx({ sheetOrder: Object.keys(sheets), sheets });
+  await workbook.xlsx.load(file.buffer as ArrayBuffer);
+  const renamed = ['History 2', 'history 3', 'Costs', 'a'.repeat(30), 'Costs  A', 'Total'];
+  expect(workbook.worksheets.map(({ name }) => name)).toEqual(renamed);
+  expect(['A1', 'B1', 'C1'].map((cell) => workbook.worksheets[0]?.getCell(cell).formula)).toEqual([
+    "'History 2'!A1+SUM('history 3'!A1:B2)",
+    `'Costs  A'!A1&"'Costs: A'!History!"`,
+    'Total!A1',
+  ]);
+});

@@ -21,6 +21,8 @@ const POINTS_PER_PX = 0.75;
 const TEXT = 1;
 const BOOLEAN = 3;
 const FORCED_TEXT = 4;
+/** The name of a sheet in a formula, with or without quotes. Texts are matched too, so that they are skipped. */
+const SHEET_REFERENCE = /"[^"]*"|'((?:[^']|'')+)'!|([\p{L}\p{N}_.]+)!/gu;
 const DATE_FORMAT = /[ymdhs]/i;
 
 export async function sheetSnapshotToXlsx(snapshot: WorkbookSnapshot): Promise<Uint8Array> {
@@ -59,20 +61,21 @@ function resourceOf({ resources }: WorkbookSnapshot, wanted: string): unknown {
 }
 
 /**
- * Makes the names of the sheets valid: Excel rejects long names, some characters, and names that differ only in case.
+ * Makes the names of the sheets valid: Excel rejects long names, some characters, names that differ only in case, and
+ * the name "History".
  */
 function fileNames({ sheetOrder, sheets }: WorkbookSnapshot): Map<string, string> {
   const names = new Map<string, string>();
-  const taken = new Set<string>();
+  const taken = new Set(['history']);
   for (const id of sheetOrder) {
     const given = sheets[id]?.name;
     if (given === undefined) continue;
     const clean =
       given
         .replace(/[[\]:*?/\\]/g, ' ')
-        .replace(/^'+|'+$/g, '')
-        .trim() || 'Sheet';
-    let name = clean.slice(0, MAX_NAME);
+        .slice(0, MAX_NAME)
+        .replace(/^[\s']+|[\s']+$/g, '') || 'Sheet';
+    let name = clean;
     for (let count = 2; taken.has(name.toLowerCase()); count += 1) name = `${clean.slice(0, MAX_NAME - 4)} ${count}`;
     taken.add(name.toLowerCase());
     names.set(given, name);
@@ -158,11 +161,11 @@ function formulaValue(formula: string, { v, t }: CellSnapshot, names: ReadonlyMa
 }
 
 function renamedSheets(formula: string, names: ReadonlyMap<string, string>): string {
-  let renamed = formula;
-  for (const [given, name] of names)
-    if (given !== name)
-      renamed = renamed.replaceAll(`'${given.replaceAll("'", "''")}'!`, `'${name.replaceAll("'", "''")}'!`);
-  return renamed;
+  return formula.replace(SHEET_REFERENCE, (reference, quoted?: string, plain?: string) => {
+    const given = quoted?.replaceAll("''", "'") ?? plain ?? '';
+    const name = names.get(given) ?? given;
+    return name === given ? reference : `'${name.replaceAll("'", "''")}'!`;
+  });
 }
 
 function plainValue({ v, t, p }: CellSnapshot, style: CellStyle): CellValue {

@@ -96,10 +96,12 @@ function csvCell(field: string): CellSnapshot {
   return PLAIN_NUMBER.test(field) ? { v: Number(field) } : { v: field, t: 1 };
 }
 
+/** Excel reserves the name "History", and repairs files that use it. */
 export function sheetName(title: string): string {
-  const name = title
+  const clean = title
     .replace(/[[\]:*?/\\]/g, '')
     .replace(/^'+|'+$/g, '')
     .trim();
-  return name.slice(0, MAX_SHEET_NAME).replace(/[\ud800-\udbff]$/, '') || 'Sheet1';
+  const name = clean.slice(0, MAX_SHEET_NAME).replace(/[\ud800-\udbff]$/, '') || 'Sheet1';
+  return /^history$/i.test(name) ? `${name} 1` : name;
 }
