@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { IconButton } from './Button.tsx';
 import styles from './Dialog.module.css';
 import { useEscape } from './escape.ts';
+import { keepFocusInside } from './focusInside.ts';
 import { useFocusReturn } from './focusReturn.ts';
 
 export interface DialogProps {
@@ -29,7 +30,7 @@ export function Dialog({ open, onClose, title, actions, width = 420, insistent =
   return (
     <Modal.Root opened={open} onClose={onClose} size={width} closeOnClickOutside={!insistent} returnFocus={false}>
       <Modal.Overlay />
-      <Modal.Content ref={focusTitle} classNames={{ content: styles.content }}>
+      <Modal.Content ref={holdFocus} classNames={{ content: styles.content }}>
         <header className={styles.header}>
           <Modal.Title className={styles.title} tabIndex={-1}>
             {title}
@@ -44,7 +45,9 @@ export function Dialog({ open, onClose, title, actions, width = 420, insistent =
 }
 
 /** Focuses the title. Otherwise the focus would start on the close button, whose tooltip covers the content. */
-function focusTitle(content: HTMLElement | null): void {
-  if (content?.querySelector('[data-autofocus]')) return;
-  content?.querySelector('h2')?.setAttribute('data-autofocus', '');
+function holdFocus(content: HTMLElement | null) {
+  const title = content?.querySelector('h2');
+  if (!content || !title) return;
+  if (!content.querySelector('[data-autofocus]')) title.setAttribute('data-autofocus', '');
+  return keepFocusInside(content, title);
 }

@@ -21,6 +21,7 @@ export { Dialog } from './Dialog.tsx';
 export { useEscape } from './escape.ts';
 export { Form, FormFailure } from './Form.tsx';
 export { PasswordField, SearchField, TextArea, TextField } from './fields.tsx';
+export { useFocusInside } from './focusInside.ts';
 export { ListState, Message, Skeleton, SkeletonRows, SkeletonTiles } from './ListState.tsx';
 export { Avatar, type AvatarProps, Badge, ColorSwatch } from './marks.tsx';
 export { ActionMenu, ContextMenu, type MenuAction, type MenuAnchor, type MenuGroup, PointMenu } from './menus.tsx';

@@ -54,6 +54,7 @@ export function ViewerStage({ nodeId }: { nodeId: string }) {
   return (
     <StageFrame
       onClose={closeStage}
+      onKey={press}
       title={node ? nodeDisplayTitle(node) : t('viewer.title')}
       tools={
         <>
@@ -74,8 +75,7 @@ export function ViewerStage({ nodeId }: { nodeId: string }) {
         </>
       }
     >
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys have the same function as the buttons below */}
-      <div className={styles.picture} data-ai-panel="image-viewer" onKeyDown={press}>
+      <div className={styles.picture} data-ai-panel="image-viewer">
         {picture === 'missing' && <Message title={t('tools:ai.sourceMissing')} />}
         {!picture && <Skeleton width="100%" height="100%" />}
         {picture instanceof HTMLImageElement && (

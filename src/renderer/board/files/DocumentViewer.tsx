@@ -2,7 +2,7 @@ import { ChevronLeft, ChevronRight, Download, ImagePlus, Images, X, ZoomIn, Zoom
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
-import { Button, IconButton, Message, useEscape } from '../../ui/index.ts';
+import { Button, IconButton, Message, useEscape, useFocusInside } from '../../ui/index.ts';
 import styles from './DocumentViewer.module.css';
 import { downloadDocument, putPageOnBoard } from './documentActions.ts';
 import { boardDocumentErrorText, documentOf } from './documentNode.ts';
@@ -32,8 +32,8 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
   const reading = usePages({ canvas, node }, attempt);
   const pages = reading && 'pages' in reading ? reading.pages : null;
   useEscape(true, closeDocument);
-  // Focus the viewer. Otherwise keys would go to the board and move its selected nodes.
-  useEffect(() => frame.current?.focus({ preventScroll: true }), []);
+  // Otherwise keys would go to the board and move its selected nodes.
+  useFocusInside(frame);
   if (!document) return null;
   const count = pages?.numPages ?? 0;
   const turn = (by: number) => setNumber((page) => Math.min(Math.max(1, page + by), Math.max(1, count)));

@@ -1,8 +1,8 @@
 /** Covers the board and shows a single image in the center, for example for cropping. */
 import { X } from 'lucide-react';
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { IconButton, useEscape } from '../../ui/index.ts';
+import { IconButton, useEscape, useFocusInside } from '../../ui/index.ts';
 import styles from './StageFrame.module.css';
 
 interface StageFrameProps {
@@ -10,17 +10,19 @@ interface StageFrameProps {
   onClose: () => void;
   /** Called for Enter, unless one of the buttons has the focus. */
   onConfirm?: () => void;
+  /** Called for all other keys. */
+  onKey?: (event: KeyboardEvent) => void;
   /** Rendered below the image. */
   tools?: ReactNode;
   children: ReactNode;
 }
 
-export function StageFrame({ title, onClose, onConfirm, tools, children }: StageFrameProps) {
+export function StageFrame({ title, onClose, onConfirm, onKey, tools, children }: StageFrameProps) {
   const { t } = useTranslation();
   const frame = useRef<HTMLElement>(null);
   useEscape(true, onClose);
-  // Focus this element. Otherwise keys would go to the board and move its selected nodes.
-  useEffect(() => frame.current?.focus({ preventScroll: true }), []);
+  // Otherwise keys would go to the board and move its selected nodes.
+  useFocusInside(frame);
   return (
     <section
       ref={frame}
@@ -33,6 +35,7 @@ export function StageFrame({ title, onClose, onConfirm, tools, children }: Stage
         event.stopPropagation();
         const isOnButton = event.target instanceof Element && event.target.closest('header, footer');
         if (event.key === 'Enter' && onConfirm && !isOnButton) onConfirm();
+        else onKey?.(event);
       }}
       onWheel={(event) => event.stopPropagation()}
       onPaste={(event) => event.stopPropagation()}

@@ -1,0 +1,33 @@
+// @vitest-environment jsdom
+import { act, useRef, useState } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { useFocusInside } from './focusInside.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+function Viewer() {
+  const frame = useRef<HTMLElement>(null);
+  const [page, setPage] = useState(1);
+  useFocusInside(frame);
+  return (
+    <section ref={frame} tabIndex={-1}>
+      <button type="button" disabled={page === 3} onClick={() => setPage(page + 1)} />
+      <output key={page} tabIndex={-1} />
+    </section>
+  );
+}
+
+test('keeps the focus in the layer when the focused element is removed or disabled', async () => {
+  const root = createRoot(document.body);
+  act(() => root.render(<Viewer />));
+  const [frame, button] = ['section', 'button'].map((name) => document.querySelector(name) as HTMLElement);
+  expect(document.activeElement).toBe(frame);
+  document.querySelector('output')?.focus();
+  act(() => button?.click());
+  await vi.waitFor(() => expect(document.activeElement).toBe(frame));
+  button?.focus();
+  act(() => button?.click());
+  await vi.waitFor(() => expect(document.activeElement).toBe(frame));
+  act(() => root.unmount());
+});
