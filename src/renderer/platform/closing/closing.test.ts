@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { isRendererReadyFence } from '../../../shared/closing/rendererReadyFence.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -91,6 +92,19 @@ describe('closing the window', () => {
     expect(mainLeaseFence.deadlineAt - Date.now()).toBeGreaterThan(MAIN_PREPARATION_MS);
     await vi.advanceTimersByTimeAsync(MAIN_PREPARATION_MS);
     expect([canvas.frozen, page.frozen]).toEqual([true, true]);
+  });
+
+  it('accepts text that is still being typed before it freezes', async () => {
+    const { registry, push } = setUp();
+    const canvas = work();
+    registry.open(board('board_a'), canvas);
+    const field = document.body.appendChild(document.createElement('input'));
+    const saved: string[] = [];
+    field.onblur = () => void (canvas.frozen || saved.push(field.value));
+    field.focus();
+    field.value = '김철수';
+    push(CLOSE, 'first');
+    expect(saved).toEqual(['김철수']);
   });
 
   it.each([

@@ -62,6 +62,7 @@ export function createWindowClose({
   /** Returns null if everything is saved, otherwise the code that says why the window must stay open. */
   async function freezeAndDrain(): Promise<string | null> {
     const surfaceClaims: FreezeClaim[] = [];
+    leaveTextField();
     try {
       sessions.abandonPendingFreeze();
       const batch = sessions.freezeAllBoardSessions({ reason: 'window-close' });
@@ -131,6 +132,12 @@ export function createWindowClose({
     /** Saves all open work without freezing it. */
     flush: () => drainAll([...registry.works(), ...surfaces]),
   };
+}
+
+/** Some fields save their text only when they lose the focus. After the freeze, that would be too late. */
+function leaveTextField(): void {
+  const { activeElement } = document;
+  if (activeElement instanceof HTMLElement && activeElement.matches('input, textarea')) activeElement.blur();
 }
 
 async function drainAll(works: Iterable<HeldWork>): Promise<void> {
