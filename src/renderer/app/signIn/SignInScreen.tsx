@@ -47,7 +47,15 @@ export function SignInAgain({ user }: { user: SessionUser }) {
     return () => dialog?.close();
   }, []);
   return (
-    <dialog ref={card} className={styles.card} closedby="none" aria-label={t('again.title')}>
+    <dialog
+      ref={card}
+      className={styles.card}
+      closedby="none"
+      aria-label={t('again.title')}
+      // The page behind handles these events in the whole window. Backspace would delete its selected objects.
+      onKeyDown={(event) => event.stopPropagation()}
+      onPaste={(event) => event.stopPropagation()}
+    >
       <SignInArea account={user.email ?? ''} occasion={t('again.kept')} />
       <LeaveWork />
     </dialog>

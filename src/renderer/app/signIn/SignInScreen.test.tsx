@@ -1,0 +1,26 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { createStore } from 'zustand';
+import { SignInAgain } from './SignInScreen.tsx';
+
+vi.mock('react-i18next', () => ({ useTranslation: () => ({ t: () => '' }) }));
+vi.mock('./AuthViews.tsx', () => ({ AuthViews: () => <input type="password" /> }));
+vi.mock('./signInLinks.ts', () => ({ signIn: { store: createStore(() => ({ mode: 'sign-in' })), reset() {} } }));
+vi.mock('./signOut.ts', () => ({}));
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+Object.assign(HTMLDialogElement.prototype, { showModal() {}, close() {} });
+
+test('keeps keys and pasted text from the page behind the dialog', () => {
+  const onPage = vi.fn();
+  for (const type of ['keydown', 'paste']) addEventListener(type, onPage);
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  act(() => root.render(<SignInAgain user={{ id: 'user-a', email: 'mina@example.com' } as never} />));
+  const button = place.querySelector('button');
+  for (const type of ['keydown', 'paste']) button?.dispatchEvent(new Event(type, { bubbles: true }));
+  expect(button).not.toBeNull();
+  expect(onPage).not.toHaveBeenCalled();
+  act(() => root.unmount());
+});
