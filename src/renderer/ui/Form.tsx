@@ -1,7 +1,7 @@
-import type { ComponentProps } from 'react';
+import type { ComponentProps, KeyboardEvent } from 'react';
 import styles from './Form.module.css';
 
-export interface FormProps extends Omit<ComponentProps<'form'>, 'onSubmit'> {
+export interface FormProps extends Omit<ComponentProps<'form'>, 'onKeyDown' | 'onSubmit'> {
   onSubmit: () => void;
 }
 
@@ -12,12 +12,19 @@ export function Form({ onSubmit, ...rest }: FormProps) {
       noValidate
       className={styles.form}
       {...rest}
+      onKeyDown={ignoreHeldEnter}
       onSubmit={(event) => {
         event.preventDefault();
         onSubmit();
       }}
     />
   );
+}
+
+/** The browser submits again for every repetition of a held key. That could start many paid AI requests. */
+function ignoreHeldEnter(event: KeyboardEvent): void {
+  const isNewLine = event.target instanceof HTMLTextAreaElement;
+  if (event.key === 'Enter' && event.repeat && !isNewLine) event.preventDefault();
 }
 
 /** The error of a submit that does not belong to a single field. */

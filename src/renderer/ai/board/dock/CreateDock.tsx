@@ -64,7 +64,8 @@ export function CreateDock({ menu, close }: DockPanelProps) {
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
             event.preventDefault();
-            generate();
+            // Every image is paid for, and a held key is repeated many times per second.
+            if (!event.repeat) generate();
           }}
         />
         <IconButton icon={X} size="sm" label={t('common:actions.close')} tipSide="top" onClick={close} />

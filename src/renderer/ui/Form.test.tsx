@@ -1,0 +1,29 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { Form } from './Form.tsx';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+test('does not submit again while Enter is held, but allows new lines', () => {
+  const root = createRoot(document.body);
+  act(() =>
+    root.render(
+      <Form onSubmit={() => {}}>
+        <input />
+        <textarea />
+      </Form>,
+    ),
+  );
+  const isAllowed = (field: string, repeat: boolean) =>
+    document
+      .querySelector(field)
+      ?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat, bubbles: true, cancelable: true }));
+  expect([isAllowed('input', false), isAllowed('input', true), isAllowed('textarea', true)]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+  act(() => root.unmount());
+});
