@@ -117,6 +117,15 @@ export async function connectCloud(folder: string): Promise<CloudControl> {
   };
 }
 
+/** Returns false if no cloud is running at this address. */
+export async function askToStop({ environment, secret }: CloudAddress): Promise<boolean> {
+  const headers = { [LOCAL_CLOUD.secretHeader]: secret };
+  const answer = await fetch(environment.PAID_AI_SERVER_BASE_URL + PATH, { method: 'DELETE', headers }).catch(
+    () => null,
+  );
+  return answer?.ok === true;
+}
+
 /**
  * Opens a connection that tells the cloud that it is in use. Returns null if no cloud is running. `ended` resolves when
  * the cloud stops. The connection doesn't prevent this process from exiting.

@@ -6,7 +6,7 @@ import { createInterface } from 'node:readline';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { connectCloud } from './control.ts';
 import { ensureLocalCloud } from './ensureLocalCloud.ts';
-import { isFolderUnlocked, readAddress } from './folder.ts';
+import { isFolderUnlocked, readAddress, writeAddress } from './folder.ts';
 
 const program = `
   import { ensureLocalCloud } from ${JSON.stringify(join(import.meta.dirname, 'ensureLocalCloud.ts'))};
@@ -76,6 +76,18 @@ test('restarts a killed cloud at the same address, with all confirmed rows', asy
   const rows = await second.sql<{ number: number }>('select number from public.counted');
   const kept = new Set(rows.map((row) => row.number));
   expect(confirmed.filter((number) => !kept.has(number))).toEqual([]);
+});
+
+test('replaces the cloud of a previous version that is still running', async () => {
+  const address = await startProgram();
+  const previous = await readAddress(folder);
+  if (previous) await writeAddress(folder, { ...previous, sources: 'previous version' });
+  expect(await startProgram()).toBe(address);
+  const pid = async () => (await readAddress(folder))?.pid;
+  const current = await pid();
+  expect(current).not.toBe(previous?.pid);
+  expect(await startProgram()).toBe(address);
+  expect(await pid()).toBe(current);
 });
 
 test("reports why a cloud can't start", async () => {

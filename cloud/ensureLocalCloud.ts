@@ -4,8 +4,8 @@ import { closeSync, mkdirSync, openSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { CloudEnvironment } from './contract.ts';
-import { openKeepAliveConnection } from './control.ts';
-import { isFolderUnlocked, readAddress } from './folder.ts';
+import { askToStop, openKeepAliveConnection } from './control.ts';
+import { isFolderUnlocked, readAddress, readSourcesVersion } from './folder.ts';
 
 const START_LIMIT_MS = 60_000;
 const POLL_INTERVAL_MS = 30;
@@ -27,9 +27,19 @@ export async function ensureLocalCloud({
 }): Promise<CloudEnvironment> {
   const folder = resolve(given);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const first = await findOrStart(folder, env);
+  const first = await findOrStart(folder, env, await stopOutdatedCloud(folder));
   void keepRunning(first, () => findOrStart(folder, env));
   return first.environment;
+}
+
+/**
+ * After an update, the new program can start before the previous cloud has ended, which doesn't have its tables and
+ * routes. Returns the secret of the stopped cloud. Programs that still use it continue with the new one.
+ */
+async function stopOutdatedCloud(folder: string): Promise<string | null> {
+  const address = await readAddress(folder);
+  if (!address || isFolderUnlocked(folder) || address.sources === (await readSourcesVersion())) return null;
+  return (await askToStop(address)) ? address.secret : null;
 }
 
 interface RunningCloud {
@@ -51,11 +61,11 @@ async function keepRunning(first: RunningCloud, start: () => Promise<RunningClou
   }
 }
 
-async function findOrStart(folder: string, env: NodeJS.ProcessEnv): Promise<RunningCloud> {
+async function findOrStart(folder: string, env: NodeJS.ProcessEnv, stopped?: string | null): Promise<RunningCloud> {
   let started: ChildProcess | null = null;
   for (const deadline = Date.now() + START_LIMIT_MS; Date.now() < deadline; await wait(POLL_INTERVAL_MS)) {
     const address = await readAddress(folder);
-    const connection = address && (await openKeepAliveConnection(address));
+    const connection = address && address.secret !== stopped && (await openKeepAliveConnection(address));
     if (connection) return { ...connection, environment: address.environment };
     if (started?.exitCode) throw new Error(`The local cloud could not start.\n${lastLines(folder)}`);
     // If the folder is locked, a cloud is just starting or stopping. Wait for it.

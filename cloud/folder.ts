@@ -1,7 +1,7 @@
 /** Files in the cloud's folder besides its data: the lock, the address and the signing key. */
-import { randomBytes } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { open, readFile, rename, writeFile } from 'node:fs/promises';
+import { open, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { LOCAL_CLOUD } from '../src/shared/constants/localCloud.ts';
@@ -15,6 +15,8 @@ export interface CloudAddress {
   /** Required for requests to the control server. Each start creates a new one. */
   secret: string;
   pid: number;
+  /** The result of `readSourcesVersion` when the cloud started. */
+  sources?: string;
 }
 
 export class FolderLockedError extends Error {}
@@ -52,6 +54,14 @@ export async function readAddress(folder: string): Promise<CloudAddress | null> 
 
 export async function writeAddress(folder: string, address: CloudAddress): Promise<void> {
   await replaceFile(join(folder, LOCAL_CLOUD.addressFile), JSON.stringify(address));
+}
+
+/** Returns a value that changes when an update replaces the files of the cloud. */
+export async function readSourcesVersion(folder = import.meta.dirname): Promise<string> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const paths = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+  const facts = await Promise.all(paths.sort().map(async (path) => [path, (await stat(path)).mtimeMs]));
+  return createHash('sha256').update(JSON.stringify(facts)).digest('hex');
 }
 
 /** Returns the stored key of 32 bytes, and creates one if necessary. */

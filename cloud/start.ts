@@ -13,7 +13,14 @@ import { loadFamilies } from './api/families.ts';
 import { createApi } from './api/router.ts';
 import type { Cloud, CloudControl, CloudEnvironment, RouteFamily } from './contract.ts';
 import { createControlServer } from './control.ts';
-import { FolderLockedError, lockCloudFolder, readAddress, readKey, writeAddress } from './folder.ts';
+import {
+  FolderLockedError,
+  lockCloudFolder,
+  readAddress,
+  readKey,
+  readSourcesVersion,
+  writeAddress,
+} from './folder.ts';
 import { createHostedBackEnd } from './hosted/index.ts';
 import { createFaults } from './http/faults.ts';
 import { observeRequests, observeUpgrades } from './http/observeRequests.ts';
@@ -155,7 +162,7 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
     ...store.environment(ports.objects),
     TARVEXBRD_LOCAL_CLOUD: folder,
   };
-  await writeAddress(folder, { environment, ports, secret, pid: process.pid });
+  await writeAddress(folder, { environment, ports, secret, pid: process.pid, sources: await readSourcesVersion() });
   if (options.endWhenUnused) {
     control.endWhenUnused(Number(settings.TARVEXBRD_CLOUD_UNUSED_AFTER_MS) || UNUSED_AFTER_MS);
   }
