@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
+import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 
 export interface SettingsHistory<Settings> {
   /** Successive changes with the same key are undone in one step, for example those of one slider. */
@@ -69,11 +70,9 @@ export function useUndoKeys({ undo, redo }: Pick<SettingsHistory<unknown>, 'undo
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       const isTyping = event.target instanceof Element && event.target.closest(WRITTEN_IN);
-      if (isTyping || event.altKey || event.isComposing || !(event.ctrlKey || event.metaKey)) return;
-      const key = event.key.toLowerCase();
-      if (key === 'z') (event.shiftKey ? redo : undo)();
-      else if (key === 'y') redo();
-      else return;
+      const step = undoOrRedo(event);
+      if (isTyping || event.isComposing || !step) return;
+      (step === 'undo' ? undo : redo)();
       event.preventDefault();
       // The board behind the page has the same shortcuts.
       event.stopPropagation();

@@ -4,6 +4,7 @@ import { ChevronLeft, Redo2, Undo2 } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 import { BoardParticipants } from '../../board/people/BoardParticipants.tsx';
 import { BoardPlanningCalendarPage } from '../../documents/planning/calendar/CalendarPage.tsx';
 import { BoardPlanningGanttPage } from '../../documents/planning/chart/GanttPage.tsx';
@@ -53,11 +54,9 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const isField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
-      if (isField || !(event.ctrlKey || event.metaKey) || event.altKey) return;
-      const key = event.key.toLowerCase();
-      if (key === 'z' && !event.shiftKey) stepPlanHistory(board, 'undo');
-      else if (key === 'y' || (key === 'z' && event.shiftKey)) stepPlanHistory(board, 'redo');
-      else return;
+      const step = undoOrRedo(event);
+      if (isField || !step) return;
+      stepPlanHistory(board, step);
       event.preventDefault();
     };
     addEventListener('keydown', onKeyDown);

@@ -20,6 +20,12 @@ export function matchesShortcut(event: Keys, shortcut: string | readonly string[
   );
 }
 
+/** Returns which of the two the shortcut asks for, or null if it is another one. */
+export function undoOrRedo(event: Keys): 'undo' | 'redo' | null {
+  if (matchesShortcut(event, 'Mod+Z')) return 'undo';
+  return matchesShortcut(event, ['Mod+Shift+Z', 'Mod+Y']) ? 'redo' : null;
+}
+
 /**
  * Latin letters match by the typed character. With a Korean layout, and for digits and symbols, the position on the
  * keyboard also matches.

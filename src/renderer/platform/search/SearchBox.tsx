@@ -15,8 +15,9 @@ export function SearchBox() {
 
   useEffect(() => {
     const focusField = (event: KeyboardEvent) => {
-      if (event.key.toLowerCase() !== 'k' || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey)
-        return;
+      // On a Mac with Korean input, the key is "ㅏ".
+      const isK = event.key.toLowerCase() === 'k' || event.code === 'KeyK';
+      if (!isK || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return;
       event.preventDefault();
       field.current?.select();
     };

@@ -3,6 +3,7 @@ import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } fro
 import { useTranslation } from 'react-i18next';
 import type { VrHotspotDesignKind } from '../../../shared/vr/model.ts';
 import { memberOf } from '../../../shared/vr/values.ts';
+import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { Button, IconButton } from '../../ui/index.ts';
 import { VrAssetsProvider } from '../viewer/assets.tsx';
@@ -171,10 +172,9 @@ function useWorkspaceKeys(value: WorkspaceValue | null, isPreviewing: boolean): 
       if (!workspace || isBusy || isTyping || event.defaultPrevented || document.querySelector('[role="dialog"]'))
         return;
       const { selection, sceneId, placing } = workspace;
-      if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'z') {
-        if (event.shiftKey) tourSession.redo();
-        else tourSession.undo();
-      } else if (event.key === 'Escape' && (placing || selection)) {
+      const step = undoOrRedo(event);
+      if (step) tourSession[step]();
+      else if (event.key === 'Escape' && (placing || selection)) {
         workspace.setPlacing(null);
       } else if ((event.key === 'Delete' || event.key === 'Backspace') && selection && sceneId) {
         workspace.edit(removeHotspot(sceneId, selection.kind, selection.id));

@@ -1,5 +1,6 @@
 /** Moves the selected furniture or the camera with the keyboard. */
 import { useEffect, useRef } from 'react';
+import { matchesShortcut } from '../../../board/keyboard/shortcuts.ts';
 import { spaceOf } from '../brief/conceptBrief.ts';
 import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
 import { furnitureKind } from '../furniture/kinds.ts';
@@ -79,7 +80,8 @@ export function walk({ current, change }: ConceptEditor, move: CameraMove, meter
 }
 
 /** Returns false if the key has no function here. */
-function moveFurniture({ key, shiftKey, ctrlKey, metaKey }: KeyboardEvent, editor: ConceptEditor, id: string): boolean {
+function moveFurniture(event: KeyboardEvent, editor: ConceptEditor, id: string): boolean {
+  const { key, shiftKey, ctrlKey, metaKey } = event;
   const brief = editor.current();
   const mockup = brief.furnitureMockups.find((each) => each.id === id);
   if (!mockup) return false;
@@ -87,7 +89,7 @@ function moveFurniture({ key, shiftKey, ctrlKey, metaKey }: KeyboardEvent, edito
     editor.change(changeMockup(brief, id, changes), `${gesture} ${id}`);
   const arrow = ARROWS[key];
   if (ctrlKey || metaKey) {
-    if (key.toLowerCase() !== 'd') return false;
+    if (!matchesShortcut(event, 'Mod+D')) return false;
     const copied = copyMockup(brief, id);
     if (copied) {
       editor.change({ furnitureMockups: copied.furnitureMockups });

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { Point, Size } from '../../../../shared/board/model.ts';
 import type { SubjectPrompt } from '../../../../shared/vision/masks.ts';
 import { coalescedPointerPoints } from '../../../board/gestures/coalescedPointerPoints.ts';
+import { undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
 import styles from './Mask.module.css';
 import { drawMask, drawShape, type MaskMode, type MaskShape } from './maskShapes.ts';
 
@@ -135,10 +136,9 @@ export function MaskLayer({ size, shapes, tool, brush, color = COLOR, onDraw, on
 
   function pressKey(event: KeyboardEvent): void {
     if (!corners.length) return;
-    const isUndo = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'z';
     if (event.key === 'Enter') closePolygon(event.altKey ? 'remove' : 'add');
     else if (event.key === 'Escape') setCorners([]);
-    else if (event.key === 'Backspace' || isUndo) setCorners(corners.slice(0, -1));
+    else if (event.key === 'Backspace' || undoOrRedo(event.nativeEvent) === 'undo') setCorners(corners.slice(0, -1));
     else return;
     event.preventDefault();
     event.stopPropagation();

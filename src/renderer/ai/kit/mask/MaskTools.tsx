@@ -1,6 +1,7 @@
 import { Brush, Contrast, Eraser, Magnet, MousePointerClick, PenTool, Redo2, Trash2, Undo2 } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
+import { matchesShortcut, undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
 import { IconButton, Slider } from '../../../ui/index.ts';
 import styles from './Mask.module.css';
 import type { MaskTool } from './MaskLayer.tsx';
@@ -110,15 +111,14 @@ function useMaskKeys(mask: MaskEdit, tools: readonly MaskTool[]): void {
       const element = event.target instanceof Element ? event.target : null;
       const isTyping = element?.closest('input, textarea, [contenteditable]');
       if (isTyping || event.altKey || event.isComposing) return;
-      const key = event.key.toLowerCase();
-      const isCommand = event.ctrlKey || event.metaKey;
+      const step = undoOrRedo(event);
       // While a polygon is open, undo removes its last corner. The mask layer handles this.
-      if (isCommand && key === 'z' && element?.closest('[data-open-polygon]')) return;
-      const tool = TOOLS.find(({ shortcut }) => shortcut.toLowerCase() === key)?.tool;
-      if (isCommand && key === 'z') (event.shiftKey ? mask.redo : mask.undo)();
-      else if (isCommand && key === 'y') mask.redo();
-      else if (!isCommand && tool && tools.includes(tool)) mask.setTool(tool);
-      else if (!isCommand && (key === '[' || key === ']')) mask.setBrush(mask.brush * (key === '[' ? 0.8 : 1.25));
+      if (step && element?.closest('[data-open-polygon]')) return;
+      const tool = TOOLS.find(({ shortcut }) => matchesShortcut(event, shortcut))?.tool;
+      if (step) mask[step]();
+      else if (tool && tools.includes(tool)) mask.setTool(tool);
+      else if (matchesShortcut(event, '[')) mask.setBrush(mask.brush * 0.8);
+      else if (matchesShortcut(event, ']')) mask.setBrush(mask.brush * 1.25);
       else return;
       event.preventDefault();
       // The board behind the editor has the same shortcuts.

@@ -1,0 +1,24 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { useUndoKeys } from './useSettingsHistory.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+function Page(history: Parameters<typeof useUndoKeys>[0]) {
+  useUndoKeys(history);
+  return null;
+}
+
+test('undoes and redoes with Korean input, too', () => {
+  const [undo, redo] = [vi.fn(), vi.fn()];
+  const root = createRoot(document.body);
+  act(() => root.render(<Page undo={undo} redo={redo} />));
+  for (const shiftKey of [false, true]) {
+    const keys = { key: 'ㅋ', code: 'KeyZ', ctrlKey: true, shiftKey };
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true }));
+    expect([undo, redo].map(({ mock }) => mock.calls.length)).toEqual([1, shiftKey ? 1 : 0]);
+  }
+  act(() => root.unmount());
+});
