@@ -35,6 +35,7 @@ export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: I
       defaultValue={name}
       aria-label={label}
       maxLength={maxLength}
+      data-own-escape
       // biome-ignore lint/a11y/noAutofocus: the user has just chosen to rename
       autoFocus
       onFocus={(event) => event.currentTarget.select()}

@@ -3,6 +3,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { useEscape } from './escape.ts';
+import { InlineName } from './InlineName.tsx';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -39,5 +40,21 @@ test('Escape closes the layer that was opened last, but not while a menu is open
   show(false);
   press(document.body);
   expect([dialog, panel].map((close) => close.mock.calls.length)).toEqual([1, 1]);
+  act(() => root.unmount());
+});
+
+test('Escape cancels renaming and does not close the panel around the name', () => {
+  const [close, onDone] = [vi.fn(), vi.fn()];
+  const root = createRoot(document.body);
+  act(() =>
+    root.render(
+      <>
+        <Layer open close={close} />
+        <InlineName name="Wall" label="Name" onDone={onDone} />
+      </>,
+    ),
+  );
+  press(document.querySelector('input') as Element);
+  expect([close.mock.calls, onDone.mock.calls]).toEqual([[], [[null]]]);
   act(() => root.unmount());
 });

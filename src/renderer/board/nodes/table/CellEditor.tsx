@@ -78,6 +78,7 @@ export function CellEditor({ text, isWaiting, selection, isMoved, onChange }: Ce
         rows={1}
         aria-label={t('table.cellText')}
         data-own-pointer={isWaiting ? undefined : true}
+        data-own-escape={isWaiting ? undefined : true}
         {...{ [WAITING_FIELD]: isWaiting || undefined }}
         onChange={write}
         onPointerDown={() => {
