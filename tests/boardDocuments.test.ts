@@ -80,6 +80,11 @@ test('adds a dropped plan exactly once despite a lost response and a crash', asy
   const { x = 0, y = 0 } = (await card.boundingBox()) ?? {};
   await elsewhere.mouse.dblclick(x + 30, y + 30);
   await elsewhere.getByText('1 / 2').waitFor();
+  // On the last page, the button is disabled. The keys must still go to the viewer, and not to the board behind it.
+  await elsewhere.getByRole('button', { name: 'Next page' }).click();
+  await elsewhere.getByText('2 / 2').waitFor();
+  await elsewhere.keyboard.press('ArrowLeft');
+  await elsewhere.getByText('1 / 2').waitFor();
   await elsewhere.keyboard.press('ArrowRight');
   await elsewhere.getByText('2 / 2').waitFor();
   await elsewhere.getByRole('button', { name: 'Add this page to the board' }).click();
