@@ -1,6 +1,13 @@
+// @vitest-environment jsdom
+import { act, createElement } from 'react';
+import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand';
 import { setCopiedObjects } from '../editor/clipboard.ts';
-import { keyNameOf, pasteOnSlide } from './useShortcuts.ts';
+import type { Workspace } from '../editor/createWorkspace.ts';
+import { keyNameOf, pasteOnSlide, useShortcuts } from './useShortcuts.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -39,4 +46,28 @@ test('pastes the content that was copied last', async () => {
   paste({ html: '<b>oak</b>', text: 'oak\n' });
   expect(workspace.insertText).toHaveBeenCalledWith('oak');
   expect(workspace.commands.paste).toHaveBeenCalledTimes(2);
+});
+
+function Page({ workspace }: { workspace: Workspace }) {
+  useShortcuts(workspace);
+  return null;
+}
+
+test.each([
+  ['a radio button', '<input type="radio">', 1],
+  ['a closed list', '<input readonly aria-expanded="false">', 1],
+  ['a text field', '<input>', 0],
+  ['a radio button in a dialog', '<div role="dialog"><input type="radio"></div>', 0],
+])('Ctrl+Z in %s', (_case, html, undone) => {
+  const undo = vi.fn();
+  const surface = { undo, view: {}, page: () => ({ isReadOnly: false, key: 1 }) };
+  const session = { store: createStore(() => ({ canvasVersion: 1, isChanging: false })) };
+  const workspace = { surface, session, editor: {}, commands: {} } as unknown as Workspace;
+  document.body.innerHTML = `${html}<main></main>`;
+  const root = createRoot(document.querySelector('main') as Element);
+  act(() => root.render(createElement(Page, { workspace })));
+  const keys = { key: 'z', code: 'KeyZ', ctrlKey: true, bubbles: true };
+  document.querySelector('input')?.dispatchEvent(new KeyboardEvent('keydown', keys));
+  expect(undo).toHaveBeenCalledTimes(undone);
+  act(() => root.unmount());
 });

@@ -20,7 +20,7 @@ export function useShortcuts(workspace: Workspace | null): void {
     if (!workspace) return;
     const { editor } = workspace;
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || event.isComposing || isElsewhere(event.target)) return;
+      if (event.defaultPrevented || event.isComposing || isElsewhere(event.target, event.key)) return;
       if (runShortcut(workspace, event)) event.preventDefault();
     };
     const onKeyUp = ({ key }: KeyboardEvent) => key === ' ' && editor.holdSpace(false);
@@ -44,12 +44,15 @@ export function useShortcuts(workspace: Workspace | null): void {
   }, [workspace]);
 }
 
-function isElsewhere(target: EventTarget | null): boolean {
-  return (
-    target instanceof HTMLElement &&
-    target.closest('input, textarea, [contenteditable="true"], [role="dialog"], [role="menu"], [role="listbox"]') !==
-      null
-  );
+/** These fields of the panel keep the focus after a click. Without this, undo would do nothing after a new color. */
+const CHOICES = ['[type="radio"]', '[type="checkbox"]', '[type="color"]', '[readonly]:not([aria-expanded="true"])'];
+const KEYS_OF_CHOICES = /^( |Enter|Arrow.*)$/;
+const LAYERS = '[role="dialog"], [role="menu"], [role="listbox"]';
+
+function isElsewhere(target: EventTarget | null, key = ''): boolean {
+  if (!(target instanceof HTMLElement)) return false;
+  const isChoice = target.matches(`input:is(${CHOICES})`) && !KEYS_OF_CHOICES.test(key);
+  return target.closest(isChoice ? LAYERS : `input, textarea, [contenteditable="true"], ${LAYERS}`) !== null;
 }
 
 /** Returns false for users who may only view the slides, while another user edits them, and while a page is loading. */
