@@ -157,6 +157,14 @@ test('undoes and redoes every tool', async () => {
     await press('Control+z');
     await becomes(undoableState, before);
   }
+
+  // On this button, Enter must not crop the image.
+  const before = await undoableState();
+  await press('c');
+  await stroke();
+  await button(page, '취소').press('Enter');
+  await button(page, '취소').waitFor({ state: 'detached' });
+  expect(await undoableState()).toBe(before);
 });
 
 test('adds an AI result as a layer exactly once, even if the program is killed in the meantime', async () => {

@@ -210,7 +210,13 @@ function TransformBar() {
 
 function FloatingBar({ label, children }: { label: string; children: React.ReactNode }) {
   return (
-    <div className={styles.floating} onPointerDown={(event) => event.stopPropagation()}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps events of the buttons from the canvas
+    <div
+      className={styles.floating}
+      onPointerDown={(event) => event.stopPropagation()}
+      // Enter applies the change. On the button "Cancel", it must not.
+      onKeyDown={(event) => event.key === 'Enter' && event.stopPropagation()}
+    >
       <span>{label}</span>
       {children}
     </div>
