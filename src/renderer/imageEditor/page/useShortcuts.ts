@@ -30,8 +30,10 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
   useEffect(() => {
     const { editor } = parts;
     const onKeyDown = (event: KeyboardEvent) => {
-      const isElsewhere = event.target instanceof HTMLElement && event.target.closest(ELSEWHERE) !== null;
-      if (event.defaultPrevented || event.isComposing || isElsewhere) return;
+      const target = event.target instanceof HTMLElement ? event.target : null;
+      // The arrow keys select another radio button, and must not move the layer.
+      const isChoosing = ARROWS[event.key] && target?.matches('input[type="radio"]');
+      if (event.defaultPrevented || event.isComposing || isChoosing || target?.closest(ELSEWHERE)) return;
       if (press(parts, actions, event)) event.preventDefault();
     };
     const onKeyUp = ({ key, code }: KeyboardEvent) => {
