@@ -2,6 +2,7 @@
  * The page that a guest link opens. It runs in any browser without the desktop program, and connects only to its own
  * server.
  */
+import './blockedStorage.ts';
 import { createRoot } from 'react-dom/client';
 import { z } from 'zod';
 import { GUEST_LINK_PATHS } from '../../../shared/board/guestPage.ts';
