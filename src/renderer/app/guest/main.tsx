@@ -3,6 +3,7 @@
  * server.
  */
 import './blockedStorage.ts';
+import '../../platform/olderBrowsers.ts';
 import { createRoot } from 'react-dom/client';
 import { z } from 'zod';
 import { GUEST_LINK_PATHS } from '../../../shared/board/guestPage.ts';

@@ -2,6 +2,7 @@
  * The page of an exported or published tour. An exported tour is opened from a disk and has all its data in files next
  * to the page. A published tour loads the same data from its server.
  */
+import '../../platform/olderBrowsers.ts';
 import 'pretendard/dist/web/variable/pretendardvariable-dynamic-subset.css';
 import { createRoot } from 'react-dom/client';
 import { codedError } from '../../../shared/errors/codedError.ts';
