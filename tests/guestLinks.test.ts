@@ -1,7 +1,7 @@
 /** People without an account open a board through a link in a normal browser. */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
@@ -16,6 +16,7 @@ import {
   textOnBoard,
   writeOnBoard,
 } from './support/screens.ts';
+import { createTouchInput } from './support/touch.ts';
 
 let browser: Browser;
 beforeAll(async () => {
@@ -52,8 +53,10 @@ async function readLinks(cloud: LocalCloud, program: Program): Promise<(name: st
   return (name) => state.canvases[0]?.links.find(({ label }) => label === name)?.url ?? '';
 }
 
-async function openAsGuest(url: string): Promise<Page> {
-  const context = await browser.newContext({ viewport: { width: 1200, height: 800 }, locale: 'ko-KR' });
+async function openAsGuest(url: string, { isOnOldPhone = false } = {}): Promise<Page> {
+  const viewport = isOnOldPhone ? { width: 390, height: 700 } : { width: 1200, height: 800 };
+  const context = await browser.newContext({ viewport, hasTouch: isOnOldPhone, locale: 'ko-KR' });
+  if (isOnOldPhone) await context.addInitScript(imitateOldPhone);
   const guest = await context.newPage();
   const problems: string[] = [];
   guest.on('pageerror', ({ message }) => problems.push(message));
@@ -61,6 +64,30 @@ async function openAsGuest(url: string): Promise<Page> {
   guest.on('close', () => expect(problems).toEqual([]));
   await guest.goto(url);
   return guest;
+}
+
+async function placeOf(element: Locator): Promise<{ x: number; y: number }> {
+  await element.waitFor();
+  return (await element.boundingBox()) ?? { x: 0, y: 0 };
+}
+
+/** Removes functions that phones from 2017 lack, and blocks the storage like a browser that blocks all cookies. */
+function imitateOldPhone(): void {
+  const missing: [object, string][] = [
+    [Map, 'groupBy'],
+    [Promise, 'withResolvers'],
+    [Set.prototype, 'difference'],
+    [String.prototype, 'isWellFormed'],
+    [URL, 'parse'],
+    [URL, 'canParse'],
+    [Uint8Array, 'fromBase64'],
+    [Uint8Array.prototype, 'toBase64'],
+  ];
+  for (const [owner, name] of missing) Reflect.deleteProperty(owner, name);
+  const get = () => {
+    throw new DOMException('The operation is insecure.', 'SecurityError');
+  };
+  for (const name of ['localStorage', 'sessionStorage']) Object.defineProperty(window, name, { get });
 }
 
 test('shows a board live to clients, and lets a guest edit it under a name', async () => {
@@ -125,4 +152,27 @@ test('a guest sees the new title of a sheet that was renamed after its card was 
   const client = await openAsGuest(urlOf('건축주'));
   await textOnBoard(client, '견적').waitFor();
   await client.close();
+});
+
+test('a guest deletes a text on an old phone that blocks the storage', async () => {
+  const cloud = await openCloud();
+  const [program, mina] = await openProgramFor(cloud, { account: 'mina', displayName: '미나' });
+  await button(mina, '새 프로젝트').first().click();
+  await button(mina, '공유').waitFor();
+  await writeOnBoard(mina, 'lobby', 500, 300);
+  await createLink(mina, { name: '시공팀', mayEdit: true });
+  const urlOf = await readLinks(cloud, program);
+
+  const guest = await openAsGuest(urlOf('시공팀'), { isOnOldPhone: true });
+  const fingers = await createTouchInput(guest);
+  await guest.getByLabel('이름').fill('준호');
+  await fingers.tap(button(guest, '보드 열기'));
+  const text = await placeOf(textOnBoard(guest, 'lobby'));
+  await fingers.tapAt({ x: text.x + 10, y: text.y + 10 });
+  // The toolbar is wider than the phone, so the guest scrolls it.
+  const toolbar = await placeOf(guest.getByRole('toolbar'));
+  await fingers.drag({ x: 370, y: toolbar.y + 20 }, { x: 20, y: toolbar.y + 20 });
+  await fingers.tap(button(guest, '삭제'));
+  await textOnBoard(mina, 'lobby').waitFor({ state: 'detached' });
+  await guest.close();
 });

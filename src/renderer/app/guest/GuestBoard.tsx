@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { Suspense, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -10,8 +10,11 @@ import { type BoardPeople, createOwnPresence } from '../../board/people/people.t
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
 import { ZoomControl } from '../../board/screen/ZoomControl.tsx';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
+import { NodeToolbar } from '../../board/toolbar/NodeToolbar.tsx';
+import { ToolRail } from '../../board/tools/ToolRail.tsx';
 import { createLiveBackEnd } from '../../project/live/liveBackEnd.ts';
 import { createRecentPictures } from '../../project/live/recentPictures.ts';
+import { useIsPhone } from '../../ui/index.ts';
 import { BrandMark } from '../frame/BrandMark.tsx';
 import styles from './GuestPage.module.css';
 import { createGuestAssets } from './guestAssets.ts';
@@ -58,6 +61,8 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
     return created;
   }, [opened, connection, presence, boardId, canvasId, guest]);
   useEffect(() => () => canvas.dispose(), [canvas]);
+  const isPhone = useIsPhone();
+  const controls = guest ? isPhone && <PhoneControls /> : <ZoomControl />;
   return (
     <main className={styles.page}>
       <header className={styles.bar}>
@@ -68,10 +73,25 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
         </div>
         {guest && <BoardParticipants people={people} />}
       </header>
-      <BoardScreen canvas={canvas} controls={!guest && <ZoomControl />}>
+      <BoardScreen canvas={canvas} controls={controls}>
         {guest && <PeopleLayer people={people} presence={presence} />}
       </BoardScreen>
     </main>
+  );
+}
+
+/** A phone is too narrow for the toolbar that floats above the selection. */
+function PhoneControls() {
+  return (
+    <>
+      <ToolRail />
+      <div className={styles.dock} data-own-pointer data-dock>
+        <Suspense fallback={null}>
+          <NodeToolbar docked />
+        </Suspense>
+      </div>
+      <ZoomControl />
+    </>
   );
 }
 
