@@ -129,6 +129,11 @@ export function TourViewer(props: TourViewerProps) {
     setSceneOption(activeOptionId === individualOptionId ? null : { sceneId, optionId: individualOptionId });
   };
 
+  const toggleFullscreen = () => {
+    if (document.fullscreenElement) void document.exitFullscreen();
+    else void stage.current?.requestFullscreen();
+  };
+
   const press = (event: MouseEvent) => {
     const start = pressed.current;
     const isDrag = !start || Math.hypot(event.clientX - start.x, event.clientY - start.y) > CLICK_THRESHOLD_PX;
@@ -207,10 +212,8 @@ export function TourViewer(props: TourViewerProps) {
             isMuted={isMuted}
             onMute={setMuted}
             onLead={submitLead ? () => setLeadOpen(true) : null}
-            onFullscreen={() => {
-              if (document.fullscreenElement) void document.exitFullscreen();
-              else void stage.current?.requestFullscreen();
-            }}
+            // iPhones don't support it, nor do most websites that embed the tour.
+            onFullscreen={document.fullscreenEnabled ? toggleFullscreen : null}
           />
         )}
         {hasStarted && !editing && <SceneSound asset={scene?.audioAsset} isMuted={isMuted} />}

@@ -21,7 +21,7 @@ export interface ViewControlsProps {
   texts: ViewerTexts;
   isRotating: boolean;
   onRotate: () => void;
-  /** Null if fullscreen is disabled in this tour. */
+  /** Null if fullscreen is disabled in this tour, or not supported by the browser. */
   onFullscreen: (() => void) | null;
   /** Null if the scene has no sound. */
   sound: { isMuted: boolean; onMute: (isMuted: boolean) => void } | null;

@@ -31,7 +31,8 @@ export interface ViewerOverlaysProps {
   isMuted: boolean;
   onMute: (isMuted: boolean) => void;
   onLead: (() => void) | null;
-  onFullscreen: () => void;
+  /** Null if the browser doesn't support it. */
+  onFullscreen: (() => void) | null;
 }
 
 /** All elements over the panorama, at the positions that the tour defines. */
@@ -89,7 +90,8 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
     tour.floorplans.find(({ id }) => id === scene?.floorplanPos?.floorplanId) ??
     tour.floorplans.find((plan) => plan.typeId === typeId);
   const hasSound = Boolean(scene?.audioAsset?.assetId);
-  const hasControls = viewer.showViewControls || viewer.showFullscreen || hasSound;
+  const onFullscreen = viewer.showFullscreen ? props.onFullscreen : null;
+  const hasControls = viewer.showViewControls || onFullscreen || hasSound;
   const place = (key: VrOverlayKey, content: React.ReactNode) =>
     content && (
       <Overlay key={key} overlayKey={key} position={positions[key]} onMove={onOverlayMove}>
@@ -108,7 +110,7 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
             texts={texts}
             isRotating={isRotating}
             onRotate={() => setRotating(!isRotating)}
-            onFullscreen={viewer.showFullscreen ? props.onFullscreen : null}
+            onFullscreen={onFullscreen}
             sound={hasSound ? { isMuted: props.isMuted, onMute: props.onMute } : null}
             showMoves={viewer.showViewControls}
           />
