@@ -1,6 +1,6 @@
 /** Exports tours to files and imports them again. */
 import { createWriteStream } from 'node:fs';
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { chromium, devices, type Page } from 'playwright-core';
@@ -77,6 +77,12 @@ async function unpack(archive: string, target: string): Promise<void> {
   }
 }
 
+/** Safari on iPhones has no fullscreen mode for pages. */
+function removeFullscreen(): void {
+  Reflect.deleteProperty(Document.prototype, 'fullscreenEnabled');
+  Reflect.deleteProperty(Element.prototype, 'requestFullscreen');
+}
+
 test('exports a tour that works offline in any browser, opened from a disk', async () => {
   await makeTour(TITLE);
   page = await openBuilder();
@@ -87,8 +93,9 @@ test('exports a tour that works offline in any browser, opened from a disk', asy
 
   const browser = await chromium.launch({ executablePath: locateBrowser() });
   try {
-    for (const device of [{}, devices['iPhone 13']]) {
+    for (const device of [{ isMobile: false }, devices['iPhone 13']]) {
       const visitor = await browser.newPage({ ...device, offline: true, locale: 'en-US' });
+      if (device?.isMobile) await visitor.addInitScript(removeFullscreen);
       const surprises: string[] = [];
       visitor.on('dialog', (dialog) => {
         surprises.push(dialog.message());
@@ -99,7 +106,16 @@ test('exports a tour that works offline in any browser, opened from a disk', asy
       await visitor.getByRole('heading', { name: TITLE }).waitFor();
       await visitor.waitForFunction(() => [...document.fonts].some(({ status }) => status === 'loaded'));
       await visitor.getByRole('button', { name: 'Start the tour' }).click();
+      await visitor.getByRole('button', { name: 'Door' }).waitFor();
+      const fullscreen = visitor.getByRole('button', { name: 'Full screen' });
+      expect(await fullscreen.count()).toBe(device?.isMobile ? 0 : 1);
+      // The disk is disconnected for a moment.
+      const assets = join(folder, 'tour', 'assets');
+      await rename(assets, `${assets}-away`);
       await visitor.getByRole('button', { name: 'Door' }).click();
+      await visitor.getByRole('button', { name: 'Try again' }).waitFor();
+      await rename(`${assets}-away`, assets);
+      await visitor.getByRole('button', { name: 'Try again' }).click();
       await visitor.getByRole('group', { name: 'Kitchen' }).and(visitor.locator('[data-shown]')).waitFor();
       expect(surprises).toEqual([]);
       await visitor.close();

@@ -84,7 +84,7 @@ export function TourViewer(props: TourViewerProps) {
   const activeOptionId = sceneOption?.sceneId === sceneId ? sceneOption.optionId : null;
   const optionImage = scene?.individualOptions.find(({ id }) => id === activeOptionId)?.image;
   const image = optionImage ?? (scene ? resolveSceneImage(scene, tour.globalOptionSets, choice) : null);
-  const { shownId, hasFailed } = useSceneImage({
+  const { shownId, hasFailed, retry } = useSceneImage({
     panorama,
     assets,
     sceneId,
@@ -191,7 +191,16 @@ export function TourViewer(props: TourViewerProps) {
             />
           </div>
         )}
-        {message && <p className={styles.message}>{message}</p>}
+        {message && (
+          <div className={styles.message}>
+            <p>{message}</p>
+            {hasFailed && (
+              <button type="button" onClick={retry}>
+                {texts.retry}
+              </button>
+            )}
+          </div>
+        )}
         {!message && hasStarted && shownId !== sceneId && (
           <div className={styles.loading} role="progressbar" aria-label={texts.loading} />
         )}

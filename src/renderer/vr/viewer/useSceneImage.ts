@@ -37,11 +37,13 @@ export interface SceneImageRequest {
 export function useSceneImage({ panorama, assets, sceneId, scene, image, startView, withMotion }: SceneImageRequest) {
   const [shownId, setShownId] = useState<string | null>(null);
   const [hasFailed, setFailed] = useState(false);
+  const [attempt, setAttempt] = useState(0);
   const shown = useRef<string | null>(null);
   const assetId = image?.assetId ?? null;
   const newest = useRef({ scene, startView, withMotion });
   newest.current = { scene, startView, withMotion };
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt loads the same image again
   useEffect(() => {
     setFailed(false);
     const current = newest.current;
@@ -79,12 +81,12 @@ export function useSceneImage({ panorama, assets, sceneId, scene, image, startVi
     return () => {
       isCurrent = false;
     };
-  }, [panorama, assets, sceneId, assetId]);
+  }, [panorama, assets, sceneId, assetId, attempt]);
 
   const limits = scene?.viewLimits.yaw;
   useEffect(() => {
     if (limits && shownId === sceneId) panorama?.setYawLimits(limits);
   }, [panorama, limits, shownId, sceneId]);
 
-  return { shownId, hasFailed };
+  return { shownId, hasFailed, retry: () => setAttempt((count) => count + 1) };
 }

@@ -19,6 +19,7 @@ export interface ViewerTexts {
   loading: string;
   noImage: string;
   imageFailed: string;
+  retry: string;
   noScenes: string;
   goTo: string;
   lead: {
@@ -58,6 +59,7 @@ export const VIEWER_TEXTS: Readonly<Record<ViewerLanguage, ViewerTexts>> = {
     loading: '파노라마를 불러오는 중',
     noImage: '이 장면에는 아직 파노라마가 없어요.',
     imageFailed: '파노라마를 불러오지 못했어요.',
+    retry: '다시 시도',
     noScenes: '아직 장면이 없어요.',
     goTo: '이동:',
     lead: {
@@ -93,6 +95,7 @@ export const VIEWER_TEXTS: Readonly<Record<ViewerLanguage, ViewerTexts>> = {
     loading: 'Loading the panorama',
     noImage: 'This scene has no panorama yet.',
     imageFailed: 'Couldn’t load the panorama.',
+    retry: 'Try again',
     noScenes: 'There are no scenes yet.',
     goTo: 'Go to',
     lead: {
