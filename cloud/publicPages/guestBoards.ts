@@ -17,7 +17,8 @@ import { GUEST_BOARD, readBuiltFile, readPageHtml } from './builtFiles.ts';
 const STATIC_FILES = '/static/board/';
 const MAX_BODY_BYTES = 8 * 1024;
 const MAX_PICTURE_SIDE = 4096;
-const MAX_PICTURE_PIXELS = 120_000_000;
+/** The same limits as in the program, so that guests see every picture that members see. */
+const DECODING = { limitInputPixels: 16_383 * 16_383, failOn: 'none' } as const;
 
 const POLICY = [
   "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; font-src 'self' data:",
@@ -81,22 +82,15 @@ export function createGuestBoards(cloud: Cloud) {
           assetId,
         ])
       : [];
-    const picture = object?.mime_type.startsWith('image/') && (await readSmall(object, Number(size)));
+    const picture = object?.mime_type.startsWith('image/') && (await readPicture(object, Number(size)));
     if (!picture) throw new Refusal(404, 'picture_not_found');
     const headers = { 'content-type': 'image/webp', 'cache-control': 'private, max-age=3600', vary: 'Authorization' };
     response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(picture);
   }
 
-  async function readSmall({ object_key: key }: AssetObject, wanted: number): Promise<Uint8Array | null> {
+  async function readPicture({ object_key: key }: AssetObject, wanted: number): Promise<Uint8Array | null> {
     const original = await cloud.objects.read(cloud.buckets.assets, key);
-    if (!original) return null;
-    const side = wanted >= 1 && wanted <= MAX_PICTURE_SIDE ? Math.round(wanted) : MAX_PICTURE_SIDE;
-    const { default: sharp } = await import('sharp');
-    return sharp(original, { limitInputPixels: MAX_PICTURE_PIXELS })
-      .autoOrient()
-      .resize(side, side, { fit: 'inside', withoutEnlargement: true })
-      .webp({ quality: 88 })
-      .toBuffer();
+    return original && scaleDown(original, wanted);
   }
 
   return {
@@ -107,6 +101,16 @@ export function createGuestBoards(cloud: Cloud) {
       else socket.destroy();
     },
   };
+}
+
+export async function scaleDown(original: Uint8Array, wanted: number): Promise<Uint8Array> {
+  const side = wanted >= 1 && wanted <= MAX_PICTURE_SIDE ? Math.round(wanted) : MAX_PICTURE_SIDE;
+  const { default: sharp } = await import('sharp');
+  return sharp(original, DECODING)
+    .autoOrient()
+    .resize(side, side, { fit: 'inside', withoutEnlargement: true })
+    .webp({ quality: 88 })
+    .toBuffer();
 }
 
 function parseJson(body: Buffer | null): unknown {
