@@ -97,6 +97,11 @@ test('shows a board live to clients, and lets a guest edit it under a name', asy
   await button(mina, '공유').waitFor();
   await writeOnBoard(mina, 'lobby', 500, 300);
   await dropPicture(mina);
+  await mina.evaluate(() => {
+    const paste = new ClipboardEvent('paste', { clipboardData: new DataTransfer(), bubbles: true, cancelable: true });
+    paste.clipboardData?.setData('text/plain', 'https://lamps.example/oak');
+    document.querySelector('[data-board-canvas]')?.dispatchEvent(paste);
+  });
   await createLink(mina, { name: '건축주' });
   await createLink(mina, { name: '시공팀', mayEdit: true });
   const urlOf = await readLinks(cloud, program);
@@ -106,6 +111,11 @@ test('shows a board live to clients, and lets a guest edit it under a name', asy
   await client.locator('[data-shown-picture] img').waitFor();
   expect(await client.locator('[data-missing-picture]').count()).toBe(0);
   await button(client, '텍스트').waitFor({ state: 'detached' });
+  await client.context().route('https://lamps.example/**', (route) => route.fulfill({ body: 'Oak lamp' }));
+  const opened = client.waitForEvent('popup');
+  const link = await placeOf(textOnBoard(client, 'lamps.example').first());
+  await client.mouse.dblclick(link.x + 5, link.y + 5);
+  expect((await opened).url()).toBe('https://lamps.example/oak');
 
   const guest = await openAsGuest(urlOf('시공팀'));
   await guest.getByLabel('이름').fill('준호');

@@ -64,11 +64,16 @@ function selectForMenu(canvas: BoardCanvasCore, point: Point, target: EventTarge
   }
 }
 
-/** With the select tool, a double click opens a node. On an empty part of the board it creates a text. */
+/**
+ * With the select tool, a double click opens a node. On an empty part of the board it creates a text. Guests who can only
+ * view the board have the hand tool instead.
+ */
 export function followDoubleClick(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   const open = ({ target, clientX, clientY }: MouseEvent) => {
     const { scene, selection, tool } = canvas.state.getState();
-    if (tool !== SELECT_TOOL || (target instanceof Element && target.closest('[data-own-pointer]'))) return;
+    const isViewing = tool === 'hand' && !canvas.isEditable();
+    if (!(tool === SELECT_TOOL || isViewing) || (target instanceof Element && target.closest('[data-own-pointer]')))
+      return;
     const point: Point = canvas.viewport.toBoard({ x: clientX, y: clientY });
     const item = nodeAt(scene, point, canvas.viewport.get());
     const isOnLine = selection.edges.size + selection.strokes.size > 0;
