@@ -117,6 +117,15 @@ test('shows a board live to clients, and lets a guest edit it under a name', asy
   await client.mouse.dblclick(link.x + 5, link.y + 5);
   expect((await opened).url()).toBe('https://lamps.example/oak');
 
+  const interrupted = await browser.newPage({ locale: 'ko-KR' });
+  await interrupted.route('**/GuestBoard-*.js', (route) => route.abort());
+  await interrupted.goto(urlOf('건축주'));
+  await button(interrupted, '다시 시도').waitFor();
+  await interrupted.unrouteAll();
+  await button(interrupted, '다시 시도').click();
+  await textOnBoard(interrupted, 'lobby').waitFor();
+  await interrupted.close();
+
   const guest = await openAsGuest(urlOf('시공팀'));
   await guest.getByLabel('이름').fill('준호');
   await button(guest, '보드 열기').click();

@@ -23,7 +23,8 @@ async function start(): Promise<void> {
   const [, path = '', token = ''] = location.pathname.split('/');
   createRoot(container).render(
     <UiProvider>
-      <ErrorBoundary screen="guest">
+      {/* Only a reload repeats the download of a script that failed. */}
+      <ErrorBoundary screen="guest" onRetry={() => location.reload()}>
         <GuestPage token={token} kind={GUEST_LINK_PATHS[path] ?? 'view'} />
       </ErrorBoundary>
     </UiProvider>,
