@@ -5,7 +5,7 @@ import { once } from 'node:events';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { CloudControl, Fault } from '../cloud/contract.ts';
 import { startCloud } from '../cloud/start.ts';
 import type { AssetUploadInput } from '../src/main/services/file/assets/upload/assetUploadContract.ts';
@@ -20,6 +20,7 @@ const BEGIN = '/api/assets/upload-session/begin';
 const PUT = '/users/';
 const FINALIZE = '/api/assets/upload-session/finalize';
 const RELEASE = '/api/account/write-lease/release';
+const HOUR = 3_600_000;
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'asset-uploads-'));
 const dataFolder = path.join(folder, 'data');
@@ -152,6 +153,18 @@ it('uploads again when the lease has expired in the meantime', async () => {
   clockAheadMs += 11 * 60_000;
   await startOn().save('late');
   await expectStored('late');
+});
+
+it('uploads although the clock of this computer is an hour ahead', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + HOUR });
+  clockAheadMs -= HOUR;
+  onTestFinished(() => {
+    vi.useRealTimers();
+    clockAheadMs += HOUR;
+  });
+  vi.spyOn(console, 'error').mockImplementation(() => {}); // The session logs that this environment can't store secrets.
+  await createAssetUploadServerExecution().upload(assetOf('fast clock'));
+  await expectStored('fast clock');
 });
 
 it('waits until a lease expires if the server refuses to release it', async () => {

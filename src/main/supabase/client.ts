@@ -5,6 +5,7 @@
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { createConnectionPool, httpFetch } from '../utils/http.ts';
+import { noteServerTime } from '../utils/serverClock.ts';
 import { createInstrumentedFetch } from './postgrestEgressMeter.ts';
 
 /**
@@ -33,6 +34,7 @@ const backEndFetch: typeof fetch = async (input, init) => {
   const { pathname } = new URL(String(input));
   const limit = pathname === '/auth/v1/logout' && { signal: AbortSignal.timeout(SIGN_OUT_LIMIT_MS) };
   const answer = await meteredFetch(input, { ...init, ...limit });
+  noteServerTime(answer);
   if (answer.status === 401 && pathname.startsWith('/rest/')) {
     reportRejectedToken(new Headers(init?.headers).get('authorization')?.replace(/^Bearer /i, '') ?? '');
   }

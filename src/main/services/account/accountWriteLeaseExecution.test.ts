@@ -1,10 +1,11 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { json } from 'node:stream/consumers';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { authSessionProvider as provider } from '../../supabase/auth/authSessionProvider.ts';
-import { testSession } from '../../supabase/auth/testBackEnd.ts';
+import { startTestBackEnd, testSession } from '../../supabase/auth/testBackEnd.ts';
 import { refusalFrom } from '../ai/server/serverRequestError.ts';
 import { createAccountWriteLeaseClient } from './accountWriteLeaseClient.ts';
 import { createAccountWriteLeaseExecution, type WriteLeaseExecutionOptions } from './accountWriteLeaseExecution.ts';
@@ -352,5 +353,20 @@ describe('a shutdown', () => {
     calls = [];
     expect(await run.markHeldLeasesReleasingForForcedExit()).toEqual({ marked: 1, pending: 0, skipped: false });
     expect([calls, await statesLeft()]).toEqual([[], ['releasing']]);
+  });
+
+  it("follows writes that succeed although this computer's clock is an hour ahead", async () => {
+    const backEnd = await startTestBackEnd();
+    onTestFinished(backEnd.close);
+    backEnd.clockAheadMs = -HOUR;
+    server = createTestLeaseServer({ now: () => Date.now() - HOUR });
+    backEnd.handle = async (request, response) => {
+      const answer = server.answer(request.url ?? '', await json(request));
+      response.writeHead(answer?.status ?? 404).end(JSON.stringify(answer?.body));
+    };
+    vi.stubEnv('PAID_AI_SERVER_BASE_URL', backEnd.url);
+    const run = startRun({ client: createAccountWriteLeaseClient() });
+    expect(await runProject(run)).toEqual({ success: true, live: true });
+    expect(await run.prepareForShutdown(close())).toMatchObject({ ready: true });
   });
 });

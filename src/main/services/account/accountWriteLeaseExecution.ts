@@ -7,6 +7,7 @@ import { randomUUID as platformRandomUUID } from 'node:crypto';
 import type { WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
 import { type AccountScope, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../utils/appPaths.ts';
+import { serverNow } from '../../utils/serverClock.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { type AccountWriteLeaseClient, createAccountWriteLeaseClient } from './accountWriteLeaseClient.ts';
 import {
@@ -64,7 +65,6 @@ export interface WriteLeaseExecutionOptions extends Partial<Pick<LeaseParts, 'en
 
 export type AccountWriteLeaseExecution = ReturnType<typeof createAccountWriteLeaseExecution>;
 
-const PROCESS_STARTED_AT_MS = Date.now();
 const DEFAULT_HOLD_IDLE_MS = 8_000;
 const DEFAULT_SHUTDOWN_RELEASE_WAIT_MS = 1_500;
 
@@ -73,11 +73,11 @@ export function createAccountWriteLeaseExecution({
   authSessionProvider: auth = authSessionProvider,
   client = createAccountWriteLeaseClient(),
   journal,
-  now = Date.now,
+  now = serverNow,
   randomUUID = platformRandomUUID,
   logger = console,
   timers = globalThis,
-  processStartedAtMs = PROCESS_STARTED_AT_MS,
+  processStartedAtMs = now(),
   holdIdleMs = DEFAULT_HOLD_IDLE_MS,
   shutdownReleaseWaitMs = DEFAULT_SHUTDOWN_RELEASE_WAIT_MS,
 }: WriteLeaseExecutionOptions = {}) {

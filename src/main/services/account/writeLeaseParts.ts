@@ -27,6 +27,7 @@ export interface LeaseParts {
   auth: LeaseAuth;
   journal: AccountWriteLeaseRecoveryJournal;
   remote: WriteLeaseRemote;
+  /** The server's time. */
   now: () => number;
   logger: Pick<Console, 'warn'>;
   timers: Pick<typeof globalThis, 'setTimeout' | 'clearTimeout'>;

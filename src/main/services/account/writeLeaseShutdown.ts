@@ -44,7 +44,7 @@ export function createWriteLeaseShutdown(
   parts: LeaseParts,
   { held, running, releaseWaitMs }: { held: HeldWriteLeases; running: RunningWrites; releaseWaitMs: number },
 ) {
-  const { now, timers } = parts;
+  const { timers } = parts;
   let requested = false;
   /** Held leases that this shutdown has taken over but not yet marked in the journal. */
   let handingOff: HeldLease[] = [];
@@ -112,9 +112,9 @@ export function createWriteLeaseShutdown(
 
   async function areReleasedSoon(releases: Promise<boolean>[], deadlineAt: number): Promise<boolean> {
     if (releases.length === 0) return true;
-    const mayWait = releaseWaitMs > 0 && deadlineAt - now() > releaseWaitMs;
+    const mayWait = releaseWaitMs > 0 && deadlineAt - Date.now() > releaseWaitMs;
     const all = Promise.all(releases);
-    if (!mayWait || !(await endsBefore(now() + releaseWaitMs, all))) return false;
+    if (!mayWait || !(await endsBefore(Date.now() + releaseWaitMs, all))) return false;
     return (await all).every(Boolean);
   }
 
@@ -149,7 +149,7 @@ export function createWriteLeaseShutdown(
     const ended = task.then(() => true);
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<boolean>((resolve) => {
-      const left = isPast(deadlineAt) ? 0 : Math.min(deadlineAt - now(), LONGEST_TIMER_MS);
+      const left = isPast(deadlineAt) ? 0 : Math.min(deadlineAt - Date.now(), LONGEST_TIMER_MS);
       if (left === 0) resolve(false);
       else timer = timers.setTimeout(resolve, left, false);
     });
@@ -160,9 +160,9 @@ export function createWriteLeaseShutdown(
     }
   }
 
-  /** An invalid time counts as past. */
+  /** An invalid time counts as past. The page has set the deadline, so the server's time doesn't apply. */
   function isPast(deadlineAt: number): boolean {
-    return !(now() < deadlineAt);
+    return !(Date.now() < deadlineAt);
   }
 
   return { isRequested: () => requested, prepareForShutdown, markHeldLeasesReleasingForForcedExit };

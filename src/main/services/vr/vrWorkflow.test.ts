@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { noteServerTime } from '../../utils/serverClock.ts';
 import { setUpVrAccount } from './testVrAccount.ts';
 import { createVrWorkflowHandlers } from './vrWorkflow.ts';
 
@@ -21,6 +22,8 @@ interface Sent {
 const server = vi.hoisted(() => ({
   sources: new Map<string, Source>(),
   isOnline: true,
+  /** How far its clock is ahead of this computer's. */
+  clockAheadMs: 0,
   /** What the server waits for before it answers a request, by action. */
   delays: new Map<string, () => Promise<unknown>>(),
 }));
@@ -40,7 +43,9 @@ async function answer({ action, projectId, sessionId, project }: Sent): Promise<
     if (!isFree) throw codedError('vr_personal_source_lease_required', { status: 409 });
     server.sources.delete(projectId);
   }
-  const expiresAt = new Date(Date.now() + 120_000).toISOString();
+  const now = Date.now() + server.clockAheadMs;
+  noteServerTime({ headers: new Headers({ date: new Date(now).toUTCString() }) });
+  const expiresAt = new Date(now + 120_000).toISOString();
   return { ...source, projectId, acquired: isFree, expiresAt, deleted: true };
 }
 
@@ -52,7 +57,7 @@ vi.mock('../ai/server/paidAiServerClient.ts', async (original) => ({
 setUpVrAccount();
 let tours: ReturnType<typeof createVrWorkflowHandlers>;
 beforeEach(() => {
-  Object.assign(server, { sources: new Map(), isOnline: true, delays: new Map() });
+  Object.assign(server, { sources: new Map(), isOnline: true, clockAheadMs: 0, delays: new Map() });
   // The user cancels every dialog.
   const host = {
     application: { folder: () => '/documents' },
@@ -142,6 +147,12 @@ it('keeps a tour open that was requested twice, as by a double click', async () 
   expect(loads.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
   await wait(50);
   expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
+});
+
+it('can edit a tour although the clock of this computer is an hour ahead', async () => {
+  server.clockAheadMs = -3_600_000;
+  const projectId = await publishedTour('Loft');
+  expect(await run(() => tours.load({ projectId }))).toMatchObject({ readOnly: false });
 });
 
 it('sends the last edits of an open tour before the user signs out', async () => {

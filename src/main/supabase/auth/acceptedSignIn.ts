@@ -1,5 +1,6 @@
 /** The steps that follow every successful sign-in, however the user signed in. */
 import type { PageSession, SigninAnswer } from '../../../shared/channels/auth.ts';
+import { toLocalTime } from '../../utils/serverClock.ts';
 import { broadcastAccountCleanup } from './accountCleanup.ts';
 import { clearAccountSQLite } from './accountLocalRows.ts';
 import { type AuthSession, authSessionProvider as provider, userIdOf } from './authSessionProvider.ts';
@@ -39,8 +40,12 @@ export function accountUserId(): string | null {
   return userIdOf(provider.getCurrentSession()) ?? provider.getReauthState()?.userId ?? null;
 }
 
-/** Removes the tokens that pages must not have: only the main process refreshes the session. */
+/**
+ * Removes the tokens that pages must not have: only the main process refreshes the session. The expiry is converted,
+ * because pages only know the clock of this computer.
+ */
 export function sessionForPages(session: AuthSession): PageSession {
   const { refresh_token: _renewal, provider_token: _own, provider_refresh_token: _ownRenewal, ...forPages } = session;
-  return forPages;
+  const expiry = forPages.expires_at && { expires_at: Math.floor(toLocalTime(forPages.expires_at * 1000) / 1000) };
+  return { ...forPages, ...expiry };
 }

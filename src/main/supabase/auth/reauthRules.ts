@@ -5,6 +5,7 @@
 import type { User } from '@supabase/supabase-js';
 import type { ReauthState, SocialProvider } from '../../../shared/channels/auth.ts';
 import { newestSignInSeconds } from '../../../shared/records/newestSignIn.ts';
+import { serverNow } from '../../utils/serverClock.ts';
 import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
 
 /** The server allows one more minute, which leaves time for the request. */
@@ -13,7 +14,7 @@ const RECENT_AUTH_PROMPT_MAX_AGE_SECONDS = 240;
 const CLOCK_ALLOWANCE_SECONDS = 30;
 const SOCIAL_PROVIDERS: readonly SocialProvider[] = ['google', 'kakao', 'apple'];
 
-export function isRecentAuthFreshEnough(accessToken: string, now = Date.now()): boolean {
+export function isRecentAuthFreshEnough(accessToken: string, now = serverNow()): boolean {
   const age = recentAuthAgeSeconds(accessToken, now);
   return age !== null && age <= RECENT_AUTH_PROMPT_MAX_AGE_SECONDS && age >= -CLOCK_ALLOWANCE_SECONDS;
 }

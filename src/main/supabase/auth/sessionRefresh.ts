@@ -5,6 +5,7 @@
 import type { User } from '@supabase/supabase-js';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { serverNow } from '../../utils/serverClock.ts';
 import { forgetClientSession, onRejectedToken } from '../client.ts';
 import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
 import { broadcastAccountCleanup } from './accountCleanup.ts';
@@ -102,6 +103,8 @@ export async function restoreSessionToClientResult(session: Tokens): Promise<Ins
   if (!hasTokens(session)) return { session: null, error: null };
   const { data, error } = await authRepository.setSession(session);
   if (!error) return { session: data.session, error: null };
+  // If the clock of this computer is slow, the client sends an expired token instead of refreshing it.
+  if (isExpiryMissed(session)) return restoreSessionToClientResult({ ...session, access_token: EXPIRED_ACCESS_TOKEN });
   console.warn('[Auth] Session restore failed:', error.message);
   // The client replaces the server's code "session_not_found" with an error name of its own, so restore the code.
   if (error.name === 'AuthSessionMissingError') return { session: null, error: { code: 'session_not_found' } };
@@ -162,7 +165,7 @@ export function isUserBanned(user: Pick<User, 'banned_until'> | null | undefined
   if (!until || until === 'none') return false;
   const time = Date.parse(until);
   if (Number.isNaN(time)) console.warn('[authService] isUserBanned: unparseable banned_until:', until);
-  return time > Date.now();
+  return time > serverNow();
 }
 
 export function logBannedUser(occasion: 'refresh' | 'cold-start', user: User): void {
@@ -287,6 +290,12 @@ function isSameSignIn(one: AuthSession, other: AuthSession): boolean {
   return id === otherId;
 }
 
+/** Returns whether the access token has expired although it is valid by the clock of this computer. */
+function isExpiryMissed({ access_token: token }: Tokens): boolean {
+  const expiresAtMs = Number(decodeAccessTokenPayload(token)?.exp) * 1000;
+  return expiresAtMs > Date.now() && expiresAtMs <= serverNow();
+}
+
 function hasTokens(session: Tokens): boolean {
   return Boolean(session.access_token && session.refresh_token);
 }
@@ -298,7 +307,7 @@ function isExpiring(session: AuthSession): boolean {
 /** Returns 0 if the session has no expiry time. */
 function secondsLeft({ expires_at: expiresAt }: AuthSession): number {
   if (typeof expiresAt !== 'number' || expiresAt <= 0) return 0;
-  return expiresAt - Math.floor(Date.now() / 1000);
+  return expiresAt - Math.floor(serverNow() / 1000);
 }
 
 function isSameScope(one: AccountScope, other: AccountScope): boolean {

@@ -123,6 +123,14 @@ it.each<[string, Start, Outcome]>([
   expect(provider.getReauthState()?.reason).toBe(reason);
 });
 
+it('refreshes an expired token although the clock of this computer is slow', async () => {
+  const program = await startProcess();
+  program.savePersistedSession(testSession(U));
+  backEnd.clockAheadMs = 2 * 3_600_000;
+  backEnd.rule = async (call) => (call === 'user' ? { status: 403, body: { error_code: 'bad_jwt' } } : null);
+  expect(await program.initAuth({ followSignIn: () => {} })).toMatchObject({ user: { id: U } });
+});
+
 it('signs in when the server refreshes the tokens only after the start has continued', async () => {
   const program = await startProcess();
   program.savePersistedSession(testSession(U, { expiresIn: -10 }));

@@ -40,6 +40,8 @@ export async function startTestBackEnd() {
     calls: [] as string[],
     /** Overrides the response to a call, or delays it. */
     rule: (async () => null) as (call: string) => Promise<Answer | null>,
+    /** How far the server's clock is ahead of this computer's. */
+    clockAheadMs: 0,
     /** Handles requests that don't belong to the sign-in service. */
     handle: ((_request, response) => void response.writeHead(404).end()) as Handler,
     close(): void {
@@ -68,6 +70,7 @@ export async function startTestBackEnd() {
   }
 
   const server = createServer((request, response) => {
+    response.setHeader('date', new Date(Date.now() + backEnd.clockAheadMs).toUTCString());
     const call = /^\/auth\/v1\/(\w+)/.exec(request.url ?? '')?.[1];
     if (call) void answerSignIn(call, request, response);
     else backEnd.handle(request, response);

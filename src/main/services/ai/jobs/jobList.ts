@@ -8,6 +8,7 @@ import type { JobCalls, RendererJob } from '../../../../shared/channels/job.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { SqlValue } from '../../../db/index.ts';
+import { serverNow } from '../../../utils/serverClock.ts';
 import { SERVER_SIDE_TEAM_JOB_TYPES } from '../../assetLifecycle/maintenanceService.ts';
 import { isSameTeamJob, type JobHost, jobHost } from './jobHost.ts';
 import { resumeWatchers } from './jobWatchers.ts';
@@ -42,7 +43,7 @@ export function createJobList(
   };
 
   async function recoverableRows(userId: string, account: PaidAiRequestScope, isStrict: boolean): Promise<JobRow[]> {
-    const activeSince = new Date(Date.now() - ACTIVE_SINCE_MS).toISOString();
+    const activeSince = new Date(serverNow() - ACTIVE_SINCE_MS).toISOString();
     let stored: LooseRecord[] = [];
     try {
       stored = await remote.listRecoverableJobs(account.expectedAccountScope, activeSince);

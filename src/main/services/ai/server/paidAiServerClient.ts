@@ -11,6 +11,7 @@ import {
 } from '../../../supabase/auth/authSessionProvider.ts';
 import { ensureFreshSession } from '../../../supabase/auth/sessionRefresh.ts';
 import { type ConnectionPool, createConnectionPool, httpFetch } from '../../../utils/http.ts';
+import { noteServerTime } from '../../../utils/serverClock.ts';
 import { refusalFrom, sessionFailure, timeoutFailure, unreadableAnswer } from './serverRequestError.ts';
 import { logTeamAssetReadTiming } from './teamAssetReadTiming.ts';
 
@@ -147,6 +148,7 @@ async function exchange(
     signal,
   });
   const headersReceived = performance.now();
+  noteServerTime(response);
   const payload = await parseJson(response, path);
   if (path === TEAM_ASSET_READ_BATCH_ROUTE) {
     const marks = [started, tokenReady, headersReceived, performance.now()] as const;

@@ -8,6 +8,7 @@ import type { VrTeamSourceStatus } from '../../../../shared/channels/vrBuilder.t
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { createEmptyVrProject, SCHEMA_VERSION } from '../../../../shared/vr/project.ts';
+import { serverNow } from '../../../utils/serverClock.ts';
 import { requireVrAccountContext, runWithVrAccountContext } from '../account/vrAccountScope.ts';
 import { loadStoredProject } from '../projects/vrProjectFile.ts';
 import { assetIdsOf, contentHash } from './vrSourceContent.ts';
@@ -189,7 +190,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   }
 
   async function releaseLease({ target, sessionId, leaseUntil }: VrSourceSession): Promise<void> {
-    if (leaseUntil <= Date.now()) return;
+    if (leaseUntil <= serverNow()) return;
     await client.release({ ...target, sessionId }).catch(() => {}); // A lease that can't be released expires.
   }
 

@@ -4,6 +4,7 @@ import type { VrSourceEditor, VrTeamSourceStatus } from '../../../../shared/chan
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isUncertain } from '../../../../shared/errors/uncertainFailure.ts';
 import type { VrSourceBinding } from '../../../../shared/vr/model.ts';
+import { serverNow } from '../../../utils/serverClock.ts';
 import { requireVrAccountContext, type VrAccountContext } from '../account/vrAccountScope.ts';
 import type { SourceState, SourceTarget } from './vrSourceFamilies.ts';
 import type { StoredOriginal } from './vrSourceFiles.ts';
@@ -18,7 +19,7 @@ export interface VrSourceSession {
   savedContentHash: string | undefined;
   /** The files in the cloud copy, by local id. */
   readonly originals: Map<string, StoredOriginal>;
-  /** In milliseconds; 0 without a lease. */
+  /** The server's time in milliseconds; 0 without a lease. */
   leaseUntil: number;
   readOnly: boolean;
   editor: VrSourceEditor | null;
@@ -106,7 +107,7 @@ export function bindingFor(session: VrSourceSession): SourceState {
 }
 
 export function isReadOnly({ readOnly, leaseUntil }: VrSourceSession): boolean {
-  return readOnly || Date.now() >= leaseUntil;
+  return readOnly || serverNow() >= leaseUntil;
 }
 
 export function requireWritable(session: VrSourceSession, family: string): void {
@@ -115,7 +116,7 @@ export function requireWritable(session: VrSourceSession, family: string): void 
 }
 
 export function extendLease(session: VrSourceSession, expiresAt: string | null | undefined): void {
-  session.leaseUntil = Math.min(Date.now() + LONGEST_LEASE_MS, Date.parse(expiresAt ?? '') || 0);
+  session.leaseUntil = Math.min(serverNow() + LONGEST_LEASE_MS, Date.parse(expiresAt ?? '') || 0);
 }
 
 export function recordFailure(session: VrSourceSession, error: unknown): void {

@@ -10,6 +10,7 @@ import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { isUncertain } from '../../../../../shared/errors/uncertainFailure.ts';
 import { type AccountScope, authSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../../../utils/appPaths.ts';
+import { serverNow } from '../../../../utils/serverClock.ts';
 import { createAccountWriteLeaseClient } from '../../../account/accountWriteLeaseClient.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { createUploadClock } from './assetUploadClock.ts';
@@ -62,7 +63,7 @@ export function createAssetUploadServerExecution({
     leaseClient: createAccountWriteLeaseClient(),
     uploadClient: createAssetUploadServerClient(),
     loadBuffer: readLocalAsset,
-    now: Date.now,
+    now: serverNow,
     nowMs: () => performance.now(),
     logger: console,
     ...options,

@@ -4,6 +4,7 @@ import { withDeadline } from '../../../../../shared/async/deadline.ts';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { httpFetch } from '../../../../utils/http.ts';
+import { serverNow } from '../../../../utils/serverClock.ts';
 import { protocolError } from '../inputs.ts';
 import {
   apiAddresses,
@@ -43,7 +44,7 @@ export async function requestBoardCollaborationRoute({
   fetchImpl = httpFetch as typeof fetch,
   timeoutMs = REQUEST_TIMEOUT_MS,
   env = process.env,
-  now = Date.now,
+  now = serverNow,
 }: RouteRequest): Promise<BoardCollaborationRoute> {
   if (!boardId || boardId.trim() !== boardId) throw protocolError('board_collaboration_board_id_invalid');
   if (!accessToken.trim()) throw protocolError('board_collaboration_auth_unavailable');
