@@ -111,8 +111,9 @@ export function createWorkingCopyWriter(
   place: WorkingCopyPlace,
   earlier: EarlierCopy = { draftSeq: 0, packs: [] },
 ) {
-  // Must be higher than the numbers of all previous copies, including discarded ones.
-  let draftSeq = Math.max(earlier.draftSeq, Date.now());
+  // Must be higher than the numbers of all previous copies, including discarded ones. Unlike `Date.now()`, this time
+  // never goes back when the clock is corrected.
+  let draftSeq = Math.max(earlier.draftSeq, Math.floor(performance.timeOrigin + performance.now()));
   let { packs } = earlier;
   /** The names of the files in the last copy. */
   let stored = new Set(packs.map(({ id }) => nameOf(id)));
