@@ -14,7 +14,7 @@ let second: TestComputer;
 
 beforeEach(() => {
   // Pushes and polls run only when a test lets time pass.
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
   server = createTestServer();
   first = openComputer(server);
   second = openComputer(server);
@@ -354,6 +354,19 @@ test('saves locally without a connection, and sends the edits with the next rene
   await vi.advanceTimersByTimeAsync(10_000);
   await until(() => first.statuses.at(-1)?.state === 'synced');
   expect(textsOnServer()).toEqual([['Plan', 'offline']]);
+});
+
+test('sends edits that were made offline although the clock was set back meanwhile', async () => {
+  const id = await first.create();
+  await first.push(id);
+  server.fault('rpc_', 'refuse', Infinity);
+  await first.write(id, 'offline');
+  expect(await first.push(id)).toMatchObject({ ok: false });
+  server.clearFaults();
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await first.write(id, 'online');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await until(() => textsOnServer()[0]?.[1] === 'online');
 });
 
 test('delays only one opening when the server never answers, and not for long', async () => {

@@ -85,7 +85,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
   ): Promise<OpenReply> {
     const isHere = async () => !pageId || !isPending((await readState(scoped, documentId))?.pages[pageId]);
     // If the document is stale, the server has answered since, and the window was asked to load the newer version.
-    const isSilent = Date.now() < silentUntil && !lease.isStale(documentId);
+    const isSilent = performance.now() < silentUntil && !lease.isStale(documentId);
     if (isSilent && (await isHere())) return { ok: true, offline: true };
     try {
       // If this computer holds the lease, nobody else can have changed the document.
@@ -100,7 +100,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
       return { ok: true, ...(found === 'pulled' && { pulled: true }) };
     } catch (failure) {
       const code = errorCode(failure);
-      if (code === SERVER_TIMEOUT) silentUntil = Date.now() + SILENCE_MS;
+      if (code === SERVER_TIMEOUT) silentUntil = performance.now() + SILENCE_MS;
       if (code !== ACCOUNT_CHANGED) {
         statuses.set(documentId, { state: isTransient(code) ? 'offline' : 'error', error: code });
       }

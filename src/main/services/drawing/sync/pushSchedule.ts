@@ -1,4 +1,7 @@
-/** Schedules pushes: shortly after the last of several saves, and with increasing delays after errors. */
+/**
+ * Schedules pushes: shortly after the last of several saves, and with increasing delays after errors. Don't measure the
+ * delays with `Date.now()`: when a connection returns, the clock is often corrected too.
+ */
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 
 const PUSH_DELAY_MS = 1_500;
@@ -23,14 +26,14 @@ export function createPushSchedule(push: (scoped: ScopedDrawingRepository, docum
     documentId: string,
     { delayMs = PUSH_DELAY_MS, force = false }: PushTiming = {},
   ): void {
-    const holdMs = force ? 0 : (retries.get(documentId)?.until ?? 0) - Date.now();
+    const holdMs = force ? 0 : (retries.get(documentId)?.until ?? 0) - performance.now();
     const waitMs = Math.max(delayMs, holdMs);
     cancel(documentId);
     const timer = setTimeout(() => {
       if (waiting.get(documentId)?.timer === timer) waiting.delete(documentId);
       void push(scoped, documentId);
     }, waitMs);
-    waiting.set(documentId, { scoped, timer, dueAt: Date.now() + waitMs });
+    waiting.set(documentId, { scoped, timer, dueAt: performance.now() + waitMs });
   }
 
   /** Returns true if a push was waiting. */
@@ -41,17 +44,17 @@ export function createPushSchedule(push: (scoped: ScopedDrawingRepository, docum
 
   /** Prevents saves from starting a push before this time has passed. */
   function holdBack(documentId: string, count: number, ms: number): void {
-    retries.set(documentId, { count, until: Date.now() + ms });
+    retries.set(documentId, { count, until: performance.now() + ms });
   }
 
-  const isHeldBack = (documentId: string) => (retries.get(documentId)?.until ?? 0) > Date.now();
+  const isHeldBack = (documentId: string) => (retries.get(documentId)?.until ?? 0) > performance.now();
 
   return {
     schedule,
     cancel,
     /** Sends edits that are only waiting for further saves, but no retries. */
     async flush(): Promise<void> {
-      const due = [...waiting].filter(([, { dueAt }]) => dueAt - Date.now() <= PUSH_DELAY_MS);
+      const due = [...waiting].filter(([, { dueAt }]) => dueAt - performance.now() <= PUSH_DELAY_MS);
       for (const [documentId] of due) cancel(documentId);
       await Promise.all(due.map(([documentId, { scoped }]) => push(scoped, documentId)));
     },

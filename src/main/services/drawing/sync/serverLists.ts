@@ -57,9 +57,9 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
   ): Promise<readonly LooseRecord[]> {
     const key = [scoped.operationPrefix, source].join('|');
     const cached = cache.get(key);
-    if (cached && Date.now() - cached.fetchedAt < LIST_CACHE_MS) return cached.rows;
+    if (cached && performance.now() - cached.fetchedAt < LIST_CACHE_MS) return cached.rows;
     const keep = (rows: readonly LooseRecord[]) => {
-      cache.set(key, { fetchedAt: Date.now(), rows });
+      cache.set(key, { fetchedAt: performance.now(), rows });
       return rows;
     };
     const fetched = async () => keep(await fetchRows(scoped, source, await openContext()));

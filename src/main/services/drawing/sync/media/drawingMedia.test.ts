@@ -10,7 +10,7 @@ let computer: TestComputer;
 let id: string;
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] });
   server = createTestServer();
   computer = openComputer(server);
   id = await computer.create();

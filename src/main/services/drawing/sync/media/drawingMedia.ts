@@ -73,7 +73,7 @@ export function createDrawingMedia({ parts, lease, ...transfers }: DrawingMediaP
   ): Promise<MediaState> {
     const outcomes = new Map<string, Outcome>(Object.keys(plan.refused).map((id) => [id, 'refused']));
     const proof = lease.proof(documentId, token);
-    let renewedAt = Date.now();
+    let renewedAt = performance.now();
 
     for (let round = 0; round < MEDIA_SYNC_ROUNDS; round += 1) {
       const ids = plan.ids.filter((id) => (outcomes.get(id) ?? 'uploaded') === 'uploaded');
@@ -89,9 +89,9 @@ export function createDrawingMedia({ parts, lease, ...transfers }: DrawingMediaP
       const sent = [...distinct.values()].map((entry) =>
         permits.run(async () => {
           outcomes.set(entry.assetId, await sendMedia(context, documentId, entry));
-          if (Date.now() - renewedAt < LEASE_RENEW_MS) return;
+          if (performance.now() - renewedAt < LEASE_RENEW_MS) return;
           // Sending many images takes longer than the lease lasts.
-          renewedAt = Date.now();
+          renewedAt = performance.now();
           await lease.renew(context, documentId, token);
         }),
       );
