@@ -90,6 +90,17 @@ describe('refuses an impossible change of an upload:', () => {
   });
 });
 
+it('continues an upload after the user data was moved', async () => {
+  const first = await open().create(newRecord());
+  const moved = `${folder}-moved`;
+  fs.renameSync(folder, moved);
+  folder = moved;
+  const outbox = open();
+  const found = { ...first, localPath: newRecord().localPath };
+  expect(await outbox.list(USER)).toEqual({ records: [found], issues: [], entryCount: 1 });
+  expect(await outbox.update(found, { state: 'uploading' })).toMatchObject({ revision: 2 });
+});
+
 it('retries with the same ids or with new ones, and moves to another run', async () => {
   const outbox = open();
   const first = await outbox.create(newRecord());

@@ -4,6 +4,7 @@
  */
 import { randomBytes } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
@@ -60,6 +61,12 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
     const isInside = localPath.startsWith(assetRoot + storage.sep) && storage.resolve(localPath) === localPath;
     if (!isInside) throw codedError('asset_local_first_outbox_invalid');
     return record;
+  }
+
+  /** The user data may have been moved or restored from a backup, and the stored path then no longer exists. */
+  function relocated(stored: unknown): object {
+    const record = recordOf(stored);
+    return { ...record, localPath: storage.join(assetRoot, storage.basename(textOf(record.localPath))) };
   }
 
   function accountFolder(userId: string): string {
@@ -142,7 +149,7 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
     if (!bytes) throw codedError('asset_local_first_outbox_file_unsafe');
     let record: OutboxRecord;
     try {
-      record = check(JSON.parse(bytes.toString('utf8')));
+      record = check(relocated(JSON.parse(bytes.toString('utf8'))));
     } catch (cause) {
       throw codedError('asset_local_first_outbox_corrupt', { cause });
     }
