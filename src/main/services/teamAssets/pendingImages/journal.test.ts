@@ -88,6 +88,17 @@ describe('a pending image', () => {
     expect([fs.readdirSync(account()), await journal.namesAsset(ASSET)]).toEqual([[], false]);
   });
 
+  it('continues after the user data was moved', async () => {
+    await open().checkpoint(image());
+    const moved = `${userDataDir}-moved`;
+    fs.renameSync(userDataDir, moved);
+    userDataDir = moved;
+    file = path.join(moved, 'assets', 'images', `${ASSET}.png`);
+    const record = await open().checkpoint(image(FIRST, DONE));
+    expect(record).toMatchObject({ state: 'verified', localPath: file });
+    expect(await open().list(USER, 'board')).toEqual([{ record, bytes: PNG }]);
+  });
+
   it.each([
     ['begins as a verified one', FIRST, DONE, 'invalid'],
     ['moves to another node', SECOND, { nodeId: 'other' }, 'conflict'],

@@ -64,7 +64,7 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
         corrupt,
       });
       try {
-        return checked(exactRecord(value));
+        return relocated(exactRecord(value));
       } catch (cause) {
         throw codeOf(cause) ? cause : codedError(corrupt, { cause });
       }
@@ -201,6 +201,11 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
       },
     };
   };
+
+  /** The user data may have been moved or restored from a backup, and the stored path then no longer exists. */
+  function relocated(record: TeamPendingImageRecord): TeamPendingImageRecord {
+    return Object.freeze({ ...record, localPath: storage.join(assetRoot, storage.basename(record.localPath)) });
+  }
 
   /** Checks that the record refers to the image in the asset folder and to no other path. */
   function checked(record: TeamPendingImageRecord): TeamPendingImageRecord {
