@@ -125,7 +125,11 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
   const answer = observeRequests({ log, faults }, async (request, response) => {
     if (!(await hosted.handleRequest(request, response))) await api.handleRequest(request, response);
   });
-  web.on('request', (request, response) => control.handleRequest(request, response) || answer(request, response));
+  web.on('request', (request, response) => {
+    // Programs compare the expiry of leases and tokens with this time.
+    response.setHeader('date', new Date(now()).toUTCString());
+    if (!control.handleRequest(request, response)) answer(request, response);
+  });
   const sockets = observeUpgrades({ log, faults }, (request, socket, head) => {
     if (!hosted.handleUpgrade(request, socket, head) && !api.handleUpgrade(request, socket, head)) socket.destroy();
   });
