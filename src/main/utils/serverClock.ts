@@ -3,6 +3,9 @@
  * may be hours off, and every new lease would seem to have expired.
  */
 
+/** The header has no fractions of a second, and a response can take a moment to arrive. */
+const TOLERANCE_MS = 5_000;
+
 let offsetMs = 0;
 
 export function serverNow(): number {
@@ -17,5 +20,7 @@ export function toLocalTime(serverTimeMs: number): number {
 /** Call this with the responses of our own servers. Other servers may send the time of a cached response. */
 export function noteServerTime({ headers }: Pick<Response, 'headers'>): void {
   const time = Date.parse(headers.get('date') ?? '');
-  if (!Number.isNaN(time)) offsetMs = time - Date.now();
+  if (Number.isNaN(time)) return;
+  const difference = time - Date.now();
+  offsetMs = Math.abs(difference) < TOLERANCE_MS ? 0 : difference;
 }
