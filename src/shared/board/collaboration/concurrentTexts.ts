@@ -154,7 +154,7 @@ export function createConcurrentTexts() {
 
 /** Merges into their text what this window wrote and they hadn't received yet. */
 function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: Y.Item) {
-  const seen = latestOf(types, theirs, new Set(stretches.flatMap(({ writes }) => [...writes.keys()])));
+  const seen = latestOf(types.metadata.doc, theirs, new Set(stretches.flatMap(({ writes }) => [...writes.keys()])));
   const seenIndex = stretches.findIndex(({ writes }) => seen !== null && writes.has(seen));
   const kept: Stretch[] = stretches.slice(0, Math.max(seenIndex, 0));
   const again = new Map<string, PlainValue>();
@@ -173,8 +173,8 @@ function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: 
 }
 
 /** Returns the last known write on which the value is based, or null. */
-function latestOf({ metadata }: DocumentTypes, value: Y.Item, known: ReadonlySet<string>): string | null {
-  const store = metadata.doc?.store;
+export function latestOf(document: Y.Doc | null, value: Y.Item, known: ReadonlySet<string>): string | null {
+  const store = document?.store;
   let id: Y.ID | null = value.lastId;
   while (id && store) {
     if (known.has(idOf(id))) return idOf(id);
@@ -210,7 +210,7 @@ function contentOf(item: Y.Item): PlainValue {
   return (item.content.getContent().at(-1) as PlainValue | undefined) ?? null;
 }
 
-function idOf(id: Y.ID): string {
+export function idOf(id: Y.ID): string {
   return `${id.client}:${id.clock}`;
 }
 

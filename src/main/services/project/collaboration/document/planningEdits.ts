@@ -1,61 +1,83 @@
 /**
- * The planning is stored as a few whole lists, of which Yjs keeps one if two people write at the same time. This module
- * remembers what this computer wrote, so that it can be merged into the list that was kept.
+ * Finds out what each edit of the window has changed in the planning. The board's document, in which the window writes, can
+ * be ahead of the project's document or behind it. Copying its whole lists would therefore undo edits of others.
  */
+import * as Y from 'yjs';
+import { idOf, latestOf } from '../../../../../shared/board/collaboration/concurrentTexts.ts';
 import { mergePlanningLists, PLANNING_LISTS } from '../../../../../shared/board/collaboration/mergePlanning.ts';
-import { cloneBoardValue, isSameValue } from '../../../../../shared/board/content/plainValues.ts';
 import type { PlainValue } from '../../../../../shared/board/model.ts';
 
 interface PlanningEdit {
-  base: PlainValue;
-  mine: PlainValue;
-  writtenAt: number;
+  key: string;
+  before: PlainValue;
+  after: PlainValue | undefined;
 }
 
-/** Edits of others that were made before they saw ours arrive within this time. */
-const RECENT_MS = 5_000;
+/** Windows base their next edit on one of the most recent values. */
+const MOST_VALUES = 50;
 
 export type PlanningEdits = ReturnType<typeof createPlanningEdits>;
 
-export function createPlanningEdits(now: () => number = Date.now) {
-  /** What the project's document held when the window made its first unsent change. */
-  const bases = new Map<string, PlainValue>();
-  let written: (PlanningEdit & { key: string })[] = [];
+export function createPlanningEdits(planning: Y.Map<unknown>) {
+  /** The recent values of each field. The keys are the ids that Yjs assigned to them. */
+  const known = new Map<string, Map<string, PlainValue>>();
+  const valuesOf = (key: string): ReadonlyMap<string, PlainValue> => known.get(key) ?? new Map();
+  let waiting: PlanningEdit[] = [];
+  for (const key of planning.keys()) noteValue(key);
+
+  function noteValue(key: string): void {
+    const item = planning._map.get(key);
+    if (item && !item.deleted) remember(key, item);
+  }
+
+  function remember(key: string, item: Y.Item): void {
+    const values = [...valuesOf(key)].slice(1 - MOST_VALUES);
+    known.set(key, new Map(values).set(idOf(item.lastId), contentOf(item)));
+  }
 
   return {
-    begin(key: string, stored: unknown): void {
-      if (isMerged(key) && !bases.has(key)) bases.set(key, storedValue(stored));
+    /** Call this for every changed field, whoever has changed it. */
+    noteValue,
+
+    /** Adds what the window has written in the transaction. Returns false if it didn't change this field. */
+    add(key: string, transaction: Y.Transaction): boolean {
+      const values = valuesOf(key);
+      const current = [...values.values()].at(-1) ?? [];
+      if (planning._map.get(key)?.deleted) {
+        waiting.push({ key, before: current, after: undefined });
+        return true;
+      }
+      const item = writtenItem(planning, key, transaction);
+      if (!item) return false;
+      const baseId = latestOf(planning.doc, item, new Set(values.keys()));
+      const before = baseId === null ? current : (values.get(baseId) ?? current);
+      waiting.push({ key, before, after: contentOf(item) });
+      remember(key, item);
+      return true;
     },
 
-    /** Merges an edit of the window into what others have stored since it began, and remembers it as written. */
-    finish(key: string, edited: unknown, stored: unknown): unknown {
-      const [base, theirs] = [bases.get(key), storedValue(stored)];
-      bases.delete(key);
-      if (base === undefined) return edited;
-      const mine = mergePlanningLists(base, storedValue(edited), theirs);
-      written = [...written.filter(isRecent), { key, base: theirs, mine, writtenAt: now() }];
-      return mine;
-    },
-
-    /** Adds to a list that has just arrived what this computer wrote at the same time. */
-    restore(key: string, arrived: unknown): unknown {
-      const edits = written.filter((edit) => edit.key === key && isRecent(edit));
-      if (!edits.length) return arrived;
-      const value = storedValue(arrived);
-      const restored = edits.reduce((list, { base, mine }) => mergePlanningLists(base, mine, list), value);
-      return isSameValue(restored, value) ? arrived : restored;
+    /** Removes the edits of a field and returns the project's value with these edits. */
+    applyTo(key: string, stored: unknown): unknown {
+      const edits = waiting.filter((edit) => edit.key === key);
+      waiting = waiting.filter((edit) => edit.key !== key);
+      return edits.reduce(applyEdit, stored as PlainValue | undefined);
     },
   };
-
-  function isRecent({ writtenAt }: PlanningEdit): boolean {
-    return now() - writtenAt < RECENT_MS;
-  }
 }
 
-function isMerged(key: string): boolean {
-  return PLANNING_LISTS.some((known) => known === key);
+/** Yjs may have kept a simultaneous value of somebody else. Then the window's value is to the left of it. */
+function writtenItem(planning: Y.Map<unknown>, key: string, { beforeState }: Y.Transaction): Y.Item | null {
+  let item = planning._map.get(key) ?? null;
+  while (item && item.id.clock < (beforeState.get(item.id.client) ?? 0)) item = item.left;
+  return item && !(item.content instanceof Y.ContentDeleted) ? item : null;
 }
 
-function storedValue(stored: unknown): PlainValue {
-  return cloneBoardValue(stored ?? []);
+function applyEdit(stored: PlainValue | undefined, { key, before, after }: PlanningEdit): PlainValue | undefined {
+  const isList = PLANNING_LISTS.some((list) => list === key);
+  // If both changed the same field of an entry, the last argument wins. The edit is newer than what is stored.
+  return isList ? mergePlanningLists(before, stored ?? [], after ?? []) : after;
+}
+
+function contentOf(item: Y.Item): PlainValue {
+  return (item.content.getContent().at(-1) as PlainValue | undefined) ?? null;
 }

@@ -4,12 +4,18 @@
  */
 import { randomUUID } from 'node:crypto';
 import * as Y from 'yjs';
+import { createDebouncedRun, type DebouncedRun } from '../../../../../shared/async/debouncedRun.ts';
+import {
+  type ConcurrentTexts,
+  createConcurrentTexts,
+} from '../../../../../shared/board/collaboration/concurrentTexts.ts';
 import {
   BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION,
   BOARD_COLLABORATION_SNAPSHOT_SCHEMA_VERSION,
   documentTypes,
 } from '../../../../../shared/board/collaboration/documentLayout.ts';
 import { isSameValue } from '../../../../../shared/board/content/plainValues.ts';
+import { toBoardContent } from '../../../../../shared/board/content/storedForm.ts';
 import type { BoardCollaborationEventDetails } from '../../../../../shared/channels/boardCollaboration.ts';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
@@ -19,8 +25,24 @@ import { createPlanningEdits, type PlanningEdits } from './planningEdits.ts';
 import { relayChanges } from './recordDocument.ts';
 import { hasUnsyncedChanges, receiptKey } from './saveState.ts';
 
+const EMPTY_CONTENT = toBoardContent({});
+
+/**
+ * People on the same board receive an edit in two ways, through the documents of the board and of the project. Copying only
+ * after both are quiet keeps the slower one from undoing newer edits.
+ */
+const COPY_TIMES = { delayMs: 300, maxWaitMs: 3_000 };
+
+interface PlanningBridge {
+  /** The window's edits that the project's document doesn't contain yet. */
+  edits: PlanningEdits;
+  /** What this computer has written into the project's document. */
+  writes: ConcurrentTexts;
+  copying: DebouncedRun;
+}
+
 export function createProjectLinks(parts: ConnectionParts) {
-  const planningEdits = new WeakMap<ConnectionRecord, PlanningEdits>();
+  const bridges = new WeakMap<ConnectionRecord, PlanningBridge>();
   const announce = (board: ConnectionRecord) => parts.emitDurableSyncIfReady(board, board.providerGeneration);
 
   /** Throws the error of the link's connection. */
@@ -64,67 +86,57 @@ export function createProjectLinks(parts: ConnectionParts) {
   }
 
   function bridgePlanning(board: ConnectionRecord, link: ConnectionRecord): void {
-    const [boardPlanning, linkPlanning] = [planningOf(board), planningOf(link)];
+    const [boardPlanning, linkTypes] = [planningOf(board), documentTypes(link.doc)];
     const isBridged = () => !board.closed && !link.closed && board.projectLink === link;
-    const toBoard = (keys: Iterable<string>) =>
-      copyPlanning(
-        link,
-        board,
-        [...keys].filter((key) => !board.pendingPlanningKeys.has(key)),
-      );
-    const edits = createPlanningEdits();
-    planningEdits.set(board, edits);
-    toBoard(new Set([...linkPlanning.keys(), ...boardPlanning.keys()]));
-    boardPlanning.observe(({ keysChanged }, { origin }) => {
-      if (!isBridged() || (origin !== ORIGINS.window && origin !== ORIGINS.initialize)) return;
-      for (const key of keysChanged) change(key);
-      flushPlanning(board);
-    });
-    linkPlanning.observe(({ keysChanged }, { origin }) => {
-      if (!isBridged() || origin === null || origin !== link.providerRemoteOrigin) return;
-      toBoard(keysChanged);
-      // Somebody wrote at the same time as this computer, and Yjs has kept only the other list.
+    // Without a connection, the link lacks edits that the board has already received.
+    const copy = () => isBridged() && isConnected(link) && copyToBoard(board, link);
+    const copying = createDebouncedRun(copy, COPY_TIMES);
+    board.releases.push(copying.cancel);
+    copyToBoard(board, link);
+    const edits = createPlanningEdits(boardPlanning);
+    const writes = createConcurrentTexts();
+    bridges.set(board, { edits, writes, copying });
+    boardPlanning.observe(({ keysChanged }, transaction) => {
+      if (!isBridged()) return;
+      const isEdit = transaction.origin === ORIGINS.window || transaction.origin === ORIGINS.initialize;
       for (const key of keysChanged) {
-        const arrived = linkPlanning.get(key);
-        const restored = board.pendingPlanningKeys.has(key) ? arrived : edits.restore(key, arrived);
-        if (restored === arrived) continue;
-        change(key);
-        board.doc.transact(() => boardPlanning.set(key, structuredClone(restored)), ORIGINS.planning);
+        if (isEdit && edits.add(key, transaction)) board.pendingPlanningKeys.add(key);
+        edits.noteValue(key);
       }
+      if (isEdit) flushPlanning(board);
+      copying.schedule();
+    });
+    link.doc.on('afterTransaction', (transaction: Y.Transaction) => {
+      const isFromServer = transaction.origin !== null && transaction.origin === link.providerRemoteOrigin;
+      if (!isFromServer || !isBridged()) return;
+      // Somebody wrote at the same time as this computer, and Yjs has kept only one of the two lists.
+      const merges = writes.mergesFor(linkTypes, transaction, !link.transportReady);
+      if (merges.length && !isReadOnly(link)) {
+        link.doc.transact(() => writes.writeMerges(linkTypes, merges), ORIGINS.repair);
+      }
+      copying.schedule();
       flushPlanning(board);
     });
-
-    function change(key: string): void {
-      edits.begin(key, linkPlanning.get(key));
-      board.pendingPlanningKeys.add(key);
-    }
   }
 
   /** Returns true if something was written. */
   function flushPlanning(board: ConnectionRecord): boolean {
     const { projectLink: link, pendingPlanningKeys } = board;
-    if (board.closed || !pendingPlanningKeys.size || !link || !canWrite(link)) return false;
+    const bridge = bridges.get(board);
+    if (board.closed || !pendingPlanningKeys.size || !link || !bridge || !canWrite(link)) return false;
     const accepted = link.acceptedUpdateSequence;
     if (!Number.isSafeInteger(accepted + 1)) return false;
     const keys = [...pendingPlanningKeys];
     pendingPlanningKeys.clear();
-    mergeEdits(board, link, keys);
+    const stored = { ...EMPTY_CONTENT, planning: planningOf(link).toJSON() };
+    const edited = keys.map((key) => [key, bridge.edits.applyTo(key, stored.planning[key])] as const);
     // Increase it first, because the provider reports the unsynced change during the write.
     link.acceptedUpdateSequence = accepted + 1;
-    const isWritten = copyPlanning(board, link, keys);
-    if (!isWritten) link.acceptedUpdateSequence = accepted;
-    return isWritten;
-  }
-
-  /** While the edits waited for a connection, others may have edited the same lists. */
-  function mergeEdits(board: ConnectionRecord, link: ConnectionRecord, keys: readonly string[]): void {
-    const [boardPlanning, linkPlanning] = [planningOf(board), planningOf(link)];
-    for (const key of keys) {
-      const edited = boardPlanning.get(key);
-      const merged = planningEdits.get(board)?.finish(key, edited, linkPlanning.get(key)) ?? edited;
-      if (merged === undefined || isSameValue(merged, edited)) continue;
-      board.doc.transact(() => boardPlanning.set(key, structuredClone(merged)), ORIGINS.planning);
-    }
+    const written = writePlanning(link, edited);
+    if (!written.length) link.acceptedUpdateSequence = accepted;
+    const paths = written.map((key) => ['planning', key]);
+    bridge.writes.noteEdits(documentTypes(link.doc), paths, stored);
+    return written.length > 0;
   }
 
   function handleLinkEvent(link: ConnectionRecord, details: BoardCollaborationEventDetails): void {
@@ -137,6 +149,7 @@ export function createProjectLinks(parts: ConnectionParts) {
     if (details.type !== 'status') return;
     if (details.status === 'connected') {
       flushPlanning(board);
+      bridges.get(board)?.copying.schedule();
       announce(board);
     } else if (details.status === 'disconnected' && details.reason === 'collaboration-connection-pending') {
       parts.sendEvent(board, details, { token: false });
@@ -179,9 +192,10 @@ export function projectLinkKey(board: ConnectionRecord): string {
 
 const isReadOnly = ({ authorizedScope }: ConnectionRecord) => authorizedScope === 'readonly';
 
+const isConnected = (link: ConnectionRecord) => isReadyIn(link, link.providerGeneration) && link.transportReady;
+
 function canWrite(link: ConnectionRecord): boolean {
-  const isReady = isReadyIn(link, link.providerGeneration) && link.transportReady;
-  return !link.closed && isReady && link.authorizedScope === 'read-write';
+  return !link.closed && isConnected(link) && link.authorizedScope === 'read-write';
 }
 
 /** Creates the project's document if the server has none: no nodes, only the planning of this board. */
@@ -206,19 +220,27 @@ function projectDocumentOf(board: ConnectionRecord): Uint8Array {
   return state;
 }
 
-function copyPlanning(from: ConnectionRecord, to: ConnectionRecord, keys: readonly string[]): boolean {
-  const [source, target] = [planningOf(from), planningOf(to)];
-  const changed = keys.filter((key) =>
-    source.has(key) ? !target.has(key) || !isSameValue(source.get(key), target.get(key)) : target.has(key),
+function copyToBoard(board: ConnectionRecord, link: ConnectionRecord): void {
+  const planning = planningOf(link);
+  const keys = new Set([...planning.keys(), ...planningOf(board).keys()]).difference(board.pendingPlanningKeys);
+  writePlanning(
+    board,
+    [...keys].map((key) => [key, planning.get(key)]),
   );
-  if (!changed.length) return false;
+}
+
+/** Deletes fields without a value. Returns the names of the fields that have changed. */
+function writePlanning(to: ConnectionRecord, fields: readonly (readonly [key: string, value: unknown])[]): string[] {
+  const target = planningOf(to);
+  const changed = fields.filter(([key, value]) => !isSameValue(value, target.get(key)));
+  if (!changed.length) return [];
   to.doc.transact(() => {
-    for (const key of changed) {
-      if (source.has(key)) target.set(key, structuredClone(source.get(key)));
-      else target.delete(key);
+    for (const [key, value] of changed) {
+      if (value === undefined) target.delete(key);
+      else target.set(key, structuredClone(value));
     }
   }, ORIGINS.planning);
-  return true;
+  return changed.map(([key]) => key);
 }
 
 function planningOf({ doc }: ConnectionRecord): Y.Map<unknown> {
