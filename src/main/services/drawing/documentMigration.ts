@@ -4,7 +4,7 @@
  */
 import { createDefaultMasterPage } from '../../../shared/drawing/defaultMasterPage.ts';
 import { assertOverlayMediaReferences } from '../../../shared/drawing/drawingDocumentRepository.ts';
-import { createSourceImageDescriptor } from '../../../shared/drawing/drawingImageObject.ts';
+import { createFramedSourceImageDescriptor } from '../../../shared/drawing/drawingImageObject.ts';
 import {
   DRAWING_MULTI_PAGE_SCHEMA_VERSION,
   type DrawingManifest,
@@ -103,7 +103,9 @@ export function createDrawingMultiPageMigration({
     await validateStoredMediaFiles({ documentId, mediaEntries: media, localFiles, rootDir });
 
     const drawn = listOf(old.overlayJson.objects);
-    const image = picture && createSourceImageDescriptor(picture.media.id, pageSetup.width, pageSetup.height);
+    // The marks can be stored in the coordinates of another canvas, which the image filled.
+    const { background } = old.overlayJson;
+    const image = picture && createFramedSourceImageDescriptor(picture.media.id, pageSetup, picture.media, background);
     const page = normalizePage(
       {
         id: LEGACY_PAGE_ID,

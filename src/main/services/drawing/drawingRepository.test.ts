@@ -233,10 +233,21 @@ describe('documents of older releases', () => {
       revision: 7,
       activePageId: 'page_legacy',
       pageSetup: { preset: 'widescreen' },
-      overlayJson: { objects: [{ type: 'sorn-drawing-image', left: 960 }, { text: 'old mark' }] },
+      overlayJson: { objects: [{ type: 'sorn-drawing-image', left: 960, scaleX: 10 }, { text: 'old mark' }] },
     });
     expect(readFileSync(join(rootDir, 'drawing_old', 'document.v2.json'), 'utf8')).toBe(old);
     expect((await openForTest(rootDir).load('drawing_old')).recovered).toBe(false);
+  });
+
+  test('places the image of a single-page document where its marks are', async () => {
+    await writeOldDocument(rootDir);
+    const path = join(rootDir, 'drawing_old', 'document.json');
+    const old = JSON.parse(readFileSync(path, 'utf8'));
+    // The image of 192 x 108 pixels was shown on a canvas in half of the page's size.
+    const background = { left: 100, top: 50, width: 192, height: 108, scaleX: 5, scaleY: 5 };
+    writeFileSync(path, JSON.stringify({ ...old, overlayJson: { ...old.overlayJson, background } }));
+    const { overlayJson } = await repository.load('drawing_old');
+    expect(overlayJson.objects).toMatchObject([{ left: 580, top: 320, scaleX: 5, scaleY: 5 }, { text: 'old mark' }]);
   });
 
   test('repeats a migration that was interrupted while writing an image', async () => {
