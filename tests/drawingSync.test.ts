@@ -93,14 +93,16 @@ async function documents(program: Program): Promise<Record<string, unknown>> {
 }
 
 test('synchronizes a document with its images, and shows who is editing it', async () => {
-  const id = await create(first, 'Plan', 'first words');
+  // The image of the board on which the document is drawn. Drawing on it again opens the same document everywhere.
+  const source = { sourceAssetId: 'a'.repeat(64), sourceNodeId: 'node_1' };
+  const id = await create(first, 'Plan', 'first words', source);
   await call(first, 'drawing-document:claim-edit', { id });
   const mediaId = await addPicture(first, id, '#a9794b');
   await write(first, id, 'with a picture', { type: 'sorn-drawing-image', sornDrawingMediaId: mediaId });
   await settled(first, id);
 
   const { documents: listed } = await call(second, 'drawing-document:list');
-  expect(listed).toMatchObject([{ id, title: 'Plan', serverOnly: true }]);
+  expect(listed).toMatchObject([{ id, title: 'Plan', serverOnly: true, ...source }]);
   expect(await textOf(second, id)).toBe('with a picture');
   const { media } = await call(second, 'drawing-document:read-overlay-media', { id, mediaId });
   expect(media).toMatchObject({ id: mediaId, width: 300 });

@@ -75,5 +75,8 @@ export interface ServerOnlyDrawingDocument {
   updatedAt: string | null;
   createdAt: string | null;
   pageCount: number;
+  /** Null if the server is older and doesn't know the image from which the document was created. */
+  sourceAssetId: string | null;
+  sourceNodeId: string | null;
   serverOnly: true;
 }

@@ -322,8 +322,7 @@ export function createDrawingDocumentCoordinator({
 }
 
 function listEntryOf(row: ServerOnlyDrawingDocument): DrawingDocumentListEntry {
-  const unknown = { thumbnailUrl: null, recovered: false, unsaved: false, sourceAssetId: null, sourceNodeId: null };
-  return { ...row, kind: 'blank-canvas', ...unknown };
+  return { ...row, kind: 'blank-canvas', thumbnailUrl: null, recovered: false, unsaved: false };
 }
 
 async function answered<Fields extends object>(

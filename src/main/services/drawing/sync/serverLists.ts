@@ -129,6 +129,8 @@ function listedDocument(id: string, row: LooseRecord): ServerOnlyDrawingDocument
     updatedAt: textOrNull(row.updatedAt),
     createdAt: textOrNull(row.createdAt),
     pageCount: finiteNumberOf(row.pageCount) ?? 0,
+    sourceAssetId: textOrNull(row.sourceAssetId),
+    sourceNodeId: textOrNull(row.sourceNodeId),
     serverOnly: true,
   };
 }
