@@ -105,11 +105,20 @@ describe('schema', () => {
     ).toHaveLength(5);
   });
 
-  it('leaves the file unchanged when the migration finds rows with a missing parent', () => {
-    writeOlder(`${olderBoards} INSERT INTO boards VALUES ('b', 'gone', 'Plan', '', '${now}', '${now}', '', '', '')`);
-    const before = fs.readFileSync(file);
-    expect(() => connect(file).init()).toThrow('team_plan_board_migration_foreign_key_violation:1');
-    expect(fs.readFileSync(file).equals(before)).toBe(true);
+  it('keeps old rows without a name, and those whose folder no longer exists', () => {
+    writeOlder(`${olderBoards.replace('name TEXT NOT NULL, nodes_json', 'name TEXT, nodes_json')}
+      CREATE TABLE library_folders (id TEXT PRIMARY KEY, name TEXT NOT NULL, created_at TEXT NOT NULL);
+      CREATE TABLE library_items (id TEXT PRIMARY KEY, name TEXT NOT NULL, asset_type TEXT, source TEXT, asset_id TEXT,
+        folder_id TEXT REFERENCES library_folders(id), created_at TEXT);
+      PRAGMA foreign_keys = OFF;
+      INSERT INTO library_items (id, name, folder_id) VALUES ('oak', 'Oak', 'gone');
+      INSERT INTO boards VALUES ('b', 'gone', NULL, '', '${now}', '${now}', '', '', '')`);
+    const database = connect(file);
+    database.init();
+    expect(database.query('SELECT id, name, project_id FROM boards')).toEqual([
+      { id: 'b', name: 'Untitled Board', project_id: null },
+    ]);
+    expect(database.query('SELECT id, folder_id FROM library_items')).toEqual([{ id: 'oak', folder_id: null }]);
   });
 });
 

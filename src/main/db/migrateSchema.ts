@@ -24,7 +24,7 @@ function addMissingColumns(database: Database, table: string, definitions: reado
 }
 
 const REBUILT = 'boards_team_plan_rebuild';
-/** Defaults for columns that the older table doesn't have. All other missing columns are set to null. */
+/** Defaults for columns that need a value. All other missing values are null. */
 const FALLBACKS: Readonly<Record<string, string>> = {
   name: "'Untitled Board'",
   starred: '0',
@@ -50,14 +50,32 @@ function migrateBoardsForTeamPlan(database: Database): void {
     database.transaction(() => {
       database.exec(`CREATE TABLE ${REBUILT} (${TABLES.boards})`);
       const columns = columnsOf(database, REBUILT).map(({ name }) => name);
-      const values = columns.map((name) => (names.has(name) ? name : (FALLBACKS[name] ?? 'NULL')));
+      // The older table may contain NULL in columns that now need a value.
+      const values = columns.map((name) => {
+        const fallback = FALLBACKS[name] ?? 'NULL';
+        return names.has(name) ? `ifnull(${name}, ${fallback})` : fallback;
+      });
       database.exec(`INSERT INTO ${REBUILT} (${columns}) SELECT ${values} FROM boards`);
       database.exec(`DROP TABLE boards; ALTER TABLE ${REBUILT} RENAME TO boards`);
-      const { length: violations } = database.query('PRAGMA foreign_key_check');
-      if (violations > 0) throw new Error(`team_plan_board_migration_foreign_key_violation:${violations}`);
+      releaseOrphans(database);
     });
   } finally {
     database.exec('PRAGMA foreign_keys = ON');
+  }
+}
+
+/**
+ * Older versions could delete a folder and leave its content behind. Such rows lose their reference instead of blocking
+ * the start. Rows that can't exist without it are deleted; only logs and unused tables contain them.
+ */
+function releaseOrphans(database: Database): void {
+  const orphans = database.query<{ table: string; rowid: number; fkid: number }>('PRAGMA foreign_key_check');
+  for (const { table, rowid, fkid } of orphans) {
+    const references = database.query<{ id: number; from: string }>(`PRAGMA foreign_key_list(${table})`);
+    const column = references.find(({ id }) => id === fkid)?.from;
+    const isRequired = columnsOf(database, table).some(({ name, notnull }) => name === column && notnull === 1);
+    const change = isRequired ? `DELETE FROM ${table}` : `UPDATE ${table} SET ${column} = NULL`;
+    database.exec(`${change} WHERE rowid = ${rowid}`);
   }
 }
 
