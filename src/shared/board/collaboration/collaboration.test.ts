@@ -136,6 +136,19 @@ it.each([1, 2])('merges offline edits with the text of somebody who has left (cl
   expect(theirs.binding.snapshot).toEqual(merged);
 });
 
+it('keeps a text that replaced a simultaneous one while the connection broke', () => {
+  const state = stateOf(board({ nodes: [node('a', { data: { textHtml: 'sofa' } })] }));
+  const [mine, theirs] = [openWindow(state), openWindow(state)];
+  [mine.binding.doc.clientID, theirs.binding.doc.clientID] = [2, 1];
+  commit(mine.binding, patch('a', { data: { textHtml: 'red sofa' } }));
+  commit(theirs.binding, patch('a', { data: { textHtml: 'sofa of oak' } }));
+  // The server keeps only my text, and no longer knows what theirs was.
+  const server = new Y.Doc();
+  for (const update of [state, ...theirs.outbox, ...mine.outbox]) Y.applyUpdate(server, update);
+  applyRemoteUpdate(mine.binding, Y.encodeStateAsUpdate(server), { isReconnected: true });
+  expect(mine.binding.snapshot.nodes[0]?.data.textHtml).toBe('red sofa');
+});
+
 it('writes nothing if one of three commands is rejected, and nothing twice', () => {
   const { binding, outbox } = openWindow(stateOf(fullBoard));
   const before = binding.snapshot;

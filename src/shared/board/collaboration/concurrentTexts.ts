@@ -95,6 +95,8 @@ export function createConcurrentTexts() {
     const replaced = isOwn && isReconnected ? current.left : null;
     const theirs = isOwn ? replaced : current;
     if (!theirs || !isNew(theirs)) return null;
+    // The server has already deleted the replaced value. Merging it would empty the text; its author restores it.
+    if (theirs.content instanceof Y.ContentDeleted) return null;
     const { value, kept, again } = mergeWrites(types, text, theirs);
     if (!isSameValue(value, contentOf(current))) {
       return { ...text, value, stretches: isOwn ? text.stretches : [...kept, again] };
