@@ -50,6 +50,8 @@ export function createPlanningEdits(planning: Y.Map<unknown>) {
       const item = writtenItem(planning, key, transaction);
       if (!item) return false;
       const baseId = latestOf(planning.doc, item, new Set(values.keys()));
+      // Without the base, this would also undo what others have changed since. The window merges such an edit itself.
+      if (baseId === null && item !== planning._map.get(key)) return false;
       const before = baseId === null ? current : (values.get(baseId) ?? current);
       waiting.push({ key, before, after: contentOf(item) });
       remember(key, item);
