@@ -69,15 +69,8 @@ test('disconnects a person whose board is still loading when the project becomes
     }
     return sql(query, parameters);
   };
-  const rooms = openRooms({ ...cloud, database: { ...cloud.database, sql: slowSql } });
-  const server = createServer().on('upgrade', rooms.accept);
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const websocketProvider = new HocuspocusProviderWebsocket({ url });
-  const [onSynced, onAuthenticationFailed] = [vi.fn(), vi.fn()];
-  const name = `board:${BOARD}:canvas:cv_lobby`;
-  const provider = new HocuspocusProvider({ name, token, websocketProvider, onSynced, onAuthenticationFailed });
-  provider.attach();
+  const { rooms, connect, close } = await openServer(cloud, slowSql);
+  const { onSynced, onAuthenticationFailed } = connect('cv_lobby', token);
 
   await loading.promise;
   await rooms.whileEmpty(BOARD, () => sql(`select internal.write_sharing_mode($1, 'private')`, [BOARD]));
@@ -85,9 +78,68 @@ test('disconnects a person whose board is still loading when the project becomes
   await vi.waitFor(() => expect(onAuthenticationFailed).toHaveBeenCalled(), 10_000);
   expect(onSynced).not.toHaveBeenCalled();
 
-  provider.destroy();
-  websocketProvider.destroy();
-  await rooms.close();
-  server.close();
+  await close();
   await stop();
 });
+
+test('keeps the document of an open board when another new board is opened at the same time', async () => {
+  const { cloud, signUp, stop } = await startTestCloud();
+  const { id: token } = await signUp('owner@example.com');
+  const { sql } = cloud.database;
+  await addProject(cloud.database, token);
+  await sql(`insert into board_canvases (id, board_id, name, position) values ('cv_garden', $1, 'Garden', 1)`, [BOARD]);
+  await sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
+
+  // The first connection is slow: it stores its new documents only after the other board is open.
+  const storing = Promise.withResolvers<void>();
+  const isLobbyOpen = Promise.withResolvers<void>();
+  let isFirst = true;
+  const slowSql: Cloud['database']['sql'] = async (query, parameters) => {
+    if (isFirst && query.includes('store_collaboration_document')) {
+      isFirst = false;
+      storing.resolve();
+      await isLobbyOpen.promise;
+    }
+    return sql(query, parameters);
+  };
+  const { connect, close } = await openServer(cloud, slowSql);
+  const garden = connect('cv_garden', token);
+  await Promise.race([storing.promise, vi.waitFor(() => expect(garden.onSynced).toHaveBeenCalled(), 10_000)]);
+  const lobby = connect('cv_lobby', token);
+  await vi.waitFor(() => expect(lobby.onSynced).toHaveBeenCalled(), 10_000);
+  isLobbyOpen.resolve();
+  await vi.waitFor(() => expect(garden.onSynced).toHaveBeenCalled(), 10_000);
+
+  for (const { name, document } of [garden.provider, lobby.provider].map(({ configuration }) => configuration)) {
+    const [stored] = await sql('select document_id from board_collaboration_documents where name = $1', [name]);
+    expect(stored, name).toEqual({ document_id: document.getMap('boardMetadata').get('documentId') });
+  }
+  await close();
+  await stop();
+});
+
+/** Opens a collaboration server that sends its queries through `sql`. */
+async function openServer(cloud: Cloud, sql: Cloud['database']['sql']) {
+  const rooms = openRooms({ ...cloud, database: { ...cloud.database, sql } });
+  const server = createServer().on('upgrade', rooms.accept);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const sockets: HocuspocusProviderWebsocket[] = [];
+  return {
+    rooms,
+    connect(canvasId: string, token: string) {
+      const websocketProvider = new HocuspocusProviderWebsocket({ url });
+      sockets.push(websocketProvider);
+      const name = `board:${BOARD}:canvas:${canvasId}`;
+      const [onSynced, onAuthenticationFailed] = [vi.fn(), vi.fn()];
+      const provider = new HocuspocusProvider({ name, token, websocketProvider, onSynced, onAuthenticationFailed });
+      provider.attach();
+      return { provider, onSynced, onAuthenticationFailed };
+    },
+    async close(): Promise<void> {
+      for (const socket of sockets) socket.destroy();
+      await rooms.close();
+      server.close();
+    },
+  };
+}

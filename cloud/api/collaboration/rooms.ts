@@ -116,7 +116,9 @@ export function openRooms(cloud: Cloud) {
       await store(place).catch(reportUnstored);
       return documentQueue.run(documentName, async () => {
         // A board that was added to a shared project has no document yet.
-        if (!(await readReceipt(database, place))) await seedDocuments(database, place.boardId);
+        if (!(await readReceipt(database, place))) {
+          await database.transaction((open) => seedDocuments(open, place.boardId));
+        }
         const receipt = await readReceipt(database, place);
         if (receipt) receipts.set(documentName, receipt);
         return (await readState(database, place)) ?? undefined;

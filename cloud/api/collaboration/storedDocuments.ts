@@ -110,12 +110,13 @@ export interface NewestBody {
 
 /**
  * Creates the missing documents of a project: one for each board and one for the planning. Existing documents stay
- * unchanged, because they are newer than any other copy.
+ * unchanged, because they are newer than any other copy. Call it in a transaction: it locks the project, so that two
+ * calls at once don't replace each other's documents while people already edit them.
  */
 export async function seedDocuments(database: Queries, boardId: string, newest?: NewestBody): Promise<void> {
   const canvases = await database.sql<Record<string, unknown> & { id: string }>(
     `select c.*, b.planning_json from board_canvases c join boards b on b.id = c.board_id
-     where c.board_id = $1 and c.deleted_at is null`,
+     where c.board_id = $1 and c.deleted_at is null for update of b`,
     [boardId],
   );
   const [row] = canvases;
