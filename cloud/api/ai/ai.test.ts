@@ -207,8 +207,25 @@ test('resumes the job after a restart of the server', async () => {
   );
   await stop?.();
   expect((await user.get(`/api/ai/jobs/${body.jobId}`)).body.status).toBe('provider_waiting');
-  family.start?.(server.cloud);
+  const stopAgain = family.start?.(server.cloud);
   expect((await finished(body.jobId)).status).toBe('completed');
+  await stopAgain?.();
+});
+
+test('completes a job that was interrupted by an outage of the database', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const stop = family.start?.(server.cloud);
+  server.settings.TARVEXBRD_AI_JOB_SECONDS = '1';
+  const { body } = await submit('text-to-image', { prompt: 'kitchen' });
+  server.settings.TARVEXBRD_AI_JOB_SECONDS = '0';
+  const queries = vi.spyOn(server.cloud.database, 'sql').mockRejectedValue(new Error('The database is unreachable.'));
+  // The job can neither continue nor be marked as failed.
+  await vi.waitFor(() => expect(queries).toHaveBeenCalledTimes(2));
+  queries.mockRestore();
+  vi.advanceTimersByTime(20_000);
+  vi.useRealTimers();
+  expect((await finished(body.jobId)).status).toBe('completed');
+  await stop?.();
 });
 
 test('changes only the marked area, and removes the padding around the source', async () => {

@@ -14,6 +14,9 @@ import { statusOf } from './status.ts';
 import { submitRoutes } from './submits.ts';
 import { readTeamJob, teamStatusOf } from './teamJobs.ts';
 
+/** The database may have been unreachable when a job ended. The user would see that job run forever. */
+const RESUME_MS = 15_000;
+
 const ackBody = z.strictObject({ jobId: z.string().min(1) });
 const mimesBody = z.strictObject({ assetIds: z.array(z.string().min(1).max(256)).max(200) });
 
@@ -66,7 +69,12 @@ export const family: RouteFamily = {
   },
   start(cloud) {
     const jobs = jobRunnerOf(cloud);
-    jobs.resume().catch((error) => console.error('[cloud] AI jobs could not be taken up again:', error));
-    return jobs.stop;
+    const resume = () => jobs.resume().catch((error) => console.error('[cloud] AI jobs could not be resumed:', error));
+    void resume();
+    const rounds = setInterval(resume, RESUME_MS);
+    return () => {
+      clearInterval(rounds);
+      return jobs.stop();
+    };
   },
 };

@@ -1,4 +1,4 @@
-/** Runs AI jobs in the background, and resumes unfinished ones after a restart. */
+/** Runs AI jobs in the background, and resumes unfinished ones after a restart or an outage of the database. */
 import { createHash, randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Cloud, Database } from '../../contract.ts';
@@ -29,7 +29,7 @@ export type JobRunner = ReturnType<typeof createJobRunner>;
 function createJobRunner(cloud: Cloud) {
   const { database, settings } = cloud;
   const drawingThread = createDrawingThread();
-  const running = new Set<Promise<void>>();
+  const running = new Map<string, Promise<void>>();
   const stopping = new AbortController();
   const now = () => new Date(cloud.now());
 
@@ -115,11 +115,13 @@ function createJobRunner(cloud: Cloud) {
     drawingThread,
 
     run(id: string): void {
+      if (running.has(id)) return;
       const work = processJob(id)
         .catch((error) => (stopping.signal.aborted ? undefined : fail(id, error)))
+        // The job stays active, so `resume` runs it again when the database is back.
         .catch((error) => console.error(`[cloud] The AI job ${id} could not be ended:`, error))
-        .finally(() => running.delete(work));
-      running.add(work);
+        .finally(() => running.delete(id));
+      running.set(id, work);
     },
 
     async resume(): Promise<void> {
@@ -130,7 +132,7 @@ function createJobRunner(cloud: Cloud) {
       runners.delete(cloud);
       stopping.abort();
       await drawingThread.close();
-      await Promise.all(running);
+      await Promise.all(running.values());
     },
   };
 }

@@ -1,7 +1,7 @@
-import { randomUUID } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createHash, randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
-import { previewKey } from './files.ts';
+import { partKey, previewKey } from './files.ts';
 import { family } from './index.ts';
 
 let server: Awaited<ReturnType<typeof startTestCloud>>;
@@ -47,4 +47,34 @@ test('keeps the preview that a file shares with its copies', async () => {
   const item = { boardId: 'board_other', id: copy, preview };
   expect((await other.post('/api/board-file-library/transfer/previewFill', item)).status).toBe(200);
   expect(Buffer.from((await objects.read(buckets.assets, previewKey(file))) ?? [])).toEqual(webp('old'));
+});
+
+test('finishes an upload whose registration was interrupted by an outage of the database', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const stop = family.start?.(server.cloud);
+  const { database, objects, buckets } = server.cloud;
+  const id = randomUUID();
+  const bytes = Buffer.from('house');
+  const upload = { id, boardId: 'board_other', fileName: 'house.skp', sizeBytes: bytes.length, categoryId: null };
+  const checksumSha256 = createHash('sha256').update(bytes).digest('hex');
+  await other.post('/api/board-file-library/transfer/begin', { ...upload, checksumSha256 });
+  await objects.write(buckets.assets, partKey(id, 1), bytes, 'application/octet-stream');
+
+  const outage = new Error('The database is unreachable.');
+  const isDown = Promise.withResolvers<void>();
+  vi.spyOn(database, 'transaction').mockImplementationOnce(async () => {
+    vi.spyOn(database, 'sql').mockImplementationOnce(async () => {
+      isDown.resolve();
+      throw outage;
+    });
+    throw outage;
+  });
+  await other.post('/api/board-file-library/transfer/complete', { id });
+  await isDown.promise;
+  const state = async () => (await other.post('/api/board-file-library/transfer/status', { id })).body.state;
+  expect(await state()).toBe('completing');
+  vi.advanceTimersByTime(20_000);
+  vi.useRealTimers();
+  await vi.waitFor(async () => expect(await state()).toBe('registered'));
+  await stop?.();
 });

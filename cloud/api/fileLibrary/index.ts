@@ -30,6 +30,8 @@ import {
 const INVALID = 'file_library_request_invalid';
 const SIGNED_SECONDS = 300;
 const SWEEP_MS = 60 * 60_000;
+/** The database may have been unreachable when a file was registered. Its upload would never finish. */
+const RESUME_MS = 15_000;
 
 const boardId = z.string().min(1).max(200);
 const preview = z.base64().max(Math.ceil(PREVIEW_MAX_BYTES / 3) * 4);
@@ -171,11 +173,13 @@ export const family: RouteFamily = {
   name: 'file library',
   routes,
   start(cloud) {
-    void resumeJoining(cloud).catch((error) => console.error('[cloud] Unfinished uploads remain:', error));
+    const resume = () =>
+      resumeJoining(cloud).catch((error) => console.error('[cloud] Unfinished uploads remain:', error));
+    void resume();
     const sweep = () =>
       sweepTransfers(cloud).catch((error) => console.error('[cloud] Unused library files remain:', error));
-    const rounds = setInterval(sweep, SWEEP_MS);
-    return () => clearInterval(rounds);
+    const rounds = [setInterval(sweep, SWEEP_MS), setInterval(resume, RESUME_MS)];
+    return () => rounds.forEach(clearInterval);
   },
 };
 

@@ -89,7 +89,7 @@ export async function completeTransfer(cloud: Cloud, transfer: Transfer): Promis
   return completing;
 }
 
-/** Continues joining uploads that were interrupted when the cloud stopped. */
+/** Continues joining uploads that were interrupted when the cloud stopped or the database was unreachable. */
 export async function resumeJoining(cloud: Cloud): Promise<void> {
   const unfinished = await cloud.database.sql<Transfer>(
     `select ${COLUMNS} from api.file_library_transfers where state = 'completing'`,
@@ -107,7 +107,7 @@ async function joinParts(cloud: Cloud, transfer: Transfer): Promise<void> {
     await removeParts(cloud, transfer);
   } catch (error) {
     console.error(`[cloud] The parts of ${transfer.id} could not be joined:`, error);
-    // This also fails if the cloud is stopping. The next start then resumes the upload.
+    // This also fails if the cloud is stopping or the database is unreachable. `resumeJoining` then finishes the upload.
     await setState(cloud, transfer, 'uploading', 'file_library_storage_unavailable').catch(() => {});
   } finally {
     joining.delete(transfer.id);
