@@ -16,13 +16,7 @@ import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { normalizeStickerStyle, type PaperSticker } from '../../../shared/board/nodes/stickers.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { layerOf, type SceneItem } from '../canvas/scene.ts';
-import {
-  canvasNodeOf,
-  withContent as idsWithContent,
-  isLocked,
-  movableItems,
-  selectedItems,
-} from '../canvas/selection.ts';
+import { canvasNodeOf, copyableIds, isLocked, movableItems, selectedItems } from '../canvas/selection.ts';
 import { connectNodes } from '../gestures/connectGesture.ts';
 import { arrangeEdits, assignToFrames, strokesOfSelection } from '../gestures/frameMembers.ts';
 import { moveEdits } from '../gestures/moveGesture.ts';
@@ -39,15 +33,18 @@ import { fitHeightToText, growToContent } from '../text/fitHeightToText.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 import type { TextStyle } from '../text/textStyle.ts';
 
-/** Removes the selected items. The content of a selected frame stays on the board unless `withContent` is set. */
+/**
+ * Removes the selected items. The content of a selected frame stays on the board. With `isCut`, exactly what was copied is
+ * removed: also the content of frames, but no placeholders, because the results of their AI jobs would be lost.
+ */
 export function removeSelection(
   canvas: BoardCanvasCore,
-  { withContent = false, selection = canvas.state.getState().selection } = {},
+  { isCut = false, selection = canvas.state.getState().selection } = {},
 ): void {
   const { scene } = canvas.state.getState();
-  const ids = withContent ? idsWithContent(scene, selection.nodes) : selection.nodes;
+  const ids = isCut ? copyableIds(scene, selection) : selection.nodes;
   const nodes = selectedItems(scene, { ...selection, nodes: ids }).filter(({ node }) => !isLocked(node));
-  const drawn = withContent ? strokesOfSelection(scene, selection, canvas.content().flowStrokes) : [];
+  const drawn = isCut ? strokesOfSelection(scene, selection, canvas.content().flowStrokes) : [];
   const edits: BoardEdit[] = [
     { type: 'nodes.remove', ids: nodes.map(({ id }) => id) },
     { type: 'edges.remove', ids: [...selection.edges] },

@@ -27,12 +27,26 @@ export function withContent(scene: Scene, ids: Iterable<string>): Set<string> {
   return all;
 }
 
+/**
+ * Returns the ids of the selected nodes and their content that can be copied. Placeholders are skipped: a copy would never
+ * be filled.
+ */
+export function copyableIds(scene: Scene, { nodes }: Selection): Set<string> {
+  const waiting = scene.items.flatMap(({ id, node }) => (isPlaceholder(node) ? id : []));
+  return withContent(scene, nodes).difference(new Set(waiting));
+}
+
 export function itemsWithContent(scene: Scene, items: readonly SceneItem[]): SceneItem[] {
   const ids = withContent(
     scene,
     items.map(({ id }) => id),
   );
   return scene.items.filter(({ id }) => ids.has(id));
+}
+
+/** Returns whether the node waits for the result of an AI job. */
+export function isPlaceholder({ data }: BoardNode): boolean {
+  return data.isGhost === true;
 }
 
 export function isLocked(node: BoardNode): boolean {

@@ -8,7 +8,7 @@ import { escapeHtml } from '../../../shared/board/text/html.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { withContent } from '../canvas/selection.ts';
+import { copyableIds } from '../canvas/selection.ts';
 import { strokesOfSelection } from '../gestures/frameMembers.ts';
 import { shiftedBy } from '../gestures/gesture.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
@@ -34,9 +34,7 @@ export interface BoardClip {
 export function clipSelection(canvas: BoardCanvasCore): BoardClip | null {
   const { scene, selection } = canvas.state.getState();
   const { nodes, edges, flowStrokes } = canvas.content();
-  const waiting = new Set(nodes.flatMap(({ id, data }) => (data.isGhost === true ? id : [])));
-  // Skip placeholders of running jobs: a copy would never be filled.
-  const ids = withContent(scene, selection.nodes).difference(waiting);
+  const ids = copyableIds(scene, selection);
   const strokes = strokesOfSelection(scene, selection, flowStrokes);
   if (!ids.size && !strokes.length) return null;
   const copied = nodes

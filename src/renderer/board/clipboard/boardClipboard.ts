@@ -92,7 +92,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     const clip = clipSelection(canvas);
     await keepBoardOpen(canvas, async () => {
       if (clip) await Promise.race([copySharedFiles(clip), pause(MAX_CUT_DELAY_MS)]);
-      removeSelection(canvas, { withContent: true, selection });
+      removeSelection(canvas, { isCut: true, selection });
     });
   }
 
