@@ -209,6 +209,14 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
             style: { width: 1840, height: 940 },
             data: { label: '제안서' },
           },
+          {
+            id: 'waiting',
+            type: 'mediaNode',
+            parentId: 'page',
+            position: { x: 20, y: 20 },
+            style: { width: 100, height: 100 },
+            data: { isGhost: true },
+          },
         ],
       },
       {
@@ -238,6 +246,8 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
     await page.getByRole('button', { name: '내보내기' }).click();
     await page.getByRole('dialog').getByRole('button', { name: '내보내기' }).click();
     await page.getByRole('dialog').waitFor({ state: 'detached' });
+    // The placeholder of an AI job is left out.
+    await page.getByText('이미지 1개가 빠졌어요').last().waitFor();
   }
   const printed = await page.evaluate(() => (globalThis as unknown as { printed: string[] }).printed);
   expect(printed).toHaveLength(2);
@@ -254,9 +264,10 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
         tableLine: cell && getComputedStyle(cell).borderBottomWidth,
         hasTypeface: document.fonts.check('12px "Pretendard Variable"', '한'),
         size: [page?.clientWidth, page?.clientHeight],
+        placeholder: document.querySelector('[data-missing-picture]')?.textContent,
       };
     });
-    const edges = ['2px', '2px'];
-    expect(shown).toEqual({ edges, pictures: 4, tableLine: '1px', hasTypeface: true, size: [1840, 940] });
+    const [edges, placeholder] = [['2px', '2px'], ''];
+    expect(shown).toEqual({ edges, pictures: 4, tableLine: '1px', hasTypeface: true, size: [1840, 940], placeholder });
   }
 });

@@ -8,6 +8,7 @@ import type { BoardEdge } from '../../../shared/board/model.ts';
 import { CanvasContext, usePointerInput } from '../canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
+import { isPlaceholder } from '../canvas/selection.ts';
 import { edgeEnds, frameUnder } from '../edges/boardEdges.ts';
 import { DashedEdge } from '../edges/DashedEdge.tsx';
 import { BoardNodeView } from '../nodes/BoardNodeView.tsx';
@@ -43,7 +44,12 @@ export function FrameStage({ canvas, frame, ref }: FrameStageProps) {
                 className={styles.item}
                 style={{ translate: `${item.x}px ${item.y}px`, width: item.width, height: item.height }}
               >
-                <BoardNodeView data={item.node} width={item.width} height={item.height} />
+                {/* Placeholders of AI results show the prompt and the progress, which don't belong in a document. */}
+                {isPlaceholder(item.node) ? (
+                  <div data-missing-picture />
+                ) : (
+                  <BoardNodeView data={item.node} width={item.width} height={item.height} />
+                )}
               </div>
               <Edges edges={edgesOver.get(item)} scene={scene} />
             </Fragment>
@@ -62,7 +68,7 @@ function Edges({ edges, scene: { byId } }: { edges: readonly BoardEdge[] | undef
     <svg className={styles.edges} aria-hidden>
       {edges.map(({ id, source, target, style }) => {
         const [first, second] = [byId.get(source), byId.get(target)];
-        if (!first || !second) return null;
+        if (!first || !second || isPlaceholder(first.node) || isPlaceholder(second.node)) return null;
         const { from, to } = edgeEnds(first, second);
         const ends = { sourceX: from.x, sourceY: from.y, targetX: to.x, targetY: to.y };
         return <DashedEdge key={id} id={id} {...ends} style={style} />;

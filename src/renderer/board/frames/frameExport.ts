@@ -105,6 +105,7 @@ async function exportPage(
     ),
   );
   for (const element of copy.querySelectorAll(NOT_EXPORTED)) element.remove();
+  const missing = copy.querySelectorAll('[data-missing-picture]').length;
 
   const label = frameOf(frame.node).label;
   const hasFooter = options.footer && options.format === 'pdf';
@@ -117,7 +118,7 @@ async function exportPage(
   const { width, height } = frame;
   return {
     page: { name: label || unnamed, width, height, element, density },
-    missing: shown.querySelectorAll('[data-missing-picture]').length,
+    missing,
   };
 }
 
