@@ -198,7 +198,8 @@ export interface LibraryMessages {
 }
 
 export interface LibraryEvents {
-  'library:data-changed': undefined;
+  /** `addedAgain` is an asset that the user has added from a board although the library already contains it. */
+  'library:data-changed': { addedAgain: string } | undefined;
   'library:add-to-canvas': LibraryItemForBoard;
   'library:add-to-canvas-result': BoardCanvasTransferResult;
   'library:open-project-request': LibraryProjectLink;

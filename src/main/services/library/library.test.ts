@@ -85,6 +85,9 @@ test('shares one image file between two accounts, and deletes it with the last i
   expect(await ask('library:save-item', sofa('m1'))).toMatchObject({ success: true });
   expect(await ask('library:save-item', sofa('m2'))).toEqual({ success: false, duplicate: true });
   expect(changed).toHaveBeenCalledTimes(1);
+  // The library window then keeps the item, even if the user has just deleted it there.
+  await ask('library:save-item', sofa('m3'), { sender: main.page });
+  expect(changed).toHaveBeenLastCalledWith({ addedAgain: SOFA });
   user = JUN;
   expect(await ids()).toEqual([]);
   expect(await ask('library:save-item', sofa('j1'))).toMatchObject({ success: true });

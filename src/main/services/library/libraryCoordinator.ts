@@ -4,7 +4,7 @@
  */
 import os from 'node:os';
 import type { AppWindow, ChannelEvent } from '../../../desktop/contract.ts';
-import type { LibraryCalls } from '../../../shared/channels/library.ts';
+import type { LibraryCalls, LibraryEvents } from '../../../shared/channels/library.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { isSupportedLibraryItem, normalizeLibraryItemForSave } from '../../../shared/library/libraryTypePolicy.ts';
 import { sendEvent } from '../../bridge/channels.ts';
@@ -28,7 +28,7 @@ export interface LibraryCoordinatorParts {
   repository: LibraryRepository;
   currentUser: () => string | null;
   getMainWindow: () => AppWindow | null;
-  notifyLibraryWindow: () => void;
+  notifyLibraryWindow: (change?: LibraryEvents['library:data-changed']) => void;
   relay: BoardCanvasTransferRelay;
   host: DialogHost;
 }
@@ -129,7 +129,7 @@ export function createLibraryCoordinator(parts: LibraryCoordinatorParts): Librar
       return page;
     },
 
-    async 'library:save-item'(request) {
+    async 'library:save-item'(request, { sender }) {
       const userId = requireUser();
       const { item, thumbnailBuffer, srcAssetPath } = request;
       // If the window states an expected user, even null, it must be the signed-in one.
@@ -137,9 +137,13 @@ export function createLibraryCoordinator(parts: LibraryCoordinatorParts): Librar
         throw codedError('library_account_scope_changed');
       }
       assertFolder(item.folderId, userId);
-      return add('local-save-item', userId, { item, thumbnailBuffer }, srcAssetPath, (addition) =>
+      const answer = await add('local-save-item', userId, { item, thumbnailBuffer }, srcAssetPath, (addition) =>
         library.saveItem(userId, { ...addition, srcAssetPath }),
       );
+      // The library window may be about to delete this item. It handles its own additions itself.
+      const isAddedAgain = !answer.success && answer.duplicate && sender === getMainWindow()?.page;
+      if (isAddedAgain && item.assetId) notifyLibraryWindow({ addedAgain: item.assetId });
+      return answer;
     },
     async 'library:download-online-item'({ item, thumbnailBuffer }) {
       const userId = requireUser();

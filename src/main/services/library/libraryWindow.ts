@@ -3,7 +3,7 @@
  * belongs to one account, so it is closed when the account changes.
  */
 import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
-import type { LibraryCalls, LibraryTab } from '../../../shared/channels/library.ts';
+import type { LibraryCalls, LibraryEvents, LibraryTab } from '../../../shared/channels/library.ts';
 import { PAGE_FILES } from '../../../shared/constants/pageFiles.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
@@ -121,9 +121,9 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
       return tab;
     },
 
-    notifyLibraryWindow(): void {
+    notifyLibraryWindow(change?: LibraryEvents['library:data-changed']): void {
       const opened = openWindow();
-      if (opened) sendEvent(opened.window.page, 'library:data-changed');
+      if (opened) sendEvent(opened.window.page, 'library:data-changed', change);
     },
 
     /** Called when the main window has closed. A visible library window closes with it automatically. */

@@ -14,6 +14,7 @@ import { OnlinePlaces } from '../online/OnlinePlaces.tsx';
 import type { OnlinePlace } from '../online/onlineStore.ts';
 import { ADDED_FILES, addFiles } from './addFiles.ts';
 import { ItemsPage } from './ItemsPage.tsx';
+import { keepRemovedItem } from './itemCommands.ts';
 import type { ItemQuery } from './itemList.ts';
 import { ALL, LibraryPlaces, PROJECTS } from './LibraryPlaces.tsx';
 import styles from './LibraryWindow.module.css';
@@ -60,7 +61,10 @@ function Library() {
     document.title = windowTitle;
   }, [windowTitle]);
   useMissingFiles();
-  useMainEvent('library:data-changed', reading.schedule);
+  useMainEvent('library:data-changed', (change) => {
+    if (change) keepRemovedItem(change.addedAgain);
+    reading.schedule();
+  });
   useMainEvent('library:select-tab', () => setPlace(PROJECTS));
   useOnlineCatalog();
   useEffect(() => {

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest';
-import { removeItems, saveItem } from './itemCommands.ts';
+import { keepRemovedItem, removeItems, saveItem } from './itemCommands.ts';
+import { removals } from './libraryStore.ts';
 
 const stored = new Map<string, string>();
 const asked: string[] = [];
@@ -30,6 +31,14 @@ test('keeps an item that is added again before its removal is carried out', asyn
   dispatchEvent(new Event('pagehide'));
   await vi.waitFor(() => expect([...stored.keys()]).toEqual(['new chair']));
   expect(asked.filter((channel) => channel === 'library:delete-item')).toHaveLength(2);
+});
+
+test('deletes all removed items except one that was added again from a board', async () => {
+  removeItems([...stored].map(([id, assetId]) => ({ id, assetId })));
+  keepRemovedItem('chair');
+  expect([...removals.getState().ids]).toEqual(['old lamp']);
+  dispatchEvent(new Event('pagehide'));
+  await vi.waitFor(() => expect([...stored.keys()]).toEqual(['old chair']));
 });
 
 test('leaves other removals undoable when a duplicate is added', async () => {

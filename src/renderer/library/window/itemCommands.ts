@@ -49,22 +49,17 @@ const sendToBoard = (id: string) =>
 type RemovedItem = Pick<LibraryItem, 'id'> & Partial<Pick<LibraryItem, 'assetId'>>;
 
 /** The items that are being removed, by the function that removes them without waiting for the undo time. */
-const pendingRemovals = new Map<() => Promise<void>, readonly RemovedItem[]>();
+const pendingRemovals = new Map<() => Promise<void>, Set<RemovedItem>>();
 
 /** Deletes the items after a few seconds in which the user can undo it, or at once if the window closes. */
 export function removeItems(items: readonly RemovedItem[]): void {
-  const ids = items.map(({ id }) => id);
-  const mark = (isRemoved: boolean) =>
-    removals.setState(({ ids: held }) => {
-      const others = [...held].filter((id) => !ids.includes(id));
-      return { ids: new Set(isRemoved ? [...others, ...ids] : others) };
-    });
+  const removed = new Set(items);
   async function carryOut(isWanted: boolean): Promise<void> {
     removeEventListener('pagehide', goOn);
     // Deleted items stay hidden until the reloaded list no longer contains them.
-    const isGone =
-      !isWanted && (await showFailure(Promise.all(ids.map((id) => invokeMain('library:delete-item', id)))));
-    if (!isGone) mark(false);
+    const deletions = () => Promise.all([...removed].map(({ id }) => invokeMain('library:delete-item', id)));
+    const isGone = !isWanted && (await showFailure(deletions()));
+    if (!isGone) mark(items, false);
     pendingRemovals.delete(finish);
   }
   let decision: Promise<void> | undefined;
@@ -74,10 +69,10 @@ export function removeItems(items: readonly RemovedItem[]): void {
     return decision;
   };
   const goOn = () => void decide(false);
-  mark(true);
+  mark(items, true);
   addEventListener('pagehide', goOn);
   const toastId = addToast({
-    message: i18n.t('library:removed', { count: ids.length }),
+    message: i18n.t('library:removed', { count: items.length }),
     duration: UNDO_MS,
     onClose: goOn,
     actions: [{ label: i18n.t('library:undo'), onClick: () => void decide(true) }],
@@ -87,7 +82,25 @@ export function removeItems(items: readonly RemovedItem[]): void {
     dismissToast(toastId);
     return finished;
   };
-  pendingRemovals.set(finish, items);
+  pendingRemovals.set(finish, removed);
+}
+
+/** Keeps an item that is about to be deleted, because the user has just added it again from a board. */
+export function keepRemovedItem(assetId: string): void {
+  for (const [finish, removed] of pendingRemovals) {
+    const kept = [...removed].filter((item) => item.assetId === assetId);
+    for (const item of kept) removed.delete(item);
+    mark(kept, false);
+    if (!removed.size) void finish();
+  }
+}
+
+function mark(items: readonly RemovedItem[], isRemoved: boolean): void {
+  const ids = items.map(({ id }) => id);
+  removals.setState(({ ids: held }) => {
+    const others = [...held].filter((id) => !ids.includes(id));
+    return { ids: new Set(isRemoved ? [...others, ...ids] : others) };
+  });
 }
 
 /**
@@ -98,7 +111,7 @@ export async function saveItem(request: SaveLibraryItem): Promise<SaveLibraryIte
   const answer = await invokeMain('library:save-item', request);
   if (answer.success || !answer.duplicate) return answer;
   const maybeSame = ({ assetId }: RemovedItem) => assetId === undefined || assetId === request.item.assetId;
-  const pending = [...pendingRemovals].filter(([, items]) => items.some(maybeSame));
+  const pending = [...pendingRemovals].filter(([, items]) => [...items].some(maybeSame));
   if (!pending.length) return answer;
   await Promise.all(pending.map(([finish]) => finish()));
   return invokeMain('library:save-item', request);
