@@ -18,7 +18,7 @@ export interface OpenTransaction extends Queries {
 export interface HostedDatabase extends Database {
   transaction<Result>(work: (database: OpenTransaction) => Promise<Result>): Promise<Result>;
   asCaller<Result>(caller: Caller, work: (database: Queries) => Promise<Result>): Promise<Result>;
-  /** Calls `heard` after each transaction that has notified the channel. */
+  /** Calls `heard` after each transaction that has notified the channel, and after an outage in which some may have. */
   listen(channel: string, heard: () => void): Promise<void>;
   close(): Promise<void>;
 }

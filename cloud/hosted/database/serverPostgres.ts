@@ -53,7 +53,8 @@ export async function openServerPostgres(address: string, dataFolder: string): P
       }
     },
     async listen(channel, heard) {
-      await server.listen(channel, heard);
+      // Also called after each lost connection is restored, because notifications may have been missed meanwhile.
+      await server.listen(channel, heard, heard);
     },
     close: () => server.end({ timeout: 5 }),
   });

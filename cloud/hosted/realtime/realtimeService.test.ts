@@ -63,6 +63,24 @@ test('sends private broadcasts only to the account that may read the topic', asy
   expect(eavesdropper).not.toHaveBeenCalled();
 });
 
+// The embedded database has no connection that could be lost.
+test.runIf(process.env.TARVEXBRD_DATABASE_URL)('sends what was queued while the database server was lost', async () => {
+  const heard = vi.fn();
+  const topic = `inbox:${other.userId}`;
+  const inbox = other.client.channel(topic, privately).on('broadcast', { event: 'changed' }, heard);
+  expect(await join(other.client, inbox)).toBe('SUBSCRIBED');
+  await cloud.backEnd.database.transaction(async ({ sql }) => {
+    await sql(`select realtime.send('{}', 'changed', $1)`, [topic]);
+    // Last, so that the transaction ends before the connection is restored.
+    const ended = await sql(
+      `select pg_terminate_backend(pid) from pg_stat_activity where datname = current_database() and query ilike 'listen%'`,
+    );
+    expect(ended).toHaveLength(1);
+  });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1), { timeout: 20_000 });
+  await other.client.removeChannel(inbox);
+});
+
 test('shows members of a topic to each other, and passes on their broadcasts', async () => {
   const [first, second] = [mina, other].map(({ client }, index) =>
     client.channel('table:1', { config: { ...privately.config, presence: { key: `seat-${index}` } } }),
