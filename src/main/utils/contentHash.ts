@@ -2,8 +2,12 @@ import { createHash, webcrypto } from 'node:crypto';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
 import { SLICE_BYTES, slicesOf } from './byteSlices.ts';
 
-/** Hashing on another thread copies the bytes first. Copying more than this would block the event loop. */
-const MOST_COPIED_BYTES = 4 * 1024 * 1024;
+/**
+ * Hashing on another thread copies the bytes first. Copying this many, enough for most photos, takes less than a
+ * millisecond. Copying more would block the event loop.
+ */
+const MOST_COPIED_BYTES = 8 * 1024 * 1024;
+const MOST_READ_AT_ONCE = 4 * 1024 * 1024;
 
 /**
  * Returns the hash as lower-case hexadecimal. Small inputs are hashed on other threads, which keeps the event loop free
@@ -19,7 +23,7 @@ export async function sha256Of(bytes: Uint8Array<ArrayBufferLike>): Promise<stri
 }
 
 export async function sha256OfFile(path: string): Promise<string> {
-  if ((await files.stat(path)).size <= MOST_COPIED_BYTES) return sha256Of(await files.readFile(path));
+  if ((await files.stat(path)).size <= MOST_READ_AT_ONCE) return sha256Of(await files.readFile(path));
   const hash = createHash('sha256');
   // One buffer is reused for the whole file: new buffers for many photos would cause long garbage collections.
   const piece = Buffer.allocUnsafeSlow(SLICE_BYTES);
