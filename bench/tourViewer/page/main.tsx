@@ -23,6 +23,10 @@ if (location.search.includes('bare')) {
     adapter: EquirectangularAdapter.withConfig({ useXmpData: false }),
     navbar: false,
     moveInertia: true,
+    // The same field of view as the tour (90 degrees): a wider view takes longer to draw.
+    minFov: 30,
+    maxFov: 110,
+    defaultZoomLvl: 25,
   });
   await viewer.setPanorama(panorama, { transition: false, showLoader: false });
 } else {
