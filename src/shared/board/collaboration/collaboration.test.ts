@@ -1,5 +1,5 @@
 import * as fc from 'fast-check';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import * as Y from 'yjs';
 import type { BoardCommand, BoardContent } from '../model.ts';
 import { BOARD_ID, board, commands, edge, fullBoard, node } from '../testBoards.ts';
@@ -161,6 +161,18 @@ it('writes nothing if one of three commands is rejected, and nothing twice', () 
   expect(refused).toEqual({ ok: false, reason: 'edge-orphan', commandId: 'two', snapshot: before });
   expect(commit(binding, patch('n3', { data: { label: 'b' } }))).toMatchObject({ ok: true, changed: false });
   expect([outbox.length, binding.undoEntries.length]).toEqual([0, 0]);
+});
+
+it('restores many deleted nodes at their old places without reading the order for each of them', () => {
+  const nodes = Array.from({ length: 100 }, (_, index) => node(`n${index}`));
+  const { binding } = openWindow(stateOf(board({ nodes })));
+  const ids = nodes.map(({ id }) => id);
+  commit(binding, { commandId: 'remove', type: 'nodes.remove', ids: ids.filter((_, index) => index % 2 === 0) });
+  const reads = vi.spyOn(Y.Array.prototype, 'toArray');
+  undoCollaborationStep(binding);
+  expect(reads.mock.calls.length).toBeLessThan(20);
+  reads.mockRestore();
+  expect(binding.snapshot.nodes.map(({ id }) => id)).toEqual(ids);
 });
 
 it('undoes planning changes separately', () => {

@@ -53,6 +53,8 @@ export function writeChangeSet({ records, order }: CollectionTypes, change: Chan
   deleteFromOrder(order, new Set(change.deleteIds));
   for (const id of change.deleteIds) records.delete(id);
   const appended: string[] = [];
+  // Read once: reading the order again for each restored record would block the page for a large board.
+  const ids = change.placeAfter?.size ? order.toArray() : [];
   for (const record of change.upsert) {
     const shared = records.get(record.id);
     if (shared) {
@@ -60,8 +62,13 @@ export function writeChangeSet({ records, order }: CollectionTypes, change: Chan
       continue;
     }
     records.set(record.id, sharedRecord(record as PlainRecord));
-    if (change.placeAfter?.has(record.id)) insertBehind(order, record.id, change.placeAfter.get(record.id) ?? null);
-    else appended.push(record.id);
+    if (!change.placeAfter?.has(record.id)) {
+      appended.push(record.id);
+      continue;
+    }
+    const index = indexBehind(ids, change.placeAfter.get(record.id) ?? null);
+    order.insert(index, [record.id]);
+    ids.splice(index, 0, record.id);
   }
   if (appended.length) order.push(appended);
   for (const { id, patch } of change.patches) {
@@ -86,10 +93,10 @@ export function deleteFromOrder(order: Y.Array<string>, ids: ReadonlySet<string>
   }
 }
 
-function insertBehind(order: Y.Array<string>, id: string, behind: string | null): void {
-  const index = behind === null ? 0 : order.toArray().indexOf(behind) + 1;
-  if (behind !== null && index === 0) order.push([id]);
-  else order.insert(index, [id]);
+/** Returns the end of the order if the other record no longer exists. */
+function indexBehind(ids: readonly string[], behind: string | null): number {
+  if (behind === null) return 0;
+  return ids.indexOf(behind) + 1 || ids.length;
 }
 
 function sharedRecord(record: PlainRecord): RecordMap {
