@@ -18,7 +18,6 @@ import { i18n, textOf } from '../../locales/index.ts';
 import { openBoards, projects } from '../../project/index.ts';
 import { createOrOpenDefaultLayerStack, loadLayerStack, requestLayerStack } from '../../project/layers/layerStacks.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
-import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast } from '../../ui/index.ts';
 import type { FinishedRun } from '../run/destinations.ts';
 import { isSessionOpen, waitUntilSaved } from '../run/openSessions.ts';
@@ -256,9 +255,8 @@ function openedSession(boardId: string, canvasId: string): Promise<BoardSession 
   const { promise, resolve } = Promise.withResolvers<BoardSession | null>();
   const look = () => {
     const session = openBoards.get(boardId);
-    const { status, isOffline, projects: known } = projects.store.getState();
     if (session && session.canvasId === canvasId) resolve(session);
-    else if (status === 'ready' && !isOffline && !findBoard(known, boardId)) resolve(null);
+    else if (projects.isDeleted(boardId)) resolve(null);
   };
   const releases = [openBoards.opened.subscribe(look), projects.store.subscribe(look)];
   look();

@@ -42,10 +42,8 @@ export function useAccountJobs(): void {
       for (const session of openBoards.all()) results.settle(waitingBoardOf(session));
     };
     const discardOrphans = () => {
-      const { status, isOffline, projects: known } = projects.store.getState();
-      if (status !== 'ready' || isOffline) return;
       for (const job of aiJobs.store.getState().jobs.values()) {
-        if (job.boardId && !findBoard(known, job.boardId)) results.discard(job);
+        if (job.boardId && projects.isDeleted(job.boardId)) results.discard(job);
       }
     };
     const followBoards = () => {

@@ -7,7 +7,6 @@ import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { projects } from '../../project/index.ts';
 import { listProjects } from '../../project/projectItems.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
-import { findBoard } from '../../project/state/projectsState.ts';
 import { leaveBoard } from '../../project/tabs.ts';
 import { Button, Message, Progress, Select } from '../../ui/index.ts';
 import { StartScreen } from '../start/StartScreen.tsx';
@@ -95,8 +94,9 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
         onNew={(document) => openInEditor({ kind: 'new', document }, place)}
         onFile={(file) => openInEditor({ kind: 'file', file }, place)}
         onPicture={(picture) => openInEditor({ kind: 'picture', picture }, place)}
+        // A document whose project was deleted is saved on the selected board.
         onWorkingCopy={({ docId, boardId: own, nodeId: node, fileName: name }) =>
-          openDocument(docId, { boardId: own === null || isDeleted(own) ? boardId : own, node, name })
+          openDocument(docId, { boardId: own === null || projects.isDeleted(own) ? boardId : own, node, name })
         }
       />
     );
@@ -114,12 +114,6 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
     );
   }
   return <Waiting opening={opening} boardId={boardId} canvasId={canvasId} onRetry={retry} />;
-}
-
-/** A document whose project was deleted is saved on the selected board. */
-function isDeleted(boardId: string): boolean {
-  const { status, isOffline, projects: folders } = projects.store.getState();
-  return status === 'ready' && !isOffline && findBoard(folders, boardId) === null;
 }
 
 interface PlaceProps {

@@ -18,6 +18,8 @@ export interface ProjectsView extends ProjectsState {
   status: 'loading' | 'ready' | 'failed';
   /** True if the server could not be reached and the local copy is shown. */
   isOffline: boolean;
+  /** True once the lists of own, shared and team projects were all read. They arrive one after another. */
+  isComplete: boolean;
 }
 
 export interface CommitOptions {
@@ -37,7 +39,7 @@ export interface ProjectStoreOptions {
   mirror: { schedule(): void; run(): Promise<{ success: boolean; failed?: unknown; error?: unknown }> };
 }
 
-const NOTHING_YET: ProjectsView = { ...NO_PROJECTS, status: 'loading', isOffline: false };
+const NOTHING_YET: ProjectsView = { ...NO_PROJECTS, status: 'loading', isOffline: false, isComplete: false };
 
 export type ProjectStore = ReturnType<typeof createProjectStore>;
 
@@ -87,6 +89,11 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
 
   return {
     store,
+    /** Returns false while the board could still be in a list that was not read yet. */
+    isDeleted(boardId: string): boolean {
+      const { isOffline, isComplete, projects } = store.getState();
+      return isComplete && !isOffline && !findBoard(projects, boardId);
+    },
     saveProjectsState,
     commitProjectState,
     commitTabs,
@@ -170,6 +177,6 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
   };
 }
 
-function stateOf({ status: _, isOffline: __, ...state }: ProjectsView): ProjectsState {
+function stateOf({ status: _, isOffline: __, isComplete: ___, ...state }: ProjectsView): ProjectsState {
   return state;
 }

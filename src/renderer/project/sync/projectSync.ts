@@ -187,16 +187,18 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     return failure;
   }
 
-  async function syncTeamProjects(scope: AccountScope): Promise<void> {
-    if (!isFlagOn('TEAM_PLAN_ENABLED')) return;
+  /** Returns false if the list could not be read. */
+  async function syncTeamProjects(scope: AccountScope): Promise<boolean> {
+    if (!isFlagOn('TEAM_PLAN_ENABLED')) return true;
     const asked = changeCount();
     const listed = await readList(scope, { allowTeam: true });
     // Without this check, a project that was created meanwhile would disappear, and its open board would close.
-    if (isOvertaken(scope, asked)) return;
+    if (isOvertaken(scope, asked)) return false;
     const { projects: currentProjects, openTabs } = store.getState();
     const teamProjects = collectTeamProjects(listed);
     const { remoteProjects } = mergeTeamProjectsPreservingOpenBoards({ currentProjects, openTabs, teamProjects });
     if (remoteProjects) projects.commitProjects(mergeTeamProjectsInMemory(currentProjects, remoteProjects));
+    return remoteProjects !== null;
   }
 
   function syncSharedProjects({ userId }: AccountScope): Promise<boolean> {
@@ -238,8 +240,9 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
       .runWithSupabaseMirrorWriteQueue(() => syncOwnedProjects(scope, asked))
       .finally(() => options.markStartup('homeOwnedSynced'));
     if (!owned.success || owned.skipped) return owned;
-    await syncSharedProjects(scope);
-    await syncTeamProjects(scope);
+    const hasShared = await syncSharedProjects(scope);
+    const hasTeams = await syncTeamProjects(scope);
+    if (hasShared && hasTeams) store.setState({ isComplete: true });
     return owned;
   }
 
@@ -270,7 +273,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     /** Shows the stored projects until the first list arrives. */
     begin(state: ProjectsState | null, session: TabSession | null): void {
       preferredSession = session;
-      if (state && state.projects.length > 0) store.setState({ ...state, status: 'ready' });
+      if (state && state.projects.length > 0) store.setState({ ...state, status: 'ready', isComplete: false });
     },
   };
 }

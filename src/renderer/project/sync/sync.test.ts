@@ -211,6 +211,20 @@ describe('the list of projects', () => {
     expect(new Set(shown.slice(since).map(String))).toEqual(new Set(['a,new']));
   });
 
+  it('never reports a team project as deleted before the list of the team has loaded', async () => {
+    const window = createTestWindow([folder('p', 'a')]);
+    vi.stubGlobal('tarvexbrdBridge', { flags: { TEAM_PLAN_ENABLED: '1' }, on: () => () => {} });
+    const readOwn = window.answers['project:get-all'];
+    const team = { ...folder('t', 'ours'), scopeType: 'team' };
+    window.answers['project:get-all'] = (wish: { allowTeam?: boolean }) =>
+      wish.allowTeam ? [team] : readOwn?.(wish as never);
+    const reported = new Set<boolean>();
+    window.projects.store.subscribe(() => reported.add(window.projects.isDeleted('ours')));
+    await window.sync.syncSupabaseProjects();
+    expect(reported).toEqual(new Set([false]));
+    expect(window.projects.isDeleted('gone')).toBe(true);
+  });
+
   it('does not show the projects of an account that has signed out', async () => {
     const window = createTestWindow([folder('p', 'a')]);
     const reading = window.sync.syncSupabaseProjects();
