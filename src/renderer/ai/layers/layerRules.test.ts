@@ -1,7 +1,12 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { isValidLayerStackSnapshot, type Layer, layersOf, numberLayers } from '../../../shared/layers/layerStack.ts';
+import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
+import { createOpenBoard } from '../../board/store/openBoard.ts';
+import { requestLayerStack } from '../../project/layers/layerStacks.ts';
 import { addLayers, changeStack, compositeLayersOf, missingLayers } from './layerRules.ts';
-import { layerEdits } from './layerSync.ts';
+import { followLayerEdits, layerEdits } from './layerSync.ts';
+
+vi.mock('../../project/layers/layerStacks.ts', () => ({ requestLayerStack: vi.fn() }));
 
 const [PHOTO, RESULT, MASK] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [string, string, string];
 const frame = { width: 800, height: 600 };
@@ -50,6 +55,31 @@ test('leaves out hidden and deleted layers, and removes the stack with its last 
     { layerId: 'layer_two', isRemoved: true },
   ]);
   expect(layerEdits(removed, hidden)).toMatchObject([{}, { layerId: 'layer_two', isRemoved: false }]);
+});
+
+test('sends a quick undo to the store only after the change has arrived', async () => {
+  const node = { id: 'photo', type: 'referenceNode', position: { x: 0, y: 0 }, data: { layerStack: stack } };
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [node] } });
+  const board = createOpenBoard({ boardId: 'board', backEnd });
+  const arrive: (() => void)[] = [];
+  const request = vi.mocked(requestLayerStack);
+  request.mockImplementation(() => new Promise((resolve) => void arrive.push(() => resolve(null))));
+  const stop = followLayerEdits(board);
+  const layerStack = changeStack(stack, { kind: 'move', layerId: 'layer_one', direction: 'up' });
+  board.edit([{ type: 'nodes.patch', patches: [{ id: 'photo', set: { data: { layerStack } } }] }]);
+  board.undo();
+  const orders: unknown[] = [];
+  for (let sent = 1; sent <= 4; sent += 1) {
+    await vi.waitFor(() => expect(request).toHaveBeenCalledTimes(sent));
+    const [, operation] = request.mock.lastCall ?? [];
+    if (operation?.operation === 'editLayers') orders.push(operation.edits.order);
+    arrive.at(-1)?.();
+  }
+  expect(orders).toEqual([
+    ['layer_two', 'layer_one'],
+    ['layer_one', 'layer_two'],
+  ]);
+  stop();
 });
 
 test('keeps the order number of each layer, and gives a merged layer the highest of those it replaces', () => {

@@ -2,6 +2,7 @@
  * Copies all changes of layers on a board to the layer store, including undo and redo. The board is saved without the
  * store, but other computers get their layers from it.
  */
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { LayerEdit } from '../../../shared/channels/layerStack.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { isValidLayerStackSnapshot, type LayerStackSnapshot } from '../../../shared/layers/layerStack.ts';
@@ -9,6 +10,9 @@ import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { requestLayerStack } from '../../project/layers/layerStacks.ts';
 
 const NOT_STORED_YET: readonly (string | null)[] = ['layer_stack_not_found', 'layer_stack_layer_not_found'];
+
+/** Each request contains the whole order. After a quick undo, an older one must not arrive last. */
+const requests = createKeyedQueue();
 
 /** Starts watching the board. Returns the function that stops it. */
 export function followLayerEdits(board: OpenBoard): () => void {
@@ -20,7 +24,8 @@ export function followLayerEdits(board: OpenBoard): () => void {
     for (const nodeId of board.isOwnChange() ? new Set(changed) : []) {
       // Adding or deleting a whole picture doesn't change its layers.
       const isSamePicture = [content, before.content].every(({ nodes }) => nodes.some(({ id }) => id === nodeId));
-      if (isSamePicture) void sendChanges(board.boardId, known.get(nodeId), next.get(nodeId));
+      const [old, stack] = [known.get(nodeId), next.get(nodeId)];
+      if (isSamePicture) void requests.run(board.boardId, () => sendChanges(board.boardId, old, stack));
     }
     known = next;
   });
