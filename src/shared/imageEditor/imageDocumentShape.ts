@@ -11,8 +11,11 @@ import {
   walkLayers,
 } from './imageDocument.ts';
 
-/** Includes the layers in groups. */
-export const MAX_DOCUMENT_LAYERS = 500;
+/**
+ * Includes the layers in groups. The editor doesn't check this limit, so it must be higher than what users can reach:
+ * a document with more layers could neither be saved nor restored after a crash.
+ */
+export const MAX_DOCUMENT_LAYERS = 10_000;
 export const MAX_TEXT_LENGTH = 20_000;
 const MAX_TILES = 1_000;
 

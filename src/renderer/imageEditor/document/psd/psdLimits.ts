@@ -5,8 +5,6 @@ import { MAX_DOCUMENT_LAYERS } from '../../../../shared/imageEditor/imageDocumen
 
 /** The limit for all layers and masks together, which corresponds to 1.6 GB. */
 export const MAX_IMPORT_PIXELS = 400_000_000;
-/** Each layer and mask becomes a file of the working copy, which also contains a preview. */
-const MAX_SURFACES = 250;
 const MAX_DEPTH = 50;
 
 export function estimatePsdPixelArea(psd: Psd): number {
@@ -31,18 +29,12 @@ export function exceedsImportLimits(psd: Psd): boolean {
   return (
     estimatePsdPixelArea(psd) > MAX_IMPORT_PIXELS ||
     sumOf(children, countOf) > MAX_DOCUMENT_LAYERS ||
-    sumOf(children, surfacesOf) > MAX_SURFACES ||
     depthOf(children) > MAX_DEPTH
   );
 }
 
 function countOf({ children = [] }: PsdLayer): number {
   return 1 + sumOf(children, countOf);
-}
-
-function surfacesOf({ children, mask, adjustment }: PsdLayer): number {
-  if (children) return sumOf(children, surfacesOf);
-  return Number(Boolean(mask)) + Number(!adjustment);
 }
 
 function depthOf(layers: readonly PsdLayer[]): number {

@@ -1,7 +1,8 @@
 import type { Layer, Psd } from 'ag-psd';
 import { beforeAll, expect, it, vi } from 'vitest';
+import { isImageDocument } from '../../../../shared/imageEditor/imageDocumentShape.ts';
 import type { Canvas } from '../surfaces.ts';
-import { estimatePsdPixelArea } from './psdLimits.ts';
+import { estimatePsdPixelArea, exceedsImportLimits } from './psdLimits.ts';
 import { psdPixelsToImageData, psdToImageDocument } from './psdToImageDocument.ts';
 
 class PlainImageData {
@@ -81,6 +82,12 @@ it('opens a file without layers as one layer', () => {
   const { doc } = open({ imageData: imageData(4, 3) });
   expect(doc.layers).toMatchObject([{ name: '이름 없음', x: 0, y: 0, width: 4000, height: 3000 }]);
   expect(estimatePsdPixelArea({ width: 4000, height: 3000 })).toBe(12_000_000);
+});
+
+it('opens a file with 2000 small layers as a document that can be saved', () => {
+  const children = [{ name: 'Group', children: Array.from({ length: 2000 }, () => pixels) }];
+  expect(exceedsImportLimits({ width: 4000, height: 3000, children })).toBe(false);
+  expect(isImageDocument(open({ children }).doc)).toBe(true);
 });
 
 it('reads files with 16 and 32 bits per channel', () => {
