@@ -167,6 +167,18 @@ test('undoes and redoes every tool', async () => {
   expect(await undoableState()).toBe(before);
 });
 
+test('paints under the pointer of a mirrored image', async () => {
+  const before = await undoableState();
+  await button(page, '이미지').click();
+  await page.getByRole('menuitem', { name: '이미지 좌우 뒤집기' }).click();
+  await page.keyboard.press('b');
+  await drag([0.6, 0.1], [0.8, 0.1]);
+  await becomes(() => colorAt(0.7, 0.1), '0,0,0');
+
+  for (let step = 0; step < 2; step += 1) await page.keyboard.press('Control+z');
+  await becomes(undoableState, before);
+});
+
 test('adds an AI result as a layer exactly once, even if the program is killed in the meantime', async () => {
   await page.keyboard.press('b');
   await drag([0.6, 0.2], [0.8, 0.2]);

@@ -12,7 +12,7 @@ import type { FinishedRun } from '../../ai/run/destinations.ts';
 import { aiToolOf } from '../../ai/tools/registry.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { textOf as translate } from '../../locales/index.ts';
-import { createCanvas, penOf } from '../document/surfaces.ts';
+import { createCanvas, drawOn } from '../document/surfaces.ts';
 import { addLayerAbove, changeLayer } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
 import type { SurfaceChange } from '../editor/transformLayer.ts';
@@ -105,10 +105,10 @@ function drawn(
   outline: ImageBitmap | null = null,
 ): OffscreenCanvas {
   const canvas = createCanvas(width, height);
-  const pen = penOf(canvas);
-  pen.imageSmoothingQuality = 'high';
-  pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
-  pen.globalCompositeOperation = 'destination-in';
-  if (outline) pen.drawImage(outline, 0, 0, canvas.width, canvas.height);
-  return canvas;
+  return drawOn(canvas, (pen) => {
+    pen.imageSmoothingQuality = 'high';
+    pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
+    pen.globalCompositeOperation = 'destination-in';
+    if (outline) pen.drawImage(outline, 0, 0, canvas.width, canvas.height);
+  });
 }

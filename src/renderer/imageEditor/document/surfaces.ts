@@ -83,6 +83,18 @@ export function createSurfaceStore(): SurfaceStore {
 export const createCanvas: CanvasFactory = (width, height) =>
   new OffscreenCanvas(Math.max(1, Math.round(width)), Math.max(1, Math.round(height)));
 
+/**
+ * Draws on the canvas of a layer, and restores the pen's settings afterwards. Otherwise, they would also move, mirror or
+ * clip the brush strokes on this layer.
+ */
+export function drawOn(canvas: Canvas, draw: (pen: Pen) => void): Canvas {
+  const pen = penOf(canvas);
+  pen.save();
+  draw(pen);
+  pen.restore();
+  return canvas;
+}
+
 /** Large pictures are copied in parts, because copying them at once would block the window. */
 const COPIED_PIXELS = 2_000_000;
 

@@ -3,7 +3,7 @@ import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { IMAGE_DOC_MAX_SIDE, type ImageLayer, type TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
-import { type Canvas, createCanvas, penOf, type SurfaceField, type SurfaceStore } from '../document/surfaces.ts';
+import { type Canvas, createCanvas, drawOn, type SurfaceField, type SurfaceStore } from '../document/surfaces.ts';
 import { changeLayers, type LayerIds, topLayers } from './layerEdits.ts';
 
 /** Has the same order as `DOMMatrix`. Maps document pixels to document pixels. */
@@ -93,17 +93,17 @@ function transformCanvas(
   around?: string,
 ): { canvas: Canvas; box: Rect } {
   const box = withinCanvasLimit(roundedOut(boxAfter(matrix, source)), frame);
-  const moved = createCanvas(box.width, box.height);
-  const pen = penOf(moved);
-  if (around) {
-    pen.fillStyle = around;
-    pen.fillRect(0, 0, box.width, box.height);
-  }
-  // If the layer only moves by whole pixels, smoothing would blur it.
-  pen.imageSmoothingEnabled = !isPixelExact(matrix);
-  pen.imageSmoothingQuality = 'high';
-  pen.setTransform(...multiply(moveBy(-box.x, -box.y), matrix));
-  pen.drawImage(canvas, source.x, source.y, source.width, source.height);
+  const moved = drawOn(createCanvas(box.width, box.height), (pen) => {
+    if (around) {
+      pen.fillStyle = around;
+      pen.fillRect(0, 0, box.width, box.height);
+    }
+    // If the layer only moves by whole pixels, smoothing would blur it.
+    pen.imageSmoothingEnabled = !isPixelExact(matrix);
+    pen.imageSmoothingQuality = 'high';
+    pen.setTransform(...multiply(moveBy(-box.x, -box.y), matrix));
+    pen.drawImage(canvas, source.x, source.y, source.width, source.height);
+  });
   return { canvas: moved, box };
 }
 

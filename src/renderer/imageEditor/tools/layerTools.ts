@@ -3,7 +3,7 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { ImageLayer, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { i18n } from '../../locales/index.ts';
-import { createCanvas, penOf } from '../document/surfaces.ts';
+import { createCanvas, drawOn } from '../document/surfaces.ts';
 import { hitLayers } from '../editor/hitLayers.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { addLayerAbove, shiftLayers, topLayers } from '../editor/layerEdits.ts';
@@ -134,20 +134,20 @@ function addShape(editor: ImageEditor, kind: ShapeKind, { path, fill, stroke, st
     height: box.height + 2 * reach,
   };
   if (place.width < 1 || place.height < 1) return;
-  const canvas = createCanvas(place.width, place.height);
-  const pen = penOf(canvas);
-  pen.translate(-place.x, -place.y);
-  const shape = new Path2D(path);
-  if (fill) {
-    pen.fillStyle = fill;
-    pen.fill(shape);
-  }
-  if (stroke) {
-    pen.strokeStyle = stroke;
-    pen.lineWidth = strokeWidth;
-    pen.lineCap = 'round';
-    pen.stroke(shape);
-  }
+  const canvas = drawOn(createCanvas(place.width, place.height), (pen) => {
+    pen.translate(-place.x, -place.y);
+    const shape = new Path2D(path);
+    if (fill) {
+      pen.fillStyle = fill;
+      pen.fill(shape);
+    }
+    if (stroke) {
+      pen.strokeStyle = stroke;
+      pen.lineWidth = strokeWidth;
+      pen.lineCap = 'round';
+      pen.stroke(shape);
+    }
+  });
   const doc = editor.doc();
   const layer: ImageLayer = {
     ...COMMON_FIELDS,

@@ -2,7 +2,7 @@
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
-import { type Canvas, createCanvas, penOf } from '../document/surfaces.ts';
+import { type Canvas, createCanvas, drawOn } from '../document/surfaces.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { boundsOfSelection, shiftSelection } from '../selection/selections.ts';
 import { type Gesture, snappedLine, type ToolPoint } from './gesture.ts';
@@ -65,11 +65,11 @@ export function selectedPixels(editor: ImageEditor, selection: Selection): { can
   if (layer?.type !== 'raster' || !source) return null;
   const { x, y, width, height } = boundsOfSelection(selection);
   const box = { x: Math.floor(x), y: Math.floor(y), width: Math.ceil(width) + 1, height: Math.ceil(height) + 1 };
-  const canvas = createCanvas(box.width, box.height);
-  const pen = penOf(canvas);
-  pen.translate(-box.x, -box.y);
-  pen.clip(new Path2D(selectionOutlinePath(selection)));
-  pen.drawImage(source, layer.x, layer.y, layer.width, layer.height);
+  const canvas = drawOn(createCanvas(box.width, box.height), (pen) => {
+    pen.translate(-box.x, -box.y);
+    pen.clip(new Path2D(selectionOutlinePath(selection)));
+    pen.drawImage(source, layer.x, layer.y, layer.width, layer.height);
+  });
   return { canvas, box };
 }
 
