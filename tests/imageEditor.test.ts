@@ -167,7 +167,7 @@ test('undoes and redoes every tool', async () => {
   expect(await undoableState()).toBe(before);
 });
 
-test('paints under the pointer of a mirrored image', async () => {
+test('paints under the pointer of a mirrored image, and on only one of two pasted layers', async () => {
   const before = await undoableState();
   await button(page, '이미지').click();
   await page.getByRole('menuitem', { name: '이미지 좌우 뒤집기' }).click();
@@ -175,7 +175,15 @@ test('paints under the pointer of a mirrored image', async () => {
   await drag([0.6, 0.1], [0.8, 0.1]);
   await becomes(() => colorAt(0.7, 0.1), '0,0,0');
 
-  for (let step = 0; step < 2; step += 1) await page.keyboard.press('Control+z');
+  for (const key of ['a', 'c', 'v', 'v']) await page.keyboard.press(`Control+${key}`);
+  await becomes(async () => (await layerNames()).length, 5);
+  await drag([0.1, 0.1], [0.3, 0.1]);
+  await becomes(() => colorAt(0.2, 0.1), '0,0,0');
+  // The new layers are below the group with the sofa.
+  await button(page, '레이어 숨기기').nth(2).click();
+  await becomes(() => colorAt(0.2, 0.1), WALL);
+
+  for (let step = 0; step < 7; step += 1) await page.keyboard.press('Control+z');
   await becomes(undoableState, before);
 });
 

@@ -95,6 +95,10 @@ export function drawOn(canvas: Canvas, draw: (pen: Pen) => void): Canvas {
   return canvas;
 }
 
+export function copyCanvas(source: Canvas): Canvas {
+  return drawOn(createCanvas(source.width, source.height), (pen) => pen.drawImage(source, 0, 0));
+}
+
 /** Large pictures are copied in parts, because copying them at once would block the window. */
 const COPIED_PIXELS = 2_000_000;
 

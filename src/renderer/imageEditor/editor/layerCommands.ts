@@ -16,7 +16,7 @@ import { i18n } from '../../locales/index.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import { mergeVisibleLayers } from '../document/documentActions.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
-import { type Canvas, createCanvas, penOf, type SurfaceField } from '../document/surfaces.ts';
+import { type Canvas, copyCanvas, createCanvas, penOf, type SurfaceField } from '../document/surfaces.ts';
 import { selectedPixels } from '../tools/movePixels.ts';
 import { contentBoxes } from './hitLayers.ts';
 import type { ImageEditor } from './imageEditor.ts';
@@ -307,10 +307,7 @@ export function createLayerCommands(editor: ImageEditor) {
     const fields: SurfaceField[] = ['canvas', 'maskCanvas'];
     return fields.flatMap((field) => {
       const source = entry?.[field];
-      if (!source) return [];
-      const canvas = createCanvas(source.width, source.height);
-      penOf(canvas).drawImage(source, 0, 0);
-      return [[to, field, canvas] as const];
+      return source ? [[to, field, copyCanvas(source)] as const] : [];
     });
   }
 }

@@ -2,7 +2,7 @@
 import { useEffect, useMemo } from 'react';
 import { nameWithoutExtension } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
-import { createCanvas, penOf } from '../document/surfaces.ts';
+import { copyCanvas, createCanvas, penOf } from '../document/surfaces.ts';
 import { notifyEditor } from '../editor/notices.ts';
 import type { EditorParts } from './editorContext.ts';
 
@@ -37,7 +37,8 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
     const paste = (files: readonly File[]) => {
       if (editor.isReadOnly) return;
       const own = commands.pasted();
-      if (own) layers.addPicture(own.canvas, i18n.t('imageEditor:layers.pastedName'), own.box);
+      // Each pasted layer needs its own canvas. Otherwise, painting on one of them would change all.
+      if (own) layers.addPicture(copyCanvas(own.canvas), i18n.t('imageEditor:layers.pastedName'), own.box);
       else addFiles(files);
     };
     return {

@@ -6,7 +6,7 @@ import { findLayer, type RasterLayer } from '../../../shared/imageEditor/imageDo
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import type { Painting } from '../document/painting.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
-import { type Canvas, createCanvas, type Pen, penOf, type SurfaceField } from '../document/surfaces.ts';
+import { type Canvas, copyCanvas, createCanvas, type Pen, penOf, type SurfaceField } from '../document/surfaces.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { addLayerAbove, shiftLayer } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
@@ -122,8 +122,7 @@ function copyOf(editor: ImageEditor, target: PaintTarget, source: Point, start: 
   const surface = surfaceOf(editor, target);
   if (!surface) return undefined;
   const { canvas, box } = surface;
-  const before = createCanvas(canvas.width, canvas.height);
-  penOf(before).drawImage(canvas, 0, 0);
+  const before = copyCanvas(canvas);
   const [x, y] = [box.x + start.x - source.x, box.y + start.y - source.y];
   return (pen: Pen) => pen.drawImage(before, x, y, box.width, box.height);
 }
