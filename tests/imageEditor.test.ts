@@ -196,6 +196,9 @@ test('adds an AI result as a layer exactly once, even if the program is killed i
   await page.getByLabel('바꿀 내용').fill('파란 패브릭');
   await button(page, '편집하기').click();
   await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(1), SOON);
+  // The result must follow the sofa, which is on the other side afterwards.
+  await button(page, '이미지').click();
+  await page.getByRole('menuitem', { name: '이미지 좌우 뒤집기' }).click();
   await vi.waitFor(
     async () => expect(await page.locator('[data-save-state]').getAttribute('data-kept')).toBe('true'),
     SOON,
@@ -209,7 +212,8 @@ test('adds an AI result as a layer exactly once, even if the program is killed i
   const expected = ['가구', '파란 패브릭', '소파', '배경'];
   await vi.waitFor(async () => expect(await layerNames()).toEqual(expected), SOON);
   await vi.waitFor(async () => expect(await cloud.sql('select id from jobs where not ack')).toHaveLength(0), SOON);
-  await vi.waitFor(async () => expect(await colorAt(0.7, 0.2)).toBe('0,0,0'), SOON);
+  await vi.waitFor(async () => expect(await colorAt(0.3, 0.2)).toBe('0,0,0'), SOON);
+  expect(await colorAt(0.25, 0.6)).toBe(WALL);
 
   await button(page, '저장').click();
   await page.locator('[data-save-state=saved]').waitFor(SOON);

@@ -11,6 +11,9 @@ import type { BlendMode } from './blendModes.ts';
 export const IMAGE_DOC_MAX_SIDE = 10_000;
 export const MAX_LAYER_NAME_LENGTH = 120;
 
+/** Has the order of `DOMMatrix`. Maps document pixels to document pixels. */
+export type Matrix = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
+
 export interface ImageDocument extends Size {
   docId: string;
   /** The bottom layer is first. */
@@ -19,6 +22,11 @@ export interface ImageDocument extends Size {
   foreground: string;
   background: string;
   guides?: readonly Guide[];
+  /**
+   * How the whole document was cropped, resized and rotated so far. The result of an AI run may arrive after such a
+   * change, and still needs to find its place.
+   */
+  matrix?: Matrix;
 }
 
 export interface Guide {
@@ -55,8 +63,8 @@ export interface TextLayer extends LayerFields {
   /** The start of the first line or, depending on the alignment, its center or end. */
   x: number;
   y: number;
-  /** Has the order of `DOMMatrix` and is applied around the anchor. */
-  matrix?: readonly [a: number, b: number, c: number, d: number, e: number, f: number];
+  /** Is applied around the anchor. */
+  matrix?: Matrix;
   /** In pixels of the document. */
   size: number;
   /** The line height in percent of the font size. */

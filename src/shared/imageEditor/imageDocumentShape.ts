@@ -29,6 +29,7 @@ const box = {
   width: z.number().min(0).max(65_536),
   height: z.number().min(0).max(65_536),
 };
+const matrix = z.tuple([z.number(), z.number(), z.number(), z.number(), z.number(), z.number()]);
 const color = z.string().regex(/^#[0-9a-f]{6}$/i);
 
 /** Must not look like an asset id, because the server keeps every asset whose id it finds. */
@@ -83,7 +84,7 @@ const text = z.strictObject({
   text: z.string().max(MAX_TEXT_LENGTH),
   x: box.x,
   y: box.y,
-  matrix: z.tuple([z.number(), z.number(), z.number(), z.number(), z.number(), z.number()]).exactOptional(),
+  matrix: matrix.exactOptional(),
   size: z.number().min(1).max(IMAGE_DOC_MAX_SIDE),
   leading: z.number().min(10).max(1000),
   align: z.enum(['left', 'center', 'right']),
@@ -130,6 +131,7 @@ const document = z.strictObject({
     .array(z.strictObject({ axis: z.enum(['x', 'y']), at: box.x }))
     .max(500)
     .exactOptional(),
+  matrix: matrix.exactOptional(),
 });
 
 export function isImageDocument(value: unknown): value is ImageDocument {

@@ -12,10 +12,10 @@ import type { FinishedRun } from '../../ai/run/destinations.ts';
 import { aiToolOf } from '../../ai/tools/registry.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { textOf as translate } from '../../locales/index.ts';
-import { createCanvas, drawOn } from '../document/surfaces.ts';
+import { type Canvas, drawOn } from '../document/surfaces.ts';
 import { addLayerAbove, changeLayer } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
-import type { SurfaceChange } from '../editor/transformLayer.ts';
+import { changeSince, IDENTITY, type SurfaceChange, transformCanvas } from '../editor/transformLayer.ts';
 import { FOCUS_EXTEND_TOOL } from './imageEditSettings.ts';
 import { type OpenDocument, openDocuments, openedDocument } from './openDocuments.ts';
 import { softFrame, softMask } from './resultMask.ts';
@@ -48,7 +48,11 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   const { doc } = document.state.getState();
   // Another event may have added the layer while the pictures were being read.
   if (hasResult(doc, job.id)) return;
-  const box = boxFor(run, picture, doc);
+  const area = boxFor(run, picture, doc);
+  // The document may have been cropped, resized or rotated since the source was sent.
+  const change = run.run.matrix ? changeSince(run.run.matrix, doc) : IDENTITY;
+  const draw = (source: ImageBitmap | Canvas) => transformCanvas(source, area, change, doc);
+  const { canvas, box } = draw(picture);
   const layer: RasterLayer = {
     ...newRasterLayer(
       doc,
@@ -57,11 +61,18 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
     ...box,
     origin: { tool: generation.tool, jobId: job.id, ...(job.historyId && { historyId: job.historyId }) },
   };
-  const surfaces: SurfaceChange[] = [[layer.id, 'canvas', drawn(picture, box, outline)]];
+  if (outline) {
+    const shape = draw(outline).canvas;
+    drawOn(canvas, (pen) => {
+      pen.globalCompositeOperation = 'destination-in';
+      pen.drawImage(shape, 0, 0);
+    });
+  }
+  const surfaces: SurfaceChange[] = [[layer.id, 'canvas', canvas]];
   const isPart = generation.tool === FOCUS_EXTEND_TOOL && run.place.ownSize === true;
-  const shown = mask ? softMask(mask) : isPart ? softFrame(box) : null;
+  const shown = mask ? softMask(mask) : isPart ? softFrame(area) : null;
   if (shown) {
-    surfaces.push([layer.id, 'maskCanvas', drawn(shown, box)]);
+    surfaces.push([layer.id, 'maskCanvas', draw(shown).canvas]);
     layer.mask = { fill: 0, enabled: true, ...box };
   }
   mask?.close();
@@ -97,18 +108,4 @@ function boxFor({ run, place }: DocumentRun, picture: ImageBitmap, doc: ImageDoc
  */
 function hasOutline({ run }: DocumentRun): boolean {
   return !run.sourceless && run.tool !== FOCUS_EXTEND_TOOL;
-}
-
-function drawn(
-  picture: ImageBitmap | OffscreenCanvas,
-  { width, height }: Rect,
-  outline: ImageBitmap | null = null,
-): OffscreenCanvas {
-  const canvas = createCanvas(width, height);
-  return drawOn(canvas, (pen) => {
-    pen.imageSmoothingQuality = 'high';
-    pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
-    pen.globalCompositeOperation = 'destination-in';
-    if (outline) pen.drawImage(outline, 0, 0, canvas.width, canvas.height);
-  });
 }

@@ -1,6 +1,5 @@
 /** Starts the tool that the AI panel shows, with its settings. */
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
-import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import { completeStyle } from '../../ai/kit/presets/presetGroups.ts';
@@ -130,11 +129,10 @@ async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiP
   const place = resultPlacement({ mode, dimensions, sourceRect, margins });
   if (!place || (isExtended && !checkDocumentSize(place.at))) return null;
   const selection = currentSelection(editor);
-  // The document is only enlarged after the run has started, so that it stays unchanged if the start fails.
-  const at: Rect = isExtended ? { ...place.at, x: 0, y: 0 } : place.at;
+  const { at } = place;
   const change: PlainRecord = {};
   const jobId = await startEditorRun(editor, {
-    ...{ tool, scope: 'picture', boardId, area: place.at },
+    ...{ tool, scope: 'picture', boardId, area: at },
     placement: { at, ownSize: place.ownSize, keepSource: true, change },
     async settings(source) {
       const subjectAssetId = selection
@@ -151,7 +149,8 @@ async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiP
     },
   });
   if (!jobId) return null;
-  if (isExtended) editor.document.change((each) => cropDocument(each, place.at), { selection: null });
+  // The document is only enlarged after the run has started, so that it stays unchanged if the start fails.
+  if (isExtended) editor.document.change((each) => cropDocument(each, at), { selection: null });
   editor.ui.setState({ frame: null });
   return jobId;
 }

@@ -1,7 +1,7 @@
 /** The saved record of an AI run that was started from a document: its source, and the place for its result. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Point, Size } from '../../../shared/board/model.ts';
-import { type ImageDocument, walkLayers } from '../../../shared/imageEditor/imageDocument.ts';
+import { type ImageDocument, type Matrix, walkLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { rectOf, sizeOf } from './imageEditSettings.ts';
 
@@ -13,6 +13,8 @@ export interface EditorRun extends Size {
   sourceId: string | null;
   /** The position of the source in the document. */
   box: Rect;
+  /** The matrix of the document when the source was sent. */
+  matrix?: Matrix;
   sourceless?: boolean;
   optionLabel?: string | null;
   whole?: boolean;
@@ -103,7 +105,7 @@ export interface DocumentRun {
 /** Returns null if this version can't read the record. */
 export function readDocumentTarget(target: PlainRecord): DocumentRun | null {
   const { docId, run, place } = target;
-  const { tool, sourceId, box, ...flags } = recordOf(run);
+  const { tool, sourceId, box, matrix, ...flags } = recordOf(run);
   const [size, area] = [sizeOf(run), rectOf(box)];
   if (!textOf(docId) || !textOf(tool) || !size || !area) return null;
   const { at, ownSize, keepSource, change } = recordOf(place);
@@ -113,6 +115,7 @@ export function readDocumentTarget(target: PlainRecord): DocumentRun | null {
     run: {
       ...size,
       ...{ tool: textOf(tool), sourceId: textOf(sourceId) || null, box: area },
+      ...(Array.isArray(matrix) && { matrix: matrix as unknown as Matrix }),
       sourceless: flags.sourceless === true,
       whole: flags.whole === true,
     },

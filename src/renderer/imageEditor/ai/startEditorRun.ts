@@ -3,7 +3,7 @@ import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { mapLayers } from '../../../shared/imageEditor/imageDocument.ts';
+import { type Matrix, mapLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import { startRun } from '../../ai/run/runs.ts';
 import { storePicture } from '../../ai/run/storePicture.ts';
@@ -12,6 +12,7 @@ import { createCanvas, penOf } from '../document/surfaces.ts';
 import { contentBoxes } from '../editor/hitLayers.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { shiftLayer } from '../editor/layerEdits.ts';
+import { IDENTITY } from '../editor/transformLayer.ts';
 import { aiPanel } from './aiPanelState.ts';
 import { openDocuments } from './openDocuments.ts';
 import { buildPlacementRecord, type DocumentTarget, type EditorRun, type Placement } from './sentRuns.ts';
@@ -30,6 +31,7 @@ export interface PreparedSource {
   size: Size;
   /** The position of the picture in the document. */
   box: Rect;
+  matrix: Matrix;
   layerId: string | null;
   boardId: string | null;
 }
@@ -52,8 +54,8 @@ export async function startEditorRun(editor: ImageEditor, options: EditorRunOpti
   const { tool, boardId, placement = {} } = options;
   const source = await storeSource(editor, options);
   const settings = await options.settings(source);
-  const { box, layerId } = source;
-  const run: EditorRun = { tool, sourceId: layerId, width: box.width, height: box.height, box };
+  const { box, matrix, layerId } = source;
+  const run: EditorRun = { tool, sourceId: layerId, width: box.width, height: box.height, box, matrix };
   return send({ editor, tool, settings, boardId, run, placement }, { nodeId: '', assetId: source.assetId });
 }
 
@@ -119,7 +121,8 @@ async function storeSource(
   const layers = shown.map((each) => shiftLayer(each, { x: -box.x, y: -box.y }));
   const canvas = composeDocument({ ...doc, width: box.width, height: box.height, layers }, surfaces, { scale });
   const assetId = await storePicture(await canvas.convertToBlob({ type: 'image/png' }), { boardId, feature: tool });
-  return { assetId, size: { width: canvas.width, height: canvas.height }, box, layerId: layer?.id ?? null, boardId };
+  const size = { width: canvas.width, height: canvas.height };
+  return { assetId, size, box, matrix: doc.matrix ?? IDENTITY, layerId: layer?.id ?? null, boardId };
 }
 
 function roundedBox({ x, y, width, height }: Rect): Rect {

@@ -2,7 +2,8 @@
 import { type PointerEvent, useRef } from 'react';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import { applyTo, cornersOf, IDENTITY, type Matrix } from '../editor/transformLayer.ts';
+import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
+import { applyTo, cornersOf, IDENTITY } from '../editor/transformLayer.ts';
 import type { FrameHandle } from '../focusExtend/frame.ts';
 import { useEditorUi } from '../page/editorContext.ts';
 import styles from './EditorCanvas.module.css';

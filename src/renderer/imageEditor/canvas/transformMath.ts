@@ -1,7 +1,8 @@
 /** Calculates the matrix of a free transform while the user drags a handle. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import { applyTo, type Matrix, moveBy, multiply } from '../editor/transformLayer.ts';
+import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
+import { applyTo, inverse, moveBy, multiply } from '../editor/transformLayer.ts';
 import type { HandleDrag } from './FrameBox.tsx';
 
 const STEP = Math.PI / 12;
@@ -50,12 +51,6 @@ function away(scale: number): number {
 export function turnedAbout({ x, y }: Point, angle: number): Matrix {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   return multiply(moveBy(x, y), multiply([cos, sin, -sin, cos, 0, 0], moveBy(-x, -y)));
-}
-
-function inverse([a, b, c, d, e, f]: Matrix): Matrix {
-  const determinant = a * d - b * c;
-  const [g, h, i, j] = [d / determinant, -b / determinant, -c / determinant, a / determinant];
-  return [g, h, i, j, -(g * e + i * f), -(h * e + j * f)];
 }
 
 /** Returns the scale in percent and the rotation in degrees, for the fields beside the frame. */

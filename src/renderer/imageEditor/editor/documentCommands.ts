@@ -1,6 +1,7 @@
 /** Menu and keyboard commands for the selected pixels and for the whole document. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
+import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
 import type { Canvas } from '../document/surfaces.ts';
 import { boundsOfSelection, invertSelection, resizeSelection, wholeFrame } from '../selection/selections.ts';
 import { selectedPixels } from '../tools/movePixels.ts';
@@ -8,7 +9,7 @@ import { fillArea, paintTarget } from '../tools/paintTools.ts';
 import type { ImageEditor } from './imageEditor.ts';
 import { cropDocument, resizeCanvas } from './layerEdits.ts';
 import { checkDocumentSize } from './notices.ts';
-import { type Matrix, type SurfaceChange, transformLayer } from './transformLayer.ts';
+import { IDENTITY, multiply, type SurfaceChange, transformLayer } from './transformLayer.ts';
 
 export type DocumentCommands = ReturnType<typeof createDocumentCommands>;
 
@@ -35,6 +36,7 @@ export function createDocumentCommands(editor: ImageEditor) {
         ...each,
         ...size,
         guides: [],
+        matrix: multiply(matrix, each.matrix ?? IDENTITY),
         layers: each.layers.map((layer) => transformLayer(layer, matrix, document.surfaces, surfaces, size)),
       }),
       { surfaces, selection: null },

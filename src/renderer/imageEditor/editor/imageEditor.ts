@@ -4,12 +4,17 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
-import { findLayer, type ImageDocument, type ImageLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import {
+  findLayer,
+  type ImageDocument,
+  type ImageLayer,
+  type Matrix,
+} from '../../../shared/imageEditor/imageDocument.ts';
 import { clampZoom, fittedView, keptInView, type View, ZOOM_STEP, zoomedTo } from '../canvas/view.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import type { ToolId } from '../tools/toolList.ts';
 import { activateLayer } from './layerEdits.ts';
-import { IDENTITY, type Matrix, transformLayers } from './transformLayer.ts';
+import { IDENTITY, transformLayers } from './transformLayer.ts';
 
 /** A preview that is drawn over the canvas while a tool is used. Paths are in document pixels. */
 export type Draft =

@@ -8,6 +8,7 @@ import {
   type GroupLayer,
   type ImageLayer,
   MAX_LAYER_NAME_LENGTH,
+  type Matrix,
   mapLayers,
   type RasterLayer,
 } from '../../../shared/imageEditor/imageDocument.ts';
@@ -36,15 +37,7 @@ import {
 } from './layerEdits.ts';
 import { COMMON_FIELDS, newLayerId, newRasterLayer, numberedName } from './newLayers.ts';
 import { notifyEditor } from './notices.ts';
-import {
-  boxAfter,
-  IDENTITY,
-  type Matrix,
-  moveBy,
-  multiply,
-  type SurfaceChange,
-  transformLayers,
-} from './transformLayer.ts';
+import { boxAfter, IDENTITY, moveBy, multiply, type SurfaceChange, transformLayers } from './transformLayer.ts';
 
 export type LayerCommands = ReturnType<typeof createLayerCommands>;
 

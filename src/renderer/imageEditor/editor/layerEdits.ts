@@ -182,7 +182,9 @@ export function shiftLayers(doc: ImageDocument, ids: LayerIds, by: Point): Image
 export function cropDocument(doc: ImageDocument, { x, y, width, height }: Rect): ImageDocument {
   const by = { x: -x, y: -y };
   const guides = doc.guides && { guides: shiftGuides(doc.guides, by, { width, height }) };
-  return { ...doc, width, height, layers: doc.layers.map((layer) => shiftLayer(layer, by)), ...guides };
+  const [a, b, c, d, e, f] = doc.matrix ?? [1, 0, 0, 1, 0, 0];
+  const matrix = [a, b, c, d, e + by.x, f + by.y] as const;
+  return { ...doc, width, height, layers: doc.layers.map((layer) => shiftLayer(layer, by)), ...guides, matrix };
 }
 
 function shiftGuides(guides: readonly Guide[], by: Point, frame: Size): Guide[] {

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
-import type { TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import type { ImageDocument, ImageLayer, Matrix, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { createSurfaceStore } from '../document/surfaces.ts';
+import { cropDocument } from './layerEdits.ts';
 import {
   applyTo,
   boxAfter,
-  type Matrix,
+  changeSince,
+  IDENTITY,
   moveBy,
   multiply,
   transformLayer,
@@ -17,6 +19,15 @@ test('multiplies matrices from right to left', () => {
   const turnedAboutPoint = multiply(moveBy(10, 0), multiply(quarterTurn, moveBy(-10, 0)));
   expect(applyTo(turnedAboutPoint, { x: 12, y: 0 })).toEqual({ x: 10, y: 2 });
   expect(boxAfter(quarterTurn, { x: 0, y: 0, width: 4, height: 2 })).toEqual({ x: -2, y: 0, width: 2, height: 4 });
+});
+
+test('follows a position in a document that is cropped and resized later', () => {
+  const doc = { width: 100, height: 50, layers: [] as ImageLayer[] } as ImageDocument;
+  const sent = cropDocument(doc, { x: 10, y: 0, width: 80, height: 50 });
+  const halved = { ...sent, matrix: multiply([0.5, 0, 0, 0.5, 0, 0], sent.matrix ?? IDENTITY) };
+  const now = cropDocument(halved, { x: 5, y: 2, width: 30, height: 20 });
+  const source = { x: 20, y: 10, width: 40, height: 20 };
+  expect(boxAfter(changeSince(sent.matrix ?? IDENTITY, now), source)).toEqual({ x: 5, y: 3, width: 20, height: 10 });
 });
 
 test('changes the font size of an enlarged text, and keeps the font size of a rotated one', () => {

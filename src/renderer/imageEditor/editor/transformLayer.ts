@@ -1,13 +1,16 @@
 /** Rotates, scales and mirrors layers. Raster layers get new canvases; texts stay editable. */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
-import { IMAGE_DOC_MAX_SIDE, type ImageLayer, type TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import {
+  IMAGE_DOC_MAX_SIDE,
+  type ImageDocument,
+  type ImageLayer,
+  type Matrix,
+  type TextLayer,
+} from '../../../shared/imageEditor/imageDocument.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import { type Canvas, createCanvas, drawOn, type SurfaceField, type SurfaceStore } from '../document/surfaces.ts';
 import { changeLayers, type LayerIds, topLayers } from './layerEdits.ts';
-
-/** Has the same order as `DOMMatrix`. Maps document pixels to document pixels. */
-export type Matrix = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
 
 export const IDENTITY: Matrix = [1, 0, 0, 1, 0, 0];
 
@@ -24,6 +27,17 @@ export function multiply([a, b, c, d, e, f]: Matrix, [g, h, i, j, k, l]: Matrix)
 
 export function applyTo([a, b, c, d, e, f]: Matrix, { x, y }: Point): Point {
   return { x: a * x + c * y + e, y: b * x + d * y + f };
+}
+
+export function inverse([a, b, c, d, e, f]: Matrix): Matrix {
+  const determinant = a * d - b * c;
+  const [g, h, i, j] = [d / determinant, -b / determinant, -c / determinant, a / determinant];
+  return [g, h, i, j, -(g * e + i * f), -(h * e + j * f)];
+}
+
+/** Returns how the document was cropped, resized and rotated since it had the given matrix. */
+export function changeSince(earlier: Matrix, { matrix = IDENTITY }: Pick<ImageDocument, 'matrix'>): Matrix {
+  return multiply(matrix, inverse(earlier));
 }
 
 export function moveBy(x: number, y: number): Matrix {
@@ -85,8 +99,8 @@ export function transformLayer(
 }
 
 /** `around` is the color of the empty corners of a rotated mask. */
-function transformCanvas(
-  canvas: Canvas,
+export function transformCanvas(
+  canvas: Canvas | ImageBitmap,
   source: Rect,
   matrix: Matrix,
   frame: Size,
@@ -99,7 +113,7 @@ function transformCanvas(
       pen.fillRect(0, 0, box.width, box.height);
     }
     // If the layer only moves by whole pixels, smoothing would blur it.
-    pen.imageSmoothingEnabled = !isPixelExact(matrix);
+    pen.imageSmoothingEnabled = !isPixelExact(matrix) || canvas.width !== source.width;
     pen.imageSmoothingQuality = 'high';
     pen.setTransform(...multiply(moveBy(-box.x, -box.y), matrix));
     pen.drawImage(canvas, source.x, source.y, source.width, source.height);
