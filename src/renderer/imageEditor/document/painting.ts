@@ -3,11 +3,20 @@
  * first touches a square, its pixels are saved for undo.
  */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import type { Size } from '../../../shared/board/model.ts';
 import { type ImageDocument, type ImageLayer, mapLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import type { PixelChange } from './editorDocument.ts';
 import type { HistoryEntry, SurfacePatch, SurfaceSwap } from './history.ts';
 import { type Selection, selectionOutlinePath } from './selection.ts';
-import { type Canvas, createCanvas, type Pen, penOf, type SurfaceField, type SurfaceStore } from './surfaces.ts';
+import {
+  type Canvas,
+  createCanvas,
+  fitsCanvas,
+  type Pen,
+  penOf,
+  type SurfaceField,
+  type SurfaceStore,
+} from './surfaces.ts';
 
 export interface Painting {
   /**
@@ -160,12 +169,24 @@ function pixelsWithin(area: Rect, box: Rect): Rect | null {
   return right > left && bottom > top ? { x: left, y: top, width: right - left, height: bottom - top } : null;
 }
 
+/** Returns the box around a layer and the whole document. An empty layer has no box. */
+function coveringBox(layer: Rect | null, { width, height }: Size): Rect {
+  const frame = { x: 0, y: 0, width, height };
+  return roundOut(unionOf(layer ? [layer, frame] : [frame]) ?? frame);
+}
+
+/** Returns false for layers that are so far outside the document that no canvas could cover both. */
+export function canPaintEverywhere(layer: ImageLayer, doc: Size): boolean {
+  return fitsCanvas(coveringBox(boxOf(layer, 'canvas'), doc));
+}
+
 /** Enlarges the canvas to the whole document, so that the user can paint everywhere. */
 function growSurface({ doc, layer, field, surfaces }: Painted) {
-  const frame = { x: 0, y: 0, width: doc.width, height: doc.height };
   const before = surfaces.get(layer.id)?.[field];
   const known = before ? boxOf(layer, field) : null;
-  const box = roundOut(unionOf(known ? [known, frame] : [frame]) ?? frame);
+  const whole = coveringBox(known, doc);
+  // On a canvas that is too large, the pixels of the layer would be lost.
+  const box = known && !fitsCanvas(whole) ? roundOut(known) : whole;
   const isLarge = before && known && box.width === before.width && box.height === before.height;
   if (isLarge && known.x === box.x && known.y === box.y) return { box, canvas: before, doc, swap: null };
 

@@ -83,6 +83,14 @@ export function createSurfaceStore(): SurfaceStore {
 export const createCanvas: CanvasFactory = (width, height) =>
   new OffscreenCanvas(Math.max(1, Math.round(width)), Math.max(1, Math.round(height)));
 
+/** The browser draws nothing on larger canvases, and a layer with more tiles could not be saved. */
+const MAX_LAYER_PIXELS = 200_000_000;
+const MAX_LAYER_SIDE = 65_535;
+
+export function fitsCanvas({ width, height }: Size): boolean {
+  return width * height <= MAX_LAYER_PIXELS && Math.max(width, height) <= MAX_LAYER_SIDE;
+}
+
 /**
  * Draws on the canvas of a layer, and restores the pen's settings afterwards. Otherwise, they would also move, mirror or
  * clip the brush strokes on this layer.

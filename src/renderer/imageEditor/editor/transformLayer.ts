@@ -9,14 +9,17 @@ import {
   type TextLayer,
 } from '../../../shared/imageEditor/imageDocument.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
-import { type Canvas, createCanvas, drawOn, type SurfaceField, type SurfaceStore } from '../document/surfaces.ts';
+import {
+  type Canvas,
+  createCanvas,
+  drawOn,
+  fitsCanvas,
+  type SurfaceField,
+  type SurfaceStore,
+} from '../document/surfaces.ts';
 import { changeLayers, type LayerIds, topLayers } from './layerEdits.ts';
 
 export const IDENTITY: Matrix = [1, 0, 0, 1, 0, 0];
-
-/** The browser draws nothing on larger canvases, and a layer with more tiles could not be saved. */
-const MAX_LAYER_PIXELS = 200_000_000;
-const MAX_LAYER_SIDE = 65_535;
 
 export type SurfaceChange = readonly [layerId: string, field: SurfaceField, canvas: Canvas | undefined];
 
@@ -124,7 +127,7 @@ export function transformCanvas(
 /** If a layer gets too large, only its part within the document is kept. */
 export function withinCanvasLimit(box: Rect, frame: Size): Rect {
   const { x, y, width, height } = box;
-  if (width * height <= MAX_LAYER_PIXELS && Math.max(width, height) <= MAX_LAYER_SIDE) return box;
+  if (fitsCanvas(box)) return box;
   const left = Math.min(Math.max(0, x), frame.width - 1);
   const top = Math.min(Math.max(0, y), frame.height - 1);
   const right = Math.max(left + 1, Math.min(frame.width, x + width));

@@ -4,6 +4,7 @@ import { createNewImageDocument, createRasterLayer } from '../document/documentA
 import { createEditorDocument } from '../document/editorDocument.ts';
 import { createImageEditor } from '../editor/imageEditor.ts';
 import { startMovingPixels } from './movePixels.ts';
+import { paintTarget } from './paintTools.ts';
 
 test('starts no stroke on an empty layer, because undo and saving would wait for its end', () => {
   const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
@@ -13,4 +14,16 @@ test('starts no stroke on an empty layer, because undo and saving would wait for
   const start = { x: 15, y: 15, pressure: 1, shift: false, alt: false, mod: false };
   expect(startMovingPixels(createImageEditor(document), start)).toBeNull();
   expect(document.isPainting()).toBe(false);
+});
+
+test('paints on a new layer if the active one is too far outside the document', () => {
+  const { doc } = createNewImageDocument({ width: 8000, height: 6000 }, 'transparent');
+  const near = createRasterLayer('Near', { x: -4000, y: 0, width: 8000, height: 6000 });
+  const far = createRasterLayer('Far', { x: 17_000, y: 13_000, width: 8000, height: 6000 });
+  const editor = createImageEditor(createEditorDocument({ ...doc, layers: [near, far], activeLayerId: near.id }));
+  expect(paintTarget(editor)?.layerId).toBe(near.id);
+  editor.chooseLayer(far.id);
+  expect(paintTarget(editor, { addsLayer: false })?.layerId).toBe(far.id);
+  expect([near.id, far.id]).not.toContain(paintTarget(editor)?.layerId);
+  expect(editor.doc().layers).toHaveLength(3);
 });

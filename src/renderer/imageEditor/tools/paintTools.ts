@@ -4,7 +4,7 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { findLayer, type RasterLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
-import type { Painting } from '../document/painting.ts';
+import { canPaintEverywhere, type Painting } from '../document/painting.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, copyCanvas, createCanvas, type Pen, penOf, type SurfaceField } from '../document/surfaces.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
@@ -23,8 +23,8 @@ interface PaintTarget {
 }
 
 /**
- * Returns the mask or the pixels of the active layer. If the active layer can't be painted on, such as a text or a
- * group, a new layer is created.
+ * Returns the mask or the pixels of the active layer. If the active layer can't be painted on, such as a text, a group
+ * or a layer far outside the document, a new layer is created.
  */
 export function paintTarget(editor: ImageEditor, { addsLayer = true } = {}): PaintTarget | null {
   if (editor.isReadOnly) return null;
@@ -34,7 +34,8 @@ export function paintTarget(editor: ImageEditor, { addsLayer = true } = {}): Pai
     notifyEditor('imageEditor:notices.hiddenLayer');
     return null;
   }
-  if (layer?.type === 'raster') return { layerId: layer.id, field: 'canvas' };
+  const isUsable = layer?.type === 'raster' && (!addsLayer || canPaintEverywhere(layer, editor.doc()));
+  if (isUsable) return { layerId: layer.id, field: 'canvas' };
   if (!addsLayer) {
     notifyEditor('imageEditor:notices.noPixels');
     return null;
