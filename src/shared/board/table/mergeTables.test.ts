@@ -59,6 +59,14 @@ it.each<[string, TableModel, TableModel, string[]]>([
   expect(linesOf(mergeTables(base, mine, theirs))).toEqual(merged);
 });
 
+it('keeps as many own rows as fit, if two people have filled the table', () => {
+  const lines = (name: string, count: number) => Array.from({ length: count }, (_, row) => `${name} ${row}`);
+  const [first, ...rest] = [table('sofa'), lines('mine', 199), lines('theirs', 5)] as const;
+  const [mine, theirs] = rest.map((added) => table('sofa', ...added)) as [TableModel, TableModel];
+  const merged = linesOf(mergeTables(first, mine, theirs));
+  expect(merged).toEqual(['sofa', ...lines('theirs', 5), ...lines('mine', 194)]);
+});
+
 it('keeps merged cells around the same texts', () => {
   const merged = after(base, 1, 0, { action: 'merge-cells' });
   const own = applyTableCommand(merged, { row: 1, column: 0, endRow: 1, endColumn: 1 }, { action: 'merge-cells' });

@@ -4,6 +4,8 @@ import { mergeTexts } from '../text/mergeTexts.ts';
 import {
   cellIndex,
   EMPTY_CELL,
+  MAX_TABLE_COLUMNS,
+  MAX_TABLE_ROWS,
   normalizeTable,
   type TableCell,
   type TableMerge,
@@ -21,8 +23,8 @@ interface Track {
 }
 
 export function mergeTables(base: TableModel, mine: TableModel, theirs: TableModel): TableModel {
-  const rows = mergedTracks(base, mine, theirs, 'rows');
-  const columns = mergedTracks(base, mine, theirs, 'columns');
+  const rows = withinLimit(mergedTracks(base, mine, theirs, 'rows'), MAX_TABLE_ROWS);
+  const columns = withinLimit(mergedTracks(base, mine, theirs, 'columns'), MAX_TABLE_COLUMNS);
   const cells = rows.flatMap((row) =>
     columns.map((column) => {
       const cellIn = (table: TableModel, side: keyof Track) => cellAt(table, row[side], column[side]);
@@ -81,6 +83,14 @@ function mergedTracks(base: TableModel, mine: TableModel, theirs: TableModel, ax
     if (index < lines.length && (!isRemoved || isWritten)) tracks.push(track);
   }
   return tracks;
+}
+
+/** Leaves out the last own rows that don't fit. Without this, the whole merge would fail and lose all own changes. */
+function withinLimit(tracks: Track[], limit: number): Track[] {
+  const excess = Math.max(0, tracks.length - limit);
+  const own = tracks.filter(({ theirs }) => theirs === null);
+  const dropped = new Set(own.slice(own.length - excess));
+  return tracks.filter((track) => !dropped.has(track));
 }
 
 /** Adjacent rows or columns that were added at one place. If `added` is negative, they were removed. */
