@@ -2,7 +2,13 @@
 import { pause } from '../../../shared/async/pause.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
-import { naturalTableSize, type TableModel } from '../../../shared/board/table/tableModel.ts';
+import { fitsTable } from '../../../shared/board/table/tableCommands.ts';
+import {
+  MAX_TABLE_COLUMNS,
+  MAX_TABLE_ROWS,
+  naturalTableSize,
+  type TableModel,
+} from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
@@ -172,8 +178,16 @@ function pasteIntoTable(canvas: BoardCanvasCore, event: ClipboardEvent) {
     row: cells.selection.row,
     column: cells.selection.column,
     nodeId: item.id,
-    onTableChange: (nodeId, change) => void changeTable(canvas, nodeId, change),
+    onTableChange(nodeId, change, target) {
+      changeTable(canvas, nodeId, change);
+      if (!fitsTable(change.payload, target)) reportMissingCells();
+    },
   });
+}
+
+function reportMissingCells(): void {
+  const limits = { rows: MAX_TABLE_ROWS, columns: MAX_TABLE_COLUMNS };
+  showBoardNotice('canvas:notices.tableTooLarge', { type: 'warning' }, limits);
 }
 
 /** While the files are being copied, the user can open another board, which closes this one. */
@@ -192,7 +206,7 @@ async function receive(
   // Read the text before the first `await`: the browser clears the transfer after the event.
   const [html, plain] = [transfer.getData('text/html'), transfer.getData('text/plain')];
   const pictureUrl = readPastedImageUrl(transfer);
-  const table = clipFromHtml(html) ? null : readWholeTable(transfer);
+  const pasted = clipFromHtml(html) ? null : readWholeTable(transfer);
   const reading = readClipboardItems(transfer);
   const clip = clipFromHtml(html || ((await copied) ?? ''));
   if (clip) {
@@ -201,8 +215,9 @@ async function receive(
     return;
   }
   // Check for a table before files: spreadsheets also put an image of the cells on the clipboard.
-  if (table) {
-    pasteTable(canvas, table, at);
+  if (pasted) {
+    pasteTable(canvas, pasted.table, at);
+    if (!pasted.isWhole) reportMissingCells();
     return;
   }
   // Include files that don't claim to be images: many have a wrong type or none. The import reports those that it can't

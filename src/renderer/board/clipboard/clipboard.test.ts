@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
+import { readWholeTable } from '../nodes/table/readCells.ts';
 import { collectNodeAssetReferences, snapshotAssetImportScope } from './assetImportScope.ts';
 import { admitBackgroundClipboardRecovery } from './backgroundRecovery.ts';
 import {
@@ -122,6 +123,20 @@ test.each([
   const stacks = clipWithNewIds(clip, 'board').nodes.map(({ data }) => (data.layerStack as PlainRecord).stackId);
   expect(stacks[0]).toBe(stacks[1]);
   expect(stacks[0] === 'stack_1').toBe(isKept);
+});
+
+test.each([
+  ['text', 200, true],
+  ['text', 201, false],
+  ['html', 200, true],
+  ['html', 201, false],
+])('reads a table as %s with %d rows, and reports missing ones', (format, rows, isWhole) => {
+  const row = format === 'html' ? '<tr><td>oak</td><td>2</td></tr>' : 'oak\t2\n';
+  const content = format === 'html' ? `<table>${row.repeat(rows)}</table>` : row.repeat(rows);
+  const pasted = readWholeTable({
+    getData: (type) => (type === `text/${format === 'html' ? 'html' : 'plain'}` ? content : ''),
+  });
+  expect(pasted).toMatchObject({ isWhole, table: { rows: 200, columns: 2 } });
 });
 
 test('copies the content of a node unchanged', () => {

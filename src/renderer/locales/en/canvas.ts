@@ -261,6 +261,7 @@ const canvas: English<typeof korean> = {
     teamUploadFolder:
       'The folder that keeps your team’s images until they’re uploaded is damaged. Delete files that don’t belong there, such as .DS_Store, from “team-pending-image-replay-v3” in the data folder, then add the image again.',
     picturesPreparing: 'Preparing image {{done}} of {{count}}',
+    tableTooLarge: 'Not everything was pasted. A table can have up to {{rows}} rows and {{columns}} columns.',
     copiedByOtherAccount: 'This was copied in another account, so it can’t be pasted here.',
     clipboardClosed: 'Couldn’t read the clipboard. Press Ctrl+V to paste.',
     commit_failed: 'You can’t paste on this board right now.',

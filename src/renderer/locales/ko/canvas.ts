@@ -249,6 +249,7 @@ const canvas = {
     teamUploadFolder:
       '팀 이미지를 업로드 전에 보관하는 폴더가 손상됐어요. 데이터 폴더의 ‘team-pending-image-replay-v3’에서 직접 넣은 파일(예: .DS_Store)을 지운 뒤 다시 추가해 주세요.',
     picturesPreparing: '이미지 준비 중: {{count}}개 중 {{done}}개',
+    tableTooLarge: '일부만 붙여넣었어요. 표는 {{rows}}행, {{columns}}열까지 만들 수 있어요.',
     copiedByOtherAccount: '다른 계정에서 복사한 내용이라 여기에 붙여넣을 수 없어요.',
     clipboardClosed: '클립보드를 읽지 못했어요. Ctrl+V를 눌러 붙여넣어 주세요.',
     commit_failed: '지금은 이 보드에 붙여넣을 수 없어요.',

@@ -102,6 +102,12 @@ export function insertTableColumn(table: unknown, reference = 0, options?: Inser
   return normalizeTable(transposed(insertRow(transposed(model), reference, options)));
 }
 
+/** Returns false if some of the cells would be beyond the maximum size of a table. */
+export function fitsTable({ cells }: TableBlock, { row, column } = { row: 0, column: 0 }): boolean {
+  const lastColumn = MAX_TABLE_COLUMNS - column;
+  return row + cells.length <= MAX_TABLE_ROWS && cells.every(({ length }) => length <= lastColumn);
+}
+
 /** Returns the table with enough rows and columns for the pasted cells, up to the maximum size. */
 export function growTableForPaste(
   table: TableModel,
@@ -306,7 +312,12 @@ function pasteCells(
   const kept = isSingle ? grown.merges : grown.merges.filter((merge) => !overlaps(rectOf(merge), target));
   const merges = [
     ...kept,
-    ...pasted.map((merge) => ({ ...merge, row: row + merge.row, column: column + merge.column })),
+    ...pasted.map((merge) => ({
+      row: row + merge.row,
+      column: column + merge.column,
+      rowSpan: Math.min(merge.rowSpan, grown.rows - row - merge.row),
+      columnSpan: Math.min(merge.columnSpan, grown.columns - column - merge.column),
+    })),
   ];
   return { model: { ...grown, cells, merges }, selection: { ...target, mode: 'cell' } };
 }

@@ -2,7 +2,7 @@
  * Reads table cells from the clipboard. Cells from a board keep their formatting; from other programs only the text is
  * used.
  */
-import { applyTableCommand, type TableBlock } from '../../../../shared/board/table/tableCommands.ts';
+import { applyTableCommand, fitsTable, type TableBlock } from '../../../../shared/board/table/tableCommands.ts';
 import {
   createTable,
   EMPTY_CELL,
@@ -25,8 +25,14 @@ export function readCells(transfer: Transfer): TableBlock | null {
   return text ? { cells: textToLines(text).map((line) => line.map((cell) => ({ text: cell }))) } : null;
 }
 
+export interface PastedTable {
+  table: TableModel;
+  /** False if the clipboard contains more cells than a table can have. */
+  isWhole: boolean;
+}
+
 /** Reads a new table for a paste onto the board. Returns null unless the clipboard contains only a table. */
-export function readWholeTable(transfer: Transfer): TableModel | null {
+export function readWholeTable(transfer: Transfer): PastedTable | null {
   const body = parse(transfer);
   const tables = body.querySelectorAll(':scope table');
   const isAlone = tables.length === 1 && !textAround(body, tables[0] as Element);
@@ -35,7 +41,7 @@ export function readWholeTable(transfer: Transfer): TableModel | null {
   const block = isAlone || isEven ? readCells(transfer) : null;
   const isTable = block && block.cells.reduce((count, line) => count + line.length, 0) > 1;
   const model = isTable && applyTableCommand(createTable(1, 1), null, { action: 'paste-cells', payload: block })?.model;
-  return model ? { ...model, columnWidths: widthsFor(model) } : null;
+  return model ? { table: { ...model, columnWidths: widthsFor(model) }, isWhole: fitsTable(block) } : null;
 }
 
 function parse(transfer: Transfer): HTMLElement {
@@ -70,7 +76,7 @@ function cellsFromBoard(marked: string | null): TableBlock | null {
  * left.
  */
 function cellsFromHtml(table: HTMLTableElement): TableBlock {
-  const rows = [...table.rows].slice(0, MAX_TABLE_ROWS);
+  const rows = [...table.rows].slice(0, MAX_READ_ROWS);
   const cells = rows.map((): { text: string }[] => []);
   const merges: TableMerge[] = [];
   for (const [row, { cells: given }] of rows.entries()) {
@@ -79,7 +85,7 @@ function cellsFromHtml(table: HTMLTableElement): TableBlock {
     for (const cell of given) {
       while (line[column]) column += 1;
       const rowSpan = Math.min(cell.rowSpan || 1, rows.length - row);
-      const columnSpan = Math.min(cell.colSpan, MAX_TABLE_COLUMNS - column);
+      const columnSpan = Math.min(cell.colSpan, MAX_READ_COLUMNS - column);
       if (columnSpan < 1) break;
       for (let down = 0; down < rowSpan; down += 1) {
         for (let across = 0; across < columnSpan; across += 1) {
@@ -93,6 +99,10 @@ function cellsFromHtml(table: HTMLTableElement): TableBlock {
   const columns = Math.max(0, ...cells.map(({ length }) => length));
   return { cells: cells.map((line) => Array.from({ length: columns }, (_, at) => line[at] ?? { text: '' })), merges };
 }
+
+/** One row and column more than a table can have, so that the paste can report missing cells. */
+const MAX_READ_ROWS = MAX_TABLE_ROWS + 1;
+const MAX_READ_COLUMNS = MAX_TABLE_COLUMNS + 1;
 
 /** A private-use character that marks line breaks while white space is collapsed. */
 const BREAK = '\uE000';
