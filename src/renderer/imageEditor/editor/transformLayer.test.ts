@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ImageDocument, ImageLayer, Matrix, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import type { ImageDocument, Matrix, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { createSurfaceStore } from '../document/surfaces.ts';
 import { cropDocument } from './layerEdits.ts';
 import {
@@ -22,7 +22,7 @@ test('multiplies matrices from right to left', () => {
 });
 
 test('follows a position in a document that is cropped and resized later', () => {
-  const doc = { width: 100, height: 50, layers: [] as ImageLayer[] } as ImageDocument;
+  const doc = { width: 100, height: 50, layers: [] } as Partial<ImageDocument> as ImageDocument;
   const sent = cropDocument(doc, { x: 10, y: 0, width: 80, height: 50 });
   const halved = { ...sent, matrix: multiply([0.5, 0, 0, 0.5, 0, 0], sent.matrix ?? IDENTITY) };
   const now = cropDocument(halved, { x: 5, y: 2, width: 30, height: 20 });
