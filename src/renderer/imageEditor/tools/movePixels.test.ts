@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
 import { createImageEditor } from '../editor/imageEditor.ts';
-import { startMovingPixels } from './movePixels.ts';
+import { selectedPixels, startMovingPixels } from './movePixels.ts';
 import { paintTarget } from './paintTools.ts';
 
 test('starts no stroke on an empty layer, because undo and saving would wait for its end', () => {
@@ -14,6 +14,24 @@ test('starts no stroke on an empty layer, because undo and saving would wait for
   const start = { x: 15, y: 15, pressure: 1, shift: false, alt: false, mod: false };
   expect(startMovingPixels(createImageEditor(document), start)).toBeNull();
   expect(document.isPainting()).toBe(false);
+});
+
+test('copies the pixels within the document if the selection is too large for a canvas', () => {
+  const pen = new Proxy({}, { get: () => () => {} });
+  const canvas = { getContext: () => pen } as unknown as OffscreenCanvas;
+  vi.stubGlobal('Path2D', class {});
+  vi.stubGlobal('OffscreenCanvas', function createCanvas() {
+    return canvas;
+  });
+  const frame = { x: 0, y: 0, width: 8000, height: 6000 };
+  const { doc } = createNewImageDocument(frame, 'transparent');
+  const layer = createRasterLayer('Photo', frame);
+  const document = createEditorDocument({ ...doc, layers: [layer], activeLayerId: layer.id }, [
+    [layer.id, 'canvas', canvas],
+  ]);
+  const selection = { kind: 'rect', x: -9000, y: -7000, width: 26_000, height: 20_000 } as const;
+  expect(selectedPixels(createImageEditor(document), selection)?.box).toEqual(frame);
+  vi.unstubAllGlobals();
 });
 
 test('paints on a new layer if the active one is too far outside the document', () => {

@@ -4,6 +4,7 @@ import type { Point } from '../../../shared/board/model.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, createCanvas, drawOn } from '../document/surfaces.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
+import { withinCanvasLimit } from '../editor/transformLayer.ts';
 import { boundsOfSelection, shiftSelection } from '../selection/selections.ts';
 import { type Gesture, snappedLine, type ToolPoint } from './gesture.ts';
 import { paintTarget } from './paintTools.ts';
@@ -64,7 +65,9 @@ export function selectedPixels(editor: ImageEditor, selection: Selection): { can
   const source = layer && editor.document.surfaces.get(layer.id)?.canvas;
   if (layer?.type !== 'raster' || !source) return null;
   const { x, y, width, height } = boundsOfSelection(selection);
-  const box = { x: Math.floor(x), y: Math.floor(y), width: Math.ceil(width) + 1, height: Math.ceil(height) + 1 };
+  const bounds = { x: Math.floor(x), y: Math.floor(y), width: Math.ceil(width) + 1, height: Math.ceil(height) + 1 };
+  // At a small zoom, a selection can extend far beyond the document. On a canvas of that size, the pixels would be lost.
+  const box = withinCanvasLimit(bounds, editor.doc());
   const canvas = drawOn(createCanvas(box.width, box.height), (pen) => {
     pen.translate(-box.x, -box.y);
     pen.clip(new Path2D(selectionOutlinePath(selection)));
