@@ -1,5 +1,5 @@
 /** The tools that move or create layers: move, text and shapes. */
-import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import { expandRect, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { ImageLayer, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { i18n } from '../../locales/index.ts';
@@ -8,6 +8,7 @@ import { hitLayers } from '../editor/hitLayers.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { addLayerAbove, shiftLayers, topLayers } from '../editor/layerEdits.ts';
 import { COMMON_FIELDS, newLayerId, numberedName } from '../editor/newLayers.ts';
+import { withinCanvasLimit } from '../editor/transformLayer.ts';
 import { isSelected } from '../selection/selections.ts';
 import { draggedBox, type StartGesture, snappedLine, type ToolPoint } from './gesture.ts';
 import { startMovingPixels } from './movePixels.ts';
@@ -127,13 +128,11 @@ function rectanglePath({ x, y, width, height }: Rect, wanted: number): string {
 
 function addShape(editor: ImageEditor, kind: ShapeKind, { path, fill, stroke, strokeWidth, box }: Shape): void {
   const reach = stroke ? Math.ceil(strokeWidth / 2) + 1 : 0;
-  const place = {
-    x: box.x - reach,
-    y: box.y - reach,
-    width: box.width + 2 * reach,
-    height: box.height + 2 * reach,
-  };
-  if (place.width < 1 || place.height < 1) return;
+  const whole = expandRect(box, reach);
+  if (whole.width < 1 || whole.height < 1) return;
+  const doc = editor.doc();
+  // At a small zoom, a shape can extend far beyond the document. A layer of that size could not be saved.
+  const place = withinCanvasLimit(whole, doc);
   const canvas = drawOn(createCanvas(place.width, place.height), (pen) => {
     pen.translate(-place.x, -place.y);
     const shape = new Path2D(path);
@@ -148,7 +147,6 @@ function addShape(editor: ImageEditor, kind: ShapeKind, { path, fill, stroke, st
       pen.stroke(shape);
     }
   });
-  const doc = editor.doc();
   const layer: ImageLayer = {
     ...COMMON_FIELDS,
     ...{ id: newLayerId(), type: 'raster', name: numberedName(doc, i18n.t(`imageEditor:tools.${kind}`)) },

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
 import { createImageEditor } from '../editor/imageEditor.ts';
+import { LAYER_GESTURES } from './layerTools.ts';
 import { selectedPixels, startMovingPixels } from './movePixels.ts';
 import { paintTarget } from './paintTools.ts';
 
@@ -16,7 +17,7 @@ test('starts no stroke on an empty layer, because undo and saving would wait for
   expect(document.isPainting()).toBe(false);
 });
 
-test('copies the pixels within the document if the selection is too large for a canvas', () => {
+test('limits copies and shapes to the document if they are too large for a canvas', () => {
   const pen = new Proxy({}, { get: () => () => {} });
   const canvas = { getContext: () => pen } as unknown as OffscreenCanvas;
   vi.stubGlobal('Path2D', class {});
@@ -30,7 +31,11 @@ test('copies the pixels within the document if the selection is too large for a 
     [layer.id, 'canvas', canvas],
   ]);
   const selection = { kind: 'rect', x: -9000, y: -7000, width: 26_000, height: 20_000 } as const;
-  expect(selectedPixels(createImageEditor(document), selection)?.box).toEqual(frame);
+  const editor = createImageEditor(document);
+  expect(selectedPixels(editor, selection)?.box).toEqual(frame);
+  const point = { x: -40_000, y: -20_000, pressure: 1, shift: false, alt: false, mod: false };
+  void LAYER_GESTURES.rectangle(editor, point)?.end?.({ ...point, x: 40_000, y: 30_000 }, true);
+  expect(editor.activeLayer()).toMatchObject({ type: 'raster', ...frame });
   vi.unstubAllGlobals();
 });
 
