@@ -13,7 +13,7 @@ import { aiToolOf } from '../../ai/tools/registry.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { textOf as translate } from '../../locales/index.ts';
 import { type Canvas, drawOn } from '../document/surfaces.ts';
-import { addLayerAbove, changeLayer } from '../editor/layerEdits.ts';
+import { addResultAbove, changeLayer } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
 import { changeSince, IDENTITY, type SurfaceChange, transformCanvas } from '../editor/transformLayer.ts';
 import { FOCUS_EXTEND_TOOL } from './imageEditSettings.ts';
@@ -81,7 +81,7 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   const { sourceId } = run.run;
   document.change(
     (each) => {
-      const added = addLayerAbove(each, topOf(each, sourceId), layer);
+      const added = addResultAbove(each, topOf(each, sourceId), layer);
       // Hide the source: otherwise, it would be visible through the transparent parts of the result.
       if (!sourceId || run.place.keepSource) return added;
       return changeLayer(added, sourceId, (source): ImageLayer => ({ ...source, visible: false }));

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest';
 import type { ImageDocument, ImageLayer } from '../../../shared/imageEditor/imageDocument.ts';
-import { groupLayers, moveLayers, removeLayers, resizeCanvas, shiftLayers, ungroupLayer } from './layerEdits.ts';
+import {
+  addResultAbove,
+  groupLayers,
+  moveLayers,
+  removeLayers,
+  resizeCanvas,
+  shiftLayers,
+  ungroupLayer,
+} from './layerEdits.ts';
 
 const common = { name: '', visible: true, opacity: 1, blend: 'normal' } as const;
 const raster = (id: string): ImageLayer => ({
@@ -36,6 +44,12 @@ test('puts a new group in the place of its topmost layer, and restores the layer
   const grouped = groupLayers(doc, new Set(['a', 'd']), { id: 'n', name: 'New' });
   expect(order(grouped.layers)).toBe('g(b c) n(a d)');
   expect(order(ungroupLayer(grouped, 'n').layers)).toBe('g(b c) a d');
+});
+
+test('activates an AI result only if the user still works on the layer below it', () => {
+  expect(addResultAbove(doc, 'c', raster('result')).activeLayerId).toBe('result');
+  const elsewhere = addResultAbove(doc, 'd', raster('result'));
+  expect([order(elsewhere.layers), elsewhere.activeLayerId]).toEqual(['a g(b c) d result', 'c']);
 });
 
 test('activates the next layer below after a deletion', () => {

@@ -71,6 +71,16 @@ export function addLayerAbove(doc: ImageDocument, belowId: string | null, layer:
   return { ...doc, layers: insertLayers(doc.layers, place, [layer]), activeLayerId: layer.id };
 }
 
+/**
+ * Adds the result of an AI run, which arrives at any time. It only becomes active if the user still works on the layer
+ * below it. Otherwise, the next brush stroke would be on the wrong layer.
+ */
+export function addResultAbove(doc: ImageDocument, belowId: string | null, layer: ImageLayer): ImageDocument {
+  const added = addLayerAbove(doc, belowId, layer);
+  const { activeLayerId } = doc;
+  return activeLayerId === null || activeLayerId === belowId ? added : activateLayer(added, activeLayerId);
+}
+
 function insertLayers(layers: Layers, { parentId, index }: LayerPlace, added: Layers): Layers {
   if (parentId === null) return layers.toSpliced(index, 0, ...added);
   return mapLayers(layers, (layer) =>
