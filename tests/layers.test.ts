@@ -111,6 +111,10 @@ test('adds each edit of a sideways photo as a layer, and shows the original with
   await selectPicture(page);
   await button(page, 'AI').click();
   await page.getByRole('menuitem', { name: '레이어', exact: true }).click();
+  // This reverts the change that is still being saved, not the newest layer.
+  await button(page, '레이어 숨기기').first().click();
+  await button(page, '실행 취소').click();
+  await expect.poll(() => button(page, '레이어 숨기기').count(), SOON).toBe(2);
   for (const _ of [1, 2]) await button(page, '레이어 숨기기').first().click();
   await expect.poll(async () => (await storedPicture('Lobby')).assetId, SOON).toBe(photoId);
   await page.keyboard.press('Escape');

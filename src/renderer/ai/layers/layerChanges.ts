@@ -60,6 +60,23 @@ export function changeLayer(place: LayerPlace, nodeId: string, change: LayerChan
   save.schedule();
 }
 
+/**
+ * Cancels the last change of this board that is not saved yet. Otherwise, undo would revert an earlier edit, and the
+ * change would be saved nevertheless. Returns false if there is none.
+ */
+export function cancelChange({ board }: Pick<LayerPlace, 'board'>): boolean {
+  for (const node of board.store.getState().content.nodes) {
+    const key = changesKey(board.boardId, node.id);
+    const changes = layerChanges.getState().get(key)?.changes ?? [];
+    const stack = layersOf(node);
+    if (changes.length === 0 || !stack) continue;
+    const left = changes.slice(0, -1);
+    note(key, { changes: left, preview: withChanges(stack, left) ?? withoutLayers(stack) });
+    return true;
+  }
+  return false;
+}
+
 /** Also resolves if the changes could not be saved. */
 function untilOnBoard(key: string): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();

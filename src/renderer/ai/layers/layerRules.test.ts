@@ -3,6 +3,8 @@ import { isValidLayerStackSnapshot, type Layer, layersOf, numberLayers } from '.
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { requestLayerStack } from '../../project/layers/layerStacks.ts';
+import type { LayerPlace } from './composeView.ts';
+import { cancelChange, changeLayer, changesKey, layerChanges } from './layerChanges.ts';
 import { addLayers, changeStack, compositeLayersOf, missingLayers } from './layerRules.ts';
 import { followLayerEdits, layerEdits } from './layerSync.ts';
 
@@ -55,6 +57,19 @@ test('leaves out hidden and deleted layers, and removes the stack with its last 
     { layerId: 'layer_two', isRemoved: true },
   ]);
   expect(layerEdits(removed, hidden)).toMatchObject([{}, { layerId: 'layer_two', isRemoved: false }]);
+});
+
+test('cancels only a change that is not on the board yet', () => {
+  const data = { assetId: PHOTO, layerStack: stack };
+  const node = { id: 'photo', type: 'referenceNode', position: { x: 0, y: 0 }, data };
+  const board = createOpenBoard({
+    boardId: 'board',
+    backEnd: createMemoryBackEnd({ boardId: 'board', body: { nodes: [node] } }),
+  });
+  const place = { board, assets: {} } as unknown as LayerPlace;
+  changeLayer(place, 'photo', { kind: 'move', layerId: 'layer_one', direction: 'up' });
+  expect([cancelChange(place), cancelChange(place)]).toEqual([true, false]);
+  expect(layerChanges.getState().get(changesKey('board', 'photo'))).toEqual({ changes: [], preview: stack });
 });
 
 test('sends a quick undo to the store only after the change has arrived', async () => {

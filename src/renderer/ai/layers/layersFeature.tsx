@@ -12,6 +12,7 @@ import { registerDestination } from '../run/destinations.ts';
 import { failureText } from '../run/failures.ts';
 import { layeredView } from './LayeredPicture.tsx';
 import { LayersPanel } from './LayersPanel.tsx';
+import { cancelChange } from './layerChanges.ts';
 import { followLayerRuns } from './layerRuns.ts';
 import { followLayerEdits } from './layerSync.ts';
 import { LAYER_DESTINATION } from './newLayer.ts';
@@ -41,6 +42,7 @@ export const layersFeature: BoardFeature = {
       run: () => togglePanel('layers'),
     },
   ],
+  cancelChange,
   Overlay: LayerFollower,
   SidePanel: LayersPanel,
 };

@@ -83,7 +83,9 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     label: 'canvas:actions.undo',
     shortcut: 'Mod+Z',
     enabled: ({ editable, canUndo }) => editable && canUndo,
-    run: ({ canvas }) => void canvas.board.undo(),
+    run({ canvas }) {
+      if (!canvas.features.list.some((feature) => feature.cancelChange?.(canvas))) canvas.board.undo();
+    },
   },
   {
     id: 'redo',
