@@ -78,10 +78,10 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   mask?.close();
   picture.close();
   outline?.close();
-  const { sourceId } = run.run;
+  const { sourceId, activeId = null } = run.run;
   document.change(
     (each) => {
-      const added = addResultAbove(each, topOf(each, sourceId), layer);
+      const added = addResultAbove(each, topOf(each, sourceId), layer, activeId);
       // Hide the source: otherwise, it would be visible through the transparent parts of the result.
       if (!sourceId || run.place.keepSource) return added;
       return changeLayer(added, sourceId, (source): ImageLayer => ({ ...source, visible: false }));

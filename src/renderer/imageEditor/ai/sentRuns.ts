@@ -15,6 +15,8 @@ export interface EditorRun extends Size {
   box: Rect;
   /** The matrix of the document when the source was sent. */
   matrix?: Matrix;
+  /** The active layer when the run started. */
+  activeId?: string | null;
   sourceless?: boolean;
   optionLabel?: string | null;
   whole?: boolean;
@@ -105,7 +107,7 @@ export interface DocumentRun {
 /** Returns null if this version can't read the record. */
 export function readDocumentTarget(target: PlainRecord): DocumentRun | null {
   const { docId, run, place } = target;
-  const { tool, sourceId, box, matrix, ...flags } = recordOf(run);
+  const { tool, sourceId, box, matrix, activeId, ...flags } = recordOf(run);
   const [size, area] = [sizeOf(run), rectOf(box)];
   if (!textOf(docId) || !textOf(tool) || !size || !area) return null;
   const { at, ownSize, keepSource, change } = recordOf(place);
@@ -116,6 +118,7 @@ export function readDocumentTarget(target: PlainRecord): DocumentRun | null {
       ...size,
       ...{ tool: textOf(tool), sourceId: textOf(sourceId) || null, box: area },
       ...(Array.isArray(matrix) && { matrix: matrix as unknown as Matrix }),
+      activeId: textOf(activeId) || null,
       sourceless: flags.sourceless === true,
       whole: flags.whole === true,
     },

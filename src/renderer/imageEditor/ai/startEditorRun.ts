@@ -52,10 +52,11 @@ export interface EditorRunOptions {
 /** Returns the job id, or null if the user is not signed in. */
 export async function startEditorRun(editor: ImageEditor, options: EditorRunOptions): Promise<string | null> {
   const { tool, boardId, placement = {} } = options;
+  const { activeLayerId: activeId } = editor.doc();
   const source = await storeSource(editor, options);
   const settings = await options.settings(source);
   const { box, matrix, layerId } = source;
-  const run: EditorRun = { tool, sourceId: layerId, width: box.width, height: box.height, box, matrix };
+  const run: EditorRun = { tool, sourceId: layerId, width: box.width, height: box.height, box, matrix, activeId };
   return send({ editor, tool, settings, boardId, run, placement }, { nodeId: '', assetId: source.assetId });
 }
 
@@ -64,9 +65,9 @@ export function startNewPicture(
   editor: ImageEditor,
   { tool, settings, boardId }: { tool: string; settings: PlainRecord; boardId: string | null },
 ): Promise<string | null> {
-  const { width, height } = editor.doc();
+  const { width, height, activeLayerId: activeId } = editor.doc();
   const run: EditorRun = {
-    ...{ tool, sourceId: null, width, height, sourceless: true },
+    ...{ tool, sourceId: null, width, height, activeId, sourceless: true },
     box: { x: 0, y: 0, width, height },
   };
   return send({ editor, tool, settings, boardId, run, placement: { ownSize: true } }, null);

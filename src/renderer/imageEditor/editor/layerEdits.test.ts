@@ -46,9 +46,11 @@ test('puts a new group in the place of its topmost layer, and restores the layer
   expect(order(ungroupLayer(grouped, 'n').layers)).toBe('g(b c) a d');
 });
 
-test('activates an AI result only if the user still works on the layer below it', () => {
-  expect(addResultAbove(doc, 'c', raster('result')).activeLayerId).toBe('result');
-  const elsewhere = addResultAbove(doc, 'd', raster('result'));
+test('activates an AI result unless the user has continued on another layer', () => {
+  expect(addResultAbove(doc, 'c', raster('result'), 'a').activeLayerId).toBe('result');
+  // The result of the whole picture is above all layers, and would hide the next brush stroke on the old one.
+  expect(addResultAbove(doc, 'd', raster('result'), 'c').activeLayerId).toBe('result');
+  const elsewhere = addResultAbove(doc, 'd', raster('result'), 'a');
   expect([order(elsewhere.layers), elsewhere.activeLayerId]).toEqual(['a g(b c) d result', 'c']);
 });
 

@@ -73,12 +73,18 @@ export function addLayerAbove(doc: ImageDocument, belowId: string | null, layer:
 
 /**
  * Adds the result of an AI run, which arrives at any time. It only becomes active if the user still works on the layer
- * below it. Otherwise, the next brush stroke would be on the wrong layer.
+ * below it, or on the one that was active when the run started (`firstId`). Otherwise, the next brush stroke would be on
+ * the wrong layer.
  */
-export function addResultAbove(doc: ImageDocument, belowId: string | null, layer: ImageLayer): ImageDocument {
+export function addResultAbove(
+  doc: ImageDocument,
+  belowId: string | null,
+  layer: ImageLayer,
+  firstId: string | null,
+): ImageDocument {
   const added = addLayerAbove(doc, belowId, layer);
   const { activeLayerId } = doc;
-  return activeLayerId === null || activeLayerId === belowId ? added : activateLayer(added, activeLayerId);
+  return [null, belowId, firstId].includes(activeLayerId) ? added : activateLayer(added, activeLayerId);
 }
 
 function insertLayers(layers: Layers, { parentId, index }: LayerPlace, added: Layers): Layers {
