@@ -30,6 +30,8 @@ const DRAWING_MS = 500;
 
 const saves = new Map<string, DebouncedRun>();
 const saving = new Set<string>();
+/** False after another edit on the board. Undo must then revert that edit first. */
+let isLayerEditLast = false;
 
 /** The key contains the board id, because copies of a board have nodes with the same ids. */
 export const changesKey = (boardId: string, nodeId: string) => `${boardId} ${nodeId}`;
@@ -58,13 +60,22 @@ export function changeLayer(place: LayerPlace, nodeId: string, change: LayerChan
   const save = saves.get(key) ?? createDebouncedRun(() => startSaving(place, nodeId), SAVE_DELAYS);
   saves.set(key, save);
   save.schedule();
+  isLayerEditLast = true;
+}
+
+/** Notices other edits of the user on this board. Returns the function that stops it. */
+export function followOtherEdits({ store, isOwnChange }: LayerPlace['board']): () => void {
+  return store.subscribe(({ content }, before) => {
+    if (content !== before.content && isOwnChange()) isLayerEditLast = false;
+  });
 }
 
 /**
  * Cancels the last change of this board that is not saved yet. Otherwise, undo would revert an earlier edit, and the
- * change would be saved nevertheless. Returns false if there is none.
+ * change would be saved nevertheless. Returns false if there is none, or if the user has made another edit since.
  */
 export function cancelChange({ board }: Pick<LayerPlace, 'board'>): boolean {
+  if (!isLayerEditLast) return false;
   for (const node of board.store.getState().content.nodes) {
     const key = changesKey(board.boardId, node.id);
     const changes = layerChanges.getState().get(key)?.changes ?? [];

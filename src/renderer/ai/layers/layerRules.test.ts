@@ -4,7 +4,7 @@ import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { requestLayerStack } from '../../project/layers/layerStacks.ts';
 import type { LayerPlace } from './composeView.ts';
-import { cancelChange, changeLayer, changesKey, layerChanges } from './layerChanges.ts';
+import { cancelChange, changeLayer, changesKey, followOtherEdits, layerChanges } from './layerChanges.ts';
 import { addLayers, changeStack, compositeLayersOf, missingLayers } from './layerRules.ts';
 import { followLayerEdits, layerEdits } from './layerSync.ts';
 
@@ -59,7 +59,7 @@ test('leaves out hidden and deleted layers, and removes the stack with its last 
   expect(layerEdits(removed, hidden)).toMatchObject([{}, { layerId: 'layer_two', isRemoved: false }]);
 });
 
-test('cancels only a change that is not on the board yet', () => {
+test('cancels only a change that is not on the board yet, and only before another edit', () => {
   const data = { assetId: PHOTO, layerStack: stack };
   const node = { id: 'photo', type: 'referenceNode', position: { x: 0, y: 0 }, data };
   const board = createOpenBoard({
@@ -70,6 +70,12 @@ test('cancels only a change that is not on the board yet', () => {
   changeLayer(place, 'photo', { kind: 'move', layerId: 'layer_one', direction: 'up' });
   expect([cancelChange(place), cancelChange(place)]).toEqual([true, false]);
   expect(layerChanges.getState().get(changesKey('board', 'photo'))).toEqual({ changes: [], preview: stack });
+
+  const stop = followOtherEdits(board);
+  changeLayer(place, 'photo', { kind: 'move', layerId: 'layer_one', direction: 'up' });
+  board.edit([{ type: 'nodes.patch', patches: [{ id: 'photo', set: { position: { x: 9, y: 0 } } }] }]);
+  expect(cancelChange(place)).toBe(false);
+  stop();
 });
 
 test('sends a quick undo to the store only after the change has arrived', async () => {
