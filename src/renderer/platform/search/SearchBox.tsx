@@ -16,7 +16,7 @@ export function SearchBox() {
   useEffect(() => {
     const focusField = (event: KeyboardEvent) => {
       // On a Mac with Korean input, the key is "ㅏ".
-      const isK = event.key.toLowerCase() === 'k' || event.code === 'KeyK';
+      const isK = event.key.toLowerCase() === 'k' || (event.code === 'KeyK' && !/[a-z]/i.test(event.key));
       if (!isK || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return;
       event.preventDefault();
       field.current?.select();
