@@ -148,6 +148,8 @@ it('renders the first pages of at most two documents at once', async () => {
     rendering.push(page);
     return page.promise;
   };
+  // Documents of earlier tests may still be waiting for this module. With the mock, they would be counted, too.
+  await import('../../board/files/documentPages.ts');
   vi.doMock('../../board/files/documentPages.ts', () => ({ hasPages: () => true, openPages, firstPageOf: openPages }));
   onTestFinished(() => void vi.doUnmock('../../board/files/documentPages.ts'));
   const { documents, shown } = await createComputer().open();
