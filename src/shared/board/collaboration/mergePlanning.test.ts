@@ -38,6 +38,13 @@ test.each([
   ],
   ['a changed order and a new task', [a, b, c], [c, a, b], [a, b, d, c], [c, a, b, d]],
   ['a first list', [], [a], [b], [a, b]],
+  [
+    'an older list with numbers as ids',
+    [{ id: 1 }, { id: 2 }, { id: 3 }],
+    [item('1'), { id: 2 }, { id: 3 }],
+    [{ id: 1 }, item('2'), { id: 3 }],
+    [item('1'), item('2'), { id: 3 }],
+  ],
 ])('merges %s', (_case, base, mine, theirs, expected) => {
   const merged = mergePlanningLists(base, mine, theirs);
   expect(merged).toEqual(expected);

@@ -5,7 +5,7 @@
 import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
 
-type Item = PlainRecord & { id: string };
+type Item = PlainRecord & { id: string | number };
 
 /** The fields of the planning whose entries are merged individually. */
 export const PLANNING_LISTS = ['ganttTasks', 'ganttLinks', 'calendarEvents'] as const;
@@ -64,9 +64,10 @@ function mergedOrder(first: readonly string[], second: readonly string[]): strin
 
 function itemsOf(list: PlainValue): Map<string, Item> {
   const items = Array.isArray(list) ? list : [];
-  return new Map(items.filter(isItem).map((item) => [item.id, item]));
+  return new Map(items.filter(isItem).map((item) => [String(item.id), item]));
 }
 
+/** The ids of older schedules are numbers. Ignoring these entries would delete them in every merge. */
 function isItem(value: PlainValue): value is Item {
-  return isPlainRecord(value) && typeof value.id === 'string';
+  return isPlainRecord(value) && (typeof value.id === 'string' || typeof value.id === 'number');
 }
