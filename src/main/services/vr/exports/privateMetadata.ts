@@ -46,7 +46,8 @@ export async function findPrivateMetadata(path: string): Promise<Mask[]> {
 export function hideMetadata(piece: Uint8Array, position: number, masks: readonly Mask[]): void {
   for (const { start, end, content } of masks) {
     if (start >= position + piece.length || end <= position) continue;
-    piece.fill(0, Math.max(0, start - position), end - position);
+    // A `Buffer` throws an error if the end lies outside.
+    piece.fill(0, Math.max(0, start - position), Math.min(end - position, piece.length));
     if (!content) continue;
     const shown = content.subarray(Math.max(0, position - start), Math.min(end, position + piece.length) - start);
     piece.set(shown, Math.max(0, start - position));

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { buffer } from 'node:stream/consumers';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
+import { SLICE_BYTES } from '../../../utils/byteSlices.ts';
 import { runVrAccountOperation } from '../account/vrAccountScope.ts';
 import { importInfoMedia } from '../assets/vrMediaImport.ts';
 import { createVrBuilderCoordinator } from '../projects/vrBuilderCoordinator.ts';
@@ -40,8 +41,9 @@ it.each(['jpeg', 'png', 'webp'] as const)('publishes a photo (%s) without its pl
   const exif = { IFD0: { Artist: SECRET }, IFD3: { GPSLatitudeRef: 'N', GPSAreaInformation: SECRET } };
   const photo = panorama(60, 40).withIccProfile('p3').withExif(exif).withXmp(`<x:xmpmeta>${SECRET}</x:xmpmeta>`);
   const taken = await photo.withMetadata({ orientation: 6 }).toFormat(format).toBuffer();
-  // Phones append a short video to a photo.
-  const published = await publishFile('image', 'photo.jpg', Buffer.concat([taken, Buffer.from(SECRET)]));
+  // Phones append a short video to a photo. It is longer than the chunks in which files are read.
+  const video = Buffer.alloc(1.5 * SLICE_BYTES, SECRET);
+  const published = await publishFile('image', 'photo.jpg', Buffer.concat([taken, video]));
 
   expect(taken.toString('latin1')).toContain(SECRET);
   expect(published.toString('latin1')).not.toContain(SECRET);
