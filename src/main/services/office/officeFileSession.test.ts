@@ -21,7 +21,7 @@ async function openFile({ lease = true, quitsMeanwhile = false, drawsForever = f
   const server = { bytes: Buffer.from('first'), version: 1, renewals: 0 };
   const copy = { bytes: server.bytes as Buffer | null, time: 1 };
   const states: OfficeFileState[] = [];
-  const failures: { commit?: (commit: () => object) => object; renew?: boolean | Error } = {};
+  const failures: { commit?: (commit: () => object) => object; renew?: boolean } = {};
   const exited = Promise.withResolvers<void>();
   const account = { current: true };
   let uploaded = server.bytes;
@@ -60,7 +60,6 @@ async function openFile({ lease = true, quitsMeanwhile = false, drawsForever = f
       },
       renew: async () => {
         server.renewals += 1;
-        if (failures.renew instanceof Error) throw failures.renew;
         return { ok: failures.renew !== false };
       },
       release: async () => ({ ok: true }),
@@ -156,16 +155,6 @@ test('recognizes its own version after further saves failed without a connection
   delete file.failures.commit;
   await file.pass(POLL_MS);
   expect([file.server.version, String(file.server.bytes)]).toEqual([3, 'third']);
-  expect(file.last()).toMatchObject({ saved: true, stopped: null });
-});
-
-test('continues to upload after a short loss of the connection', async () => {
-  const file = await openFile();
-  file.failures.renew = codedError('office_file_lease_failed');
-  await file.pass(RENEW_MS);
-  delete file.failures.renew;
-  file.save('second');
-  await file.pass(2 * POLL_MS);
   expect(file.last()).toMatchObject({ saved: true, stopped: null });
 });
 

@@ -200,10 +200,9 @@ export function createOfficeFileSession({
     const held = lease;
     if (!held || stopped) return;
     if (!isAccountCurrent()) return stop('project_write_account_changed');
-    // Without a connection, the lease remains valid for some time. The next renewal or save shows whether it is lost.
-    const renewed = await leases.renew(fileId, sessionId, held.leaseToken).catch(() => ({ ok: true }));
+    const renewed = await leases.renew(fileId, sessionId, held.leaseToken).catch(() => null);
     // The session may have ended and released the lease in the meantime.
-    if (!renewed.ok && lease === held) stop('office_file_edit_lease_lost');
+    if (!renewed?.ok && lease === held) stop('office_file_edit_lease_lost');
   }
 
   /** Returns whether the server has everything that was saved. */
