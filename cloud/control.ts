@@ -117,12 +117,11 @@ export async function connectCloud(folder: string): Promise<CloudControl> {
   };
 }
 
-/** Returns false if no cloud is running at this address. */
+/** Returns false if no cloud is running at this address. Another program may use the port now and never respond. */
 export async function askToStop({ environment, secret }: CloudAddress): Promise<boolean> {
   const headers = { [LOCAL_CLOUD.secretHeader]: secret };
-  const answer = await fetch(environment.PAID_AI_SERVER_BASE_URL + PATH, { method: 'DELETE', headers }).catch(
-    () => null,
-  );
+  const request = { method: 'DELETE', headers, signal: AbortSignal.timeout(ANSWER_LIMIT_MS) };
+  const answer = await fetch(environment.PAID_AI_SERVER_BASE_URL + PATH, request).catch(() => null);
   return answer?.ok === true;
 }
 
