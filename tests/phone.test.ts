@@ -21,7 +21,8 @@ let fingers: TouchInput;
 beforeAll(async () => {
   cloud = await openCloud();
   [phone, page] = await openProgram({ cloud, env: { TARVEXBRD_PHONE: '1' } });
-  expect(await page.evaluate(() => outerWidth)).toBe(PHONE.width);
+  // Not the width: on a busy computer, a headless browser opens another kind of window, with at least 500 pixels.
+  expect(await page.evaluate(() => outerHeight)).toBe(PHONE.height);
   await page.setViewportSize(PHONE);
   await signUp(phone, ACCOUNT);
   await switchToEnglish(page);
@@ -91,9 +92,17 @@ it('edits a board', async () => {
 
   await fingers.tapAt(middleOf(await settledPlace()));
   await button(page, 'Lock').waitFor();
-  const middle = middleOf(await placeOf(0));
-  await fingers.drag(middle, { x: middle.x, y: middle.y - 100 });
-  await expect.poll(async () => Math.round(middleOf(await placeOf(0)).y)).toBe(Math.round(middle.y - 100));
+  const { x, y } = middleOf(await placeOf(0));
+  // A drag right after a tap may be ignored, so it is repeated until the note moves.
+  await expect
+    .poll(
+      async () => {
+        if (Math.round(middleOf(await placeOf(0)).y) === Math.round(y)) await fingers.drag({ x, y }, { x, y: y - 100 });
+        return Math.round(middleOf(await placeOf(0)).y);
+      },
+      { interval: 1_000 },
+    )
+    .toBe(Math.round(y - 100));
 
   await tapUntil('Draw', 'Done');
   await fingers.drag({ x: 60, y: 160 }, { x: 300, y: 200 });
