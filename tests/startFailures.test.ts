@@ -28,9 +28,9 @@ const OLDER_TABLES = `
 const OLDER_BOARD = `
   INSERT INTO boards VALUES ('b', 'p', 'Plan', '2020-01-01T00:00:00.000Z', '2020-01-01T00:00:00.000Z');`;
 
-function writeBoardWithoutProject(file: string): void {
+function writeViewInsteadOfTable(file: string): void {
   const database = new DatabaseSync(file);
-  database.exec(OLDER_TABLES + OLDER_BOARD);
+  database.exec("CREATE VIEW boards AS SELECT 'b' AS id");
   database.close();
 }
 
@@ -43,7 +43,7 @@ it.each<[string, string, Record<string, string>, (database: string) => void]>([
     { TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED: 'yes' },
     () => {},
   ],
-  ['a database that it cannot migrate', 'startup_initialization_failed', {}, writeBoardWithoutProject],
+  ['a database that it cannot migrate', 'startup_initialization_failed', {}, writeViewInsteadOfTable],
 ])('shows an error and exits when it finds %s', async (_case, code, env, spoil) => {
   spoil(databaseIn('tarvexbrd'));
   // Outside of tests, the message is written to the console if no dialog can be shown.
