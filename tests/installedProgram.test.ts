@@ -101,10 +101,14 @@ it.each<[string, () => SignedRelease, string]>([
 
 /** Returns the process id of the program that the installer has started. */
 function restartedProcess(): number {
-  const running = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
-  const [program, ...others] = running.filter((line) => line.endsWith(join(installed, 'dist', 'main', 'main.js')));
-  expect(others).toEqual([]);
-  return Number.parseInt(program ?? '', 10);
+  const running = execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' }).split('\n');
+  const found = running
+    .filter((line) => line.endsWith(join(installed, 'dist', 'main', 'main.js')))
+    .map((line) => line.trim().split(/\s+/, 2).map(Number));
+  // A process that the program has just started has the same arguments for a moment.
+  const programs = found.filter(([, parent]) => !found.some(([id]) => id === parent));
+  expect(programs).toHaveLength(1);
+  return programs[0]?.[0] ?? Number.NaN;
 }
 
 /**
