@@ -21,11 +21,11 @@ import {
   SquareDashedMousePointer,
   SwatchBook,
 } from 'lucide-react';
-import { lazy } from 'react';
 import type { PlainRecord } from '../../shared/board/model.ts';
 import { recordOf } from '../../shared/records/looseValues.ts';
 import { showPanel } from '../board/screen/sidePanel.ts';
 import { askForSettings } from '../board/toolbar/actionSettings.ts';
+import { loadOnDemand } from '../platform/pages/loadOnDemand.tsx';
 import { openWithPicture } from './board/openWithPicture.ts';
 import { runTool } from './board/runTool.ts';
 import { CONCEPT_TOOL, restoreConcept, submitConcept } from './concept/submitConcept.ts';
@@ -45,19 +45,19 @@ import { restoreUpscale, submitUpscale } from './tools/upscale.ts';
 import { restoreVideo, submitVideo } from './tools/video.ts';
 import { restoreVisualizer, submitVisualizer } from './visualizer/submitVisualizer.ts';
 
-const UpscalePanel = lazy(async () => ({ default: (await import('./board/UpscalePanel.tsx')).UpscalePanel }));
-const ModelPanel = lazy(async () => ({ default: (await import('./models/ModelPanel.tsx')).ModelPanel }));
+const UpscalePanel = loadOnDemand(async () => ({ default: (await import('./board/UpscalePanel.tsx')).UpscalePanel }));
+const ModelPanel = loadOnDemand(async () => ({ default: (await import('./models/ModelPanel.tsx')).ModelPanel }));
 
-const CreateDock = lazy(async () => ({ default: (await import('./board/dock/CreateDock.tsx')).CreateDock }));
-const UpscaleDock = lazy(async () => ({ default: (await import('./board/dock/UpscaleDock.tsx')).UpscaleDock }));
-const CutOutDock = lazy(async () => ({ default: (await import('./board/dock/CutOutDock.tsx')).CutOutDock }));
+const CreateDock = loadOnDemand(async () => ({ default: (await import('./board/dock/CreateDock.tsx')).CreateDock }));
+const UpscaleDock = loadOnDemand(async () => ({ default: (await import('./board/dock/UpscaleDock.tsx')).UpscaleDock }));
+const CutOutDock = loadOnDemand(async () => ({ default: (await import('./board/dock/CutOutDock.tsx')).CutOutDock }));
 
-const VideoDock = lazy(async () => ({ default: (await import('./board/dock/VideoDock.tsx')).VideoDock }));
+const VideoDock = loadOnDemand(async () => ({ default: (await import('./board/dock/VideoDock.tsx')).VideoDock }));
 
-const RegionDock = lazy(async () => ({ default: (await import('./regions/RegionDock.tsx')).RegionDock }));
-const PresetDock = lazy(async () => ({ default: (await import('./board/dock/PresetDock.tsx')).PresetDock }));
-const AdjustDock = lazy(async () => ({ default: (await import('./board/dock/AdjustDock.tsx')).AdjustDock }));
-const PerspectiveDock = lazy(async () => ({
+const RegionDock = loadOnDemand(async () => ({ default: (await import('./regions/RegionDock.tsx')).RegionDock }));
+const PresetDock = loadOnDemand(async () => ({ default: (await import('./board/dock/PresetDock.tsx')).PresetDock }));
+const AdjustDock = loadOnDemand(async () => ({ default: (await import('./board/dock/AdjustDock.tsx')).AdjustDock }));
+const PerspectiveDock = loadOnDemand(async () => ({
   default: (await import('./board/dock/PerspectiveDock.tsx')).PerspectiveDock,
 }));
 

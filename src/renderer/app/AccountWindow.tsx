@@ -1,4 +1,4 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../shared/channels/auth.ts';
 import { AI_TOOLS } from '../ai/allTools.ts';
@@ -13,6 +13,7 @@ import { useFileTransfers } from '../library/files/transfers.ts';
 import { useDocumentSearch } from '../library/materials/useDocumentSearch.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { removeDraftsOfDeletedAccount } from '../platform/drafts/drafts.ts';
+import { loadOnDemand } from '../platform/pages/loadOnDemand.tsx';
 import { usePlace } from '../platform/pages/navigation.ts';
 import { PageView } from '../platform/pages/PageView.tsx';
 import { outerPageOf, registerPages } from '../platform/pages/pageRegistry.ts';
@@ -32,8 +33,8 @@ import { afterTypeface, PAGES } from './pages/pages.ts';
 import { SignInAgain } from './signIn/SignInScreen.tsx';
 import { signOut } from './signIn/signOut.ts';
 
-const MobileBar = lazy(async () => ({ default: (await import('./frame/MobileBar.tsx')).MobileBar }));
-const MobileHome = lazy(async () => ({ default: (await import('../home/mobile/MobileHome.tsx')).MobileHome }));
+const MobileBar = loadOnDemand(async () => ({ default: (await import('./frame/MobileBar.tsx')).MobileBar }));
+const MobileHome = loadOnDemand(async () => ({ default: (await import('../home/mobile/MobileHome.tsx')).MobileHome }));
 
 onAccountCleanup(removeDraftsOfDeletedAccount);
 onAccountCleanup(clearStorageOfDeletedAccount);

@@ -1,6 +1,9 @@
-import { lazy, useEffect } from 'react';
+import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { StartupReadiness } from '../../shared/channels/app.ts';
 import { currentAccount, subscribeAccount } from '../bridge/index.ts';
+import { loadAllTexts } from '../locales/index.ts';
+import { loadOnDemand } from '../platform/pages/loadOnDemand.tsx';
 import { loadBeforeCleanup } from '../platform/session/accountCleanup.ts';
 import { readinessOf, session, useSession } from '../platform/session/session.ts';
 import { createStartupReport, markStartup } from '../platform/session/startupReport.ts';
@@ -11,15 +14,27 @@ import { useDesktopUpdateNotice } from './frame/updateNotice.ts';
 import { SignInScreen } from './signIn/SignInScreen.tsx';
 
 /** Contains most of the program, so it is loaded only after signing in. */
-const loadAccountWindow = async () => ({ default: (await import('./AccountWindow.tsx')).AccountWindow });
-const AccountWindow = lazy(loadAccountWindow);
-loadBeforeCleanup(loadAccountWindow);
+const AccountWindow = loadOnDemand(async () => {
+  const [{ AccountWindow: component }] = await Promise.all([import('./AccountWindow.tsx'), loadAllTexts()]);
+  return { default: component };
+});
+loadBeforeCleanup(AccountWindow.preload);
 // Start loading as soon as the account is known, in parallel with the texts and the fonts.
-const loadForAccount = () => void (currentAccount().signedIn && loadAccountWindow());
+const loadForAccount = () => void (currentAccount().signedIn && AccountWindow.preload());
 subscribeAccount(loadForAccount);
 loadForAccount();
 
 const startup = createStartupReport({ refreshSession: session.refresh });
+
+/** Reports the first screen once it is complete, and then preloads the rest. */
+async function reportScreen(shown: StartupReadiness): Promise<void> {
+  // If the window of the account can't be loaded, it shows the error.
+  if (shown.uiState === 'authenticated') await AccountWindow.preload().catch(() => {});
+  markStartup('screenFirstRender');
+  await startup.report(shown);
+  // Signing in is then fast, and boards don't wait for the fonts.
+  await Promise.all([AccountWindow.preload(), loadWholeTypeface()]);
+}
 
 export function MainWindow() {
   const state = useSession();
@@ -28,9 +43,7 @@ export function MainWindow() {
   useEffect(() => {
     const shown = readinessOf(state);
     if (!shown) return;
-    markStartup('screenFirstRender');
-    // Preload the rest, so that signing in is fast and boards don't wait for the fonts.
-    void startup.report(shown).then(() => Promise.all([loadAccountWindow(), loadWholeTypeface()]));
+    void reportScreen(shown);
   }, [state]);
 
   if (state.status === 'loading') return null;

@@ -1,13 +1,14 @@
-import { type ComponentType, lazy, Suspense } from 'react';
+import { type ComponentType, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { hasDesktopBridge } from '../bridge/index.ts';
-import { i18n, startTexts } from '../locales/index.ts';
+import { i18n, loadAllTexts, startTexts } from '../locales/index.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { ErrorBoundary } from '../platform/errors/ErrorBoundary.tsx';
 import { reportError, reportUncaughtErrors } from '../platform/errors/reportError.ts';
 import { languageSetting } from '../platform/language.ts';
 import { showNoticeOfLastPage } from '../platform/noticeAfterReload.ts';
 import { hideLinkAddresses } from '../platform/pages/linkAddresses.ts';
+import { loadOnDemand } from '../platform/pages/loadOnDemand.tsx';
 import { session } from '../platform/session/session.ts';
 import { themeSetting } from '../ui/appearance.ts';
 import { loadGlyphs, loadWholeTypeface } from '../ui/typeface.ts';
@@ -58,24 +59,25 @@ async function start(): Promise<void> {
 
 function windowPage(query: URLSearchParams): ComponentType {
   if (import.meta.env.DEV && query.get('mode') === 'kit') {
-    return lazy(async () => ({ default: (await import('./gallery/KitGallery.tsx')).KitGallery }));
+    return loadOnDemand(async () => ({ default: (await import('./gallery/KitGallery.tsx')).KitGallery }));
   }
   if (import.meta.env.DEV && query.get('mode') === 'board-lab') {
-    return lazy(async () => ({ default: (await import('../board/lab/BoardLab.tsx')).BoardLab }));
+    return loadOnDemand(async () => ({ default: (await import('../board/lab/BoardLab.tsx')).BoardLab }));
   }
   if (!hasDesktopBridge()) return () => <FullWindowMessage title={i18n.t('common:window.noBridge')} />;
   const role = windowRoleOf(query);
   const load = role && WINDOWS[role];
   if (!load) return () => <FullWindowMessage title={i18n.t('common:window.unknown')} />;
-  // Load the page in parallel with the texts and the session.
-  const loading = load();
-  return lazy(() => loading);
+  const Window = loadOnDemand(load);
+  // Load the page in parallel with the texts and the session. Rendering it reports errors.
+  Window.preload().catch(() => {});
+  return Window;
 }
 
 /** Loads the texts and fonts that the first render needs. */
 async function loadWords(role: WindowRole | null): Promise<void> {
   if (role !== 'main') {
-    await Promise.all([startTexts(languageSetting), loadWholeTypeface()]);
+    await Promise.all([startTexts(languageSetting).then(loadAllTexts), loadWholeTypeface()]);
     return;
   }
   // The sign-in screen may come first. Load only the glyphs of these texts; pages that need others load them.

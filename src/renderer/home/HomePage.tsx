@@ -1,9 +1,10 @@
 import { FolderOpen, LayoutGrid, List, Plus, Rotate3d, Sparkles, Star } from 'lucide-react';
-import { lazy, type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
+import { type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectRecord } from '../../shared/board/records.ts';
 import { importWithRetry } from '../platform/pages/importWithRetry.ts';
+import { loadOnDemand } from '../platform/pages/loadOnDemand.tsx';
 import { openPage } from '../platform/pages/navigation.ts';
 import { PageView, type PageViewProps } from '../platform/pages/PageView.tsx';
 import type { PageProps } from '../platform/pages/pageRegistry.ts';
@@ -34,7 +35,7 @@ import { ProjectPanel } from './ProjectPanel.tsx';
 import { ProjectPicture } from './ProjectPicture.tsx';
 import { TrashList } from './TrashList.tsx';
 
-const HomePanel = lazy(() => importWithRetry(() => import('./recent/HomePanel.tsx'), { label: 'recent' }));
+const HomePanel = loadOnDemand(() => importWithRetry(() => import('./recent/HomePanel.tsx'), { label: 'recent' }));
 
 export default function HomePage({ params, inner }: PageProps) {
   useTranslation(['common', 'tools']);

@@ -12,6 +12,8 @@ export type TextKey = {
   [Namespace in TextNamespace]: `${Namespace}:${ParseKeys<[Namespace]> & string}`;
 }[TextNamespace];
 
+const NAMESPACE_OF_FILE = /([^/]+)\.ts$/;
+
 const files = import.meta.glob<{ default: ResourceKey }>('./{ko,en}/*.ts');
 
 const textFiles: BackendModule = {
@@ -48,6 +50,16 @@ export async function startTexts(language: LanguageSetting, namespaces: TextName
     });
   document.documentElement.lang = language.value();
   language.subscribe(() => void follow());
+}
+
+/**
+ * Loads the texts of all screens, so that none has to wait for its own. React would show the screen at least 300 ms
+ * late.
+ */
+export async function loadAllTexts(): Promise<void> {
+  if (!i18n.isInitialized) await new Promise((resolve) => i18n.on('initialized', resolve));
+  const names = Object.keys(files).map((path) => NAMESPACE_OF_FILE.exec(path)?.[1] ?? '');
+  await i18n.loadNamespaces([...new Set(names)]);
 }
 
 /** For code that gets its texts from whoever calls it. */

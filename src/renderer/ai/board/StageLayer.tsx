@@ -1,12 +1,13 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { useStore } from 'zustand';
+import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { type Stage, stageStore } from './stage.ts';
 
-const CompareStage = lazy(async () => ({ default: (await import('./CompareStage.tsx')).CompareStage }));
-const EraseStage = lazy(async () => ({ default: (await import('./EraseStage.tsx')).EraseStage }));
-const ViewerStage = lazy(async () => ({ default: (await import('./ViewerStage.tsx')).ViewerStage }));
+const CompareStage = loadOnDemand(async () => ({ default: (await import('./CompareStage.tsx')).CompareStage }));
+const EraseStage = loadOnDemand(async () => ({ default: (await import('./EraseStage.tsx')).EraseStage }));
+const ViewerStage = loadOnDemand(async () => ({ default: (await import('./ViewerStage.tsx')).ViewerStage }));
 
-const ModelStage = lazy(async () => ({ default: (await import('../models/ModelStage.tsx')).ModelStage }));
+const ModelStage = loadOnDemand(async () => ({ default: (await import('../models/ModelStage.tsx')).ModelStage }));
 
 export function StageLayer() {
   const stage = useStore(stageStore, (state) => state.stage);

@@ -1,10 +1,11 @@
 import { ChevronLeft, ChevronRight, CircleAlert, Copy, Download, Star, Trash2 } from 'lucide-react';
-import { lazy, type ReactNode, type RefObject, Suspense, useEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatImageEngineLabel } from '../../../shared/ai/generationOptionLabelPolicy.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
@@ -23,7 +24,10 @@ import { canPublish, nameOfEntry, productOfEntry } from './historyList.ts';
 import { getHistoryDisplayEntryById } from './historyReads.ts';
 import { isModelEntry, isVideoEntry, saveEntry } from './saveEntries.ts';
 
-const ModelView = lazy(async () => ({ default: (await import('../models/ModelView.tsx')).ModelView }));
+const ModelView = loadOnDemand(
+  async () => ({ default: (await import('../models/ModelView.tsx')).ModelView }),
+  <Skeleton width="100%" height="100%" />,
+);
 
 interface HistoryDialogProps {
   entry: HistoryEntry;
@@ -111,11 +115,7 @@ function useArrowKeys(
 function Result({ entry }: { entry: HistoryEntry }) {
   const { id, resultAssetId, boardId = null, apiGenerationId: jobId = null } = entry;
   if (resultAssetId && isModelEntry(entry)) {
-    return (
-      <Suspense fallback={<Skeleton width="100%" height="100%" />}>
-        <ModelView model={{ assetId: resultAssetId, boardId, jobId, name: nameOfEntry(entry) }} />
-      </Suspense>
-    );
+    return <ModelView model={{ assetId: resultAssetId, boardId, jobId, name: nameOfEntry(entry) }} />;
   }
   if (resultAssetId && isVideoEntry(entry)) {
     const assets = assetsOfBoard(boardId);

@@ -1,15 +1,16 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { PageDetail } from '../../documents/pages/detail/PageDetail.tsx';
 import { leavePage, savePdf, titleOf } from '../../documents/pages/pageCommands.ts';
 import { pages } from '../../documents/pages/state/index.ts';
+import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { pageLink, usePlace } from '../../platform/pages/navigation.ts';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import styles from './DocumentWindow.module.css';
 import { DocumentWindow, startAt } from './DocumentWindow.tsx';
 
-const PagePaper = lazy(() => import('../../documents/pages/export/PagePaper.tsx'));
+const PagePaper = loadOnDemand(() => import('../../documents/pages/export/PagePaper.tsx'));
 
 const query = new URLSearchParams(location.search);
 const boardId = query.get('boardId') ?? '';

@@ -1,4 +1,4 @@
-import { lazy, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
@@ -6,11 +6,12 @@ import { DeckDialog } from '../../documents/slides/deck/DeckDialog.tsx';
 import { isDeck } from '../../documents/slides/deck/isDeck.ts';
 import { ImportDialog } from '../../documents/slides/import/ImportDialog.tsx';
 import { openSlides } from '../../documents/slides/list/slideCommands.ts';
+import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { pageLink, placeOf, usePlace } from '../../platform/pages/navigation.ts';
 import { Button, Message } from '../../ui/index.ts';
 import { DocumentWindow, startAt } from './DocumentWindow.tsx';
 
-const SlidesPage = lazy(() => import('../../documents/slides/SlidesPage.tsx'));
+const SlidesPage = loadOnDemand(() => import('../../documents/slides/SlidesPage.tsx'));
 
 const query = new URLSearchParams(location.search);
 const boardId = query.get('boardId') ?? '';

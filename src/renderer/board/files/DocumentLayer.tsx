@@ -1,9 +1,10 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { useStore } from 'zustand';
+import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import { documentViewer } from './documentViewer.ts';
 
-const DocumentViewer = lazy(async () => ({ default: (await import('./DocumentViewer.tsx')).DocumentViewer }));
+const DocumentViewer = loadOnDemand(async () => ({ default: (await import('./DocumentViewer.tsx')).DocumentViewer }));
 
 /** Shows the document that is open on this board. */
 export function DocumentLayer() {

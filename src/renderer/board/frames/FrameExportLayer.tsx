@@ -1,9 +1,12 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { useStore } from 'zustand';
+import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import { frameExport } from './frameExportState.ts';
 
-const FrameExportDialog = lazy(async () => ({ default: (await import('./FrameExportDialog.tsx')).FrameExportDialog }));
+const FrameExportDialog = loadOnDemand(async () => ({
+  default: (await import('./FrameExportDialog.tsx')).FrameExportDialog,
+}));
 
 export function FrameExportLayer() {
   const canvas = useCanvas();

@@ -1,8 +1,9 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { useStore } from 'zustand';
+import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { unopenedFile } from './openFiles.ts';
 
-const UnopenedFileDialog = lazy(() => import('./UnopenedFileDialog.tsx'));
+const UnopenedFileDialog = loadOnDemand(() => import('./UnopenedFileDialog.tsx'));
 
 /** Render it once in every window that opens office files. */
 export function UnopenedFile() {

@@ -1,10 +1,11 @@
 import { ChevronLeft, Download, Ellipsis, Trash2 } from 'lucide-react';
-import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
+import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { ActionMenu, Button, IconButton, Message, Tip } from '../../ui/index.ts';
@@ -18,8 +19,10 @@ import { enterSheet, leaveSheet, resolveSheetConflict, saveExcel, titleOf, trash
 import { sheets } from './state/index.ts';
 import { SHEET_ERRORS } from './state/sheetKind.ts';
 
-const loadEditor = () => importWithRetry(() => import('./editor/SheetEditor.tsx'), { label: 'sheet editor' });
-const SheetEditor = lazy(loadEditor);
+const SheetEditor = loadOnDemand(
+  () => importWithRetry(() => import('./editor/SheetEditor.tsx'), { label: 'sheet editor' }),
+  <Loading />,
+);
 
 /** In these states, the sheet can be edited. The first edit acquires the lease. */
 const EDITABLE: readonly EditLeaseStatus[] = ['idle', 'acquiring', 'editing'];
@@ -37,7 +40,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
 
   useEffect(() => {
     // Load the editor in parallel with the sheet.
-    loadEditor().catch(() => {});
+    SheetEditor.preload().catch(() => {});
     void sheets.lists.load(id);
   }, [id]);
   useEffect(() => {
@@ -121,15 +124,13 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
       {state.detailLoading ? (
         <Loading />
       ) : (
-        <Suspense fallback={<Loading />}>
-          <SheetEditor
-            key={sheetId}
-            workbook={sheets.session.content}
-            reloadToken={state.contentReloadToken}
-            editable={isEditable}
-            onEditor={takeEditor}
-          />
-        </Suspense>
+        <SheetEditor
+          key={sheetId}
+          workbook={sheets.session.content}
+          reloadToken={state.contentReloadToken}
+          editable={isEditable}
+          onEditor={takeEditor}
+        />
       )}
     </div>
   );

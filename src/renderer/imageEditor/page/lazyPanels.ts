@@ -1,12 +1,12 @@
 /** Parts of the editor that are not needed for the first paint. */
-import { lazy } from 'react';
+import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 
-const loadAiPanel = () => import('../ai/panel/AiPanel.tsx');
-const loadSourcePicker = () => import('../../ai/kit/source/SourcePicker.tsx');
 const loadResults = () => import('../ai/placeResult.ts');
 
-export const AiPanel = lazy(async () => ({ default: (await loadAiPanel()).AiPanel }));
-export const SourcePicker = lazy(async () => ({ default: (await loadSourcePicker()).SourcePicker }));
+export const AiPanel = loadOnDemand(async () => ({ default: (await import('../ai/panel/AiPanel.tsx')).AiPanel }));
+export const SourcePicker = loadOnDemand(async () => ({
+  default: (await import('../../ai/kit/source/SourcePicker.tsx')).SourcePicker,
+}));
 
 const DELAY_MS = 3_000;
 const IDLE_DEADLINE_MS = 2_000;
@@ -15,7 +15,7 @@ const IDLE_DEADLINE_MS = 2_000;
  * Preloads these parts while the window is idle, so that they open without a delay. Returns the function that stops it.
  */
 export function loadEditorModulesInBackground(): () => void {
-  const waiting: (() => Promise<unknown>)[] = [loadAiPanel, loadSourcePicker, loadResults];
+  const waiting: (() => Promise<unknown>)[] = [AiPanel.preload, SourcePicker.preload, loadResults];
   let idle = 0;
   let isStopped = false;
   const next = () => {

@@ -1,16 +1,17 @@
 import { Download, ExternalLink } from 'lucide-react';
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { LibraryView } from '../../../shared/channels/fileLibrary.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
+import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { Button, Dialog, Message, Progress } from '../../ui/index.ts';
 import styles from './FileViewer.module.css';
 import { callFileLibrary, libraryErrorText, libraryScope } from './libraryCalls.ts';
 import { closeViewedFile, type ViewedFile, viewedFile } from './openLibraryFile.ts';
 import { downloadFiles, openOutside } from './transfers.ts';
 
-const PdfFile = lazy(async () => ({ default: (await import('./PdfFile.tsx')).PdfFile }));
+const PdfFile = loadOnDemand(async () => ({ default: (await import('./PdfFile.tsx')).PdfFile }));
 
 const LOOK_MS = 250;
 

@@ -2,12 +2,13 @@
  * Creates slides from a PDF in the library. New PDFs are added to the board instead, but the library can still contain
  * older ones.
  */
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { openSlides } from '../../documents/slides/list/slideCommands.ts';
+import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { callFileLibrary, libraryScope, notifyOnFailure } from './libraryCalls.ts';
 
-const ImportDialog = lazy(async () => ({
+const ImportDialog = loadOnDemand(async () => ({
   default: (await import('../../documents/slides/import/ImportDialog.tsx')).ImportDialog,
 }));
 

@@ -1,8 +1,9 @@
-import { type ComponentType, lazy, Suspense } from 'react';
+import { type ComponentType, Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Message } from '../../ui/index.ts';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
 import { importWithRetry } from './importWithRetry.ts';
+import { loadOnDemand } from './loadOnDemand.tsx';
 import { openPage } from './navigation.ts';
 import { type PageProps, pageAt } from './pageRegistry.ts';
 
@@ -34,7 +35,7 @@ function pageComponent(route: string): ComponentType<PageProps> | undefined {
   if (!page) return undefined;
   const known = loaded.get(route);
   if (known) return known;
-  const Page = lazy(() => importWithRetry(page.load, { label: route }));
+  const Page = loadOnDemand(() => importWithRetry(page.load, { label: route }));
   loaded.set(route, Page);
   return Page;
 }

@@ -1,9 +1,10 @@
 import { ChevronLeft, Play, Redo2, Undo2 } from 'lucide-react';
-import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { Suspense, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { VrHotspotDesignKind } from '../../../shared/vr/model.ts';
 import { memberOf } from '../../../shared/vr/values.ts';
 import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
+import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { Button, IconButton } from '../../ui/index.ts';
 import { VrAssetsProvider } from '../viewer/assets.tsx';
@@ -24,8 +25,8 @@ import styles from './Workspace.module.css';
 import { type HotspotSelection, WorkspaceContext, type WorkspaceValue } from './workspaceContext.ts';
 
 // The panorama library is large, and the list of tours does not need it.
-const Stage = lazy(async () => ({ default: (await import('./Stage.tsx')).Stage }));
-const Preview = lazy(async () => ({ default: (await import('./Preview.tsx')).Preview }));
+const Stage = loadOnDemand(async () => ({ default: (await import('./Stage.tsx')).Stage }));
+const Preview = loadOnDemand(async () => ({ default: (await import('./Preview.tsx')).Preview }));
 
 export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<void> }) {
   const { t } = useTranslation(['vrBuilder', 'common']);

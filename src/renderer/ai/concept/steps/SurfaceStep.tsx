@@ -1,7 +1,8 @@
 /** The materials of the surfaces: a paint color, or a material with a picture. */
 import { Images, PaintRoller, RotateCw, SwatchBook, X } from 'lucide-react';
-import { lazy, Suspense, useState } from 'react';
+import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { Button, ColorSwatch, IconButton, TextField } from '../../../ui/index.ts';
 import { SettingSlider } from '../../kit/page/SettingFields.tsx';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
@@ -16,7 +17,7 @@ import styles from './Steps.module.css';
 import { SurfaceIcon } from './SurfaceIcon.tsx';
 import { useSurfaceName } from './useSurfaceName.ts';
 
-const MaterialPicker = lazy(async () => ({
+const MaterialPicker = loadOnDemand(async () => ({
   default: (await import('../../visualizer/MaterialPicker.tsx')).MaterialPicker,
 }));
 

@@ -2,7 +2,7 @@
 
 import type { LucideIcon } from 'lucide-react';
 import { Images, Maximize, Pencil, Plus } from 'lucide-react';
-import { type ComponentProps, lazy, Suspense, useState } from 'react';
+import { type ComponentProps, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fitBoard } from '../../../board/actions/viewActions.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
@@ -11,12 +11,13 @@ import { ActionButtons } from '../../../board/toolbar/ActionButtons.tsx';
 import { NodeToolbar } from '../../../board/toolbar/NodeToolbar.tsx';
 import type { BoardTool } from '../../../board/tools/boardTool.ts';
 import { textOf } from '../../../locales/index.ts';
+import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { Button } from '../../../ui/index.ts';
 import { AddSheet, LinkSheet, ToolSheet } from './AddSheets.tsx';
 import styles from './MobileBoardBar.module.css';
 import { PhotoSheet } from './PhotoSheet.tsx';
 
-const OnlineSheet = lazy(async () => ({ default: (await import('./OnlineSheet.tsx')).OnlineSheet }));
+const OnlineSheet = loadOnDemand(async () => ({ default: (await import('./OnlineSheet.tsx')).OnlineSheet }));
 
 type Sheet = 'add' | 'link' | 'online' | 'photos' | { tool: BoardTool };
 

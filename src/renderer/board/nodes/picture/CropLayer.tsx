@@ -1,9 +1,10 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { useStore } from 'zustand';
+import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { useCanvas } from '../../canvas/CanvasContext.ts';
 import { cropRequest } from './cropRequest.ts';
 
-const CropStage = lazy(async () => ({ default: (await import('./CropStage.tsx')).CropStage }));
+const CropStage = loadOnDemand(async () => ({ default: (await import('./CropStage.tsx')).CropStage }));
 
 export function CropLayer() {
   const canvas = useCanvas();

@@ -1,8 +1,9 @@
-import { type CSSProperties, lazy, Suspense, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { importWithRetry } from '../../../platform/pages/importWithRetry.ts';
+import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { Button, Message, Skeleton } from '../../../ui/index.ts';
 import type { EditLeaseStatus } from '../../items/session/documentKind.ts';
 import { EditSwitch, SaveState } from '../../items/status/SaveState.tsx';
@@ -15,8 +16,10 @@ import styles from './PageDetail.module.css';
 import { PageBar, PageHeader } from './PageHeader.tsx';
 import { PageMenu } from './PageMenu.tsx';
 
-const loadEditor = () => importWithRetry(() => import('../editor/PageEditor.tsx'), { label: 'page editor' });
-const PageEditor = lazy(loadEditor);
+const PageEditor = loadOnDemand(
+  () => importWithRetry(() => import('../editor/PageEditor.tsx'), { label: 'page editor' }),
+  <Loading />,
+);
 
 export interface PageDetailProps {
   pageId: string;
@@ -38,7 +41,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   const view = usePageView(surface);
   useEffect(() => {
     // Load the editor in parallel with the page.
-    loadEditor().catch(() => {});
+    PageEditor.preload().catch(() => {});
     return pages.detail.watch();
   }, []);
   useEffect(() => {
@@ -95,17 +98,15 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
         {detailLoading ? (
           <Loading />
         ) : (
-          <Suspense fallback={<Loading />}>
-            <PageEditor
-              blocks={pages.detail.blocks()}
-              reloadToken={contentReloadToken}
-              editable={isEditable}
-              boardId={boardId}
-              ribbon={view.hasRibbon ? ribbon : null}
-              onChange={pages.detail.change}
-              onReady={() => setReady(true)}
-            />
-          </Suspense>
+          <PageEditor
+            blocks={pages.detail.blocks()}
+            reloadToken={contentReloadToken}
+            editable={isEditable}
+            boardId={boardId}
+            ribbon={view.hasRibbon ? ribbon : null}
+            onChange={pages.detail.change}
+            onReady={() => setReady(true)}
+          />
         )}
       </article>
     </>

@@ -1,7 +1,8 @@
 import { Download, Ellipsis, FileText, Printer, Trash2 } from 'lucide-react';
-import { lazy, Suspense, useState } from 'react';
+import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { ActionMenu, IconButton } from '../../../ui/index.ts';
 import { savePageAsOfficeFile } from '../export/pageAsOfficeFile.ts';
 import { printPage, savePdf, titleOf, trashPage } from '../pageCommands.ts';
@@ -9,7 +10,7 @@ import { pages } from '../state/index.ts';
 import { ZOOM_STEPS } from '../view/pageZoom.ts';
 import type { PageView } from '../view/usePageView.ts';
 
-const PagePaper = lazy(() => import('../export/PagePaper.tsx'));
+const PagePaper = loadOnDemand(() => import('../export/PagePaper.tsx'));
 
 /** The menu with the actions for the whole page. Viewers of a project can only save and print it. */
 export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: PageView; canEdit: boolean }) {
