@@ -21,6 +21,7 @@ import {
   SquareDashedMousePointer,
   SwatchBook,
 } from 'lucide-react';
+import type { ComponentType } from 'react';
 import type { PlainRecord } from '../../shared/board/model.ts';
 import { recordOf } from '../../shared/records/looseValues.ts';
 import { showPanel } from '../board/screen/sidePanel.ts';
@@ -36,7 +37,7 @@ import { restoreCreate, submitCreate } from './tools/create.ts';
 import { submitCutOut } from './tools/cutOut.ts';
 import { restoreErase, submitErase } from './tools/erase.ts';
 import { restoreModel, submitModel } from './tools/model.ts';
-import type { AiTool, SelectedPicture } from './tools/registry.ts';
+import type { AiTool, DockPanelProps, SelectedPicture } from './tools/registry.ts';
 import { restoreStylize, submitStylize } from './tools/stylize.ts';
 import { restoreTexture, submitSeamless, submitTexture } from './tools/texture.ts';
 import { restoreTiles, submitTiles } from './tools/tiles.ts';
@@ -48,16 +49,17 @@ import { restoreVisualizer, submitVisualizer } from './visualizer/submitVisualiz
 const UpscalePanel = loadOnDemand(async () => ({ default: (await import('./board/UpscalePanel.tsx')).UpscalePanel }));
 const ModelPanel = loadOnDemand(async () => ({ default: (await import('./models/ModelPanel.tsx')).ModelPanel }));
 
-const CreateDock = loadOnDemand(async () => ({ default: (await import('./board/dock/CreateDock.tsx')).CreateDock }));
-const UpscaleDock = loadOnDemand(async () => ({ default: (await import('./board/dock/UpscaleDock.tsx')).UpscaleDock }));
-const CutOutDock = loadOnDemand(async () => ({ default: (await import('./board/dock/CutOutDock.tsx')).CutOutDock }));
-
-const VideoDock = loadOnDemand(async () => ({ default: (await import('./board/dock/VideoDock.tsx')).VideoDock }));
-
-const RegionDock = loadOnDemand(async () => ({ default: (await import('./regions/RegionDock.tsx')).RegionDock }));
-const PresetDock = loadOnDemand(async () => ({ default: (await import('./board/dock/PresetDock.tsx')).PresetDock }));
-const AdjustDock = loadOnDemand(async () => ({ default: (await import('./board/dock/AdjustDock.tsx')).AdjustDock }));
-const PerspectiveDock = loadOnDemand(async () => ({
+/** While the panel is being loaded, the dock shows only the menu of tools. */
+const dockPanel = (load: () => Promise<{ default: ComponentType<DockPanelProps> }>) =>
+  loadOnDemand(load, ({ menu }) => menu);
+const CreateDock = dockPanel(async () => ({ default: (await import('./board/dock/CreateDock.tsx')).CreateDock }));
+const UpscaleDock = dockPanel(async () => ({ default: (await import('./board/dock/UpscaleDock.tsx')).UpscaleDock }));
+const CutOutDock = dockPanel(async () => ({ default: (await import('./board/dock/CutOutDock.tsx')).CutOutDock }));
+const VideoDock = dockPanel(async () => ({ default: (await import('./board/dock/VideoDock.tsx')).VideoDock }));
+const RegionDock = dockPanel(async () => ({ default: (await import('./regions/RegionDock.tsx')).RegionDock }));
+const PresetDock = dockPanel(async () => ({ default: (await import('./board/dock/PresetDock.tsx')).PresetDock }));
+const AdjustDock = dockPanel(async () => ({ default: (await import('./board/dock/AdjustDock.tsx')).AdjustDock }));
+const PerspectiveDock = dockPanel(async () => ({
   default: (await import('./board/dock/PerspectiveDock.tsx')).PerspectiveDock,
 }));
 

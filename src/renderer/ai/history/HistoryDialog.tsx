@@ -26,7 +26,7 @@ import { isModelEntry, isVideoEntry, saveEntry } from './saveEntries.ts';
 
 const ModelView = loadOnDemand(
   async () => ({ default: (await import('../models/ModelView.tsx')).ModelView }),
-  <Skeleton width="100%" height="100%" />,
+  () => <Skeleton width="100%" height="100%" />,
 );
 
 interface HistoryDialogProps {

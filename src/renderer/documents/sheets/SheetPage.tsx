@@ -21,7 +21,7 @@ import { SHEET_ERRORS } from './state/sheetKind.ts';
 
 const SheetEditor = loadOnDemand(
   () => importWithRetry(() => import('./editor/SheetEditor.tsx'), { label: 'sheet editor' }),
-  <Loading />,
+  Loading,
 );
 
 /** In these states, the sheet can be edited. The first edit acquires the lease. */

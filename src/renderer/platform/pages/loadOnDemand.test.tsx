@@ -12,7 +12,10 @@ const Title = ({ text }: { text: string }) => <h1>{text}</h1>;
 
 it('shows the fallback until the module is loaded, and then preloaded components at once', async () => {
   const module = Promise.withResolvers<{ default: typeof Title }>();
-  const OnDemand = loadOnDemand(() => module.promise, 'loading');
+  const OnDemand = loadOnDemand(
+    () => module.promise,
+    () => 'loading',
+  );
   const first = document.createElement('div');
   act(() => createRoot(first).render(<OnDemand text="board" />));
   expect(first.textContent).toBe('loading');

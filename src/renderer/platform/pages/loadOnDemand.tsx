@@ -1,15 +1,16 @@
-import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
+import { type ComponentType, useEffect, useState } from 'react';
 
 type Load<Props> = () => Promise<{ default: ComponentType<Props> }>;
 
 /**
- * Returns a component whose module is loaded when it is first shown, or with `preload`. Until then it shows `fallback`.
+ * Returns a component whose module is loaded when it is first shown, or with `preload`. Until then it shows `Fallback`
+ * with the same props, or nothing.
  *
  * Use this instead of React's `lazy`: React keeps a fallback for at least 300 ms, even if the module is already there.
  */
-export function loadOnDemand<Props extends object>(load: Load<Props>, fallback: ReactNode = null) {
+export function loadOnDemand<Props extends object>(load: Load<Props>, Fallback: ComponentType<Props> = () => null) {
   const module = createModule(load);
-  return Object.assign((props: Props) => <Content module={module} props={props} fallback={fallback} />, {
+  return Object.assign((props: Props) => <Content module={module} props={props} Fallback={Fallback} />, {
     preload: module.preload,
   });
 }
@@ -46,10 +47,10 @@ function createModule<Props>(load: Load<Props>): Module<Props> {
 interface ContentProps<Props> {
   module: Module<Props>;
   props: Props;
-  fallback: ReactNode;
+  Fallback: ComponentType<Props>;
 }
 
-function Content<Props extends object>({ module, props, fallback }: ContentProps<Props>) {
+function Content<Props extends object>({ module, props, Fallback }: ContentProps<Props>) {
   const [{ Loaded, failure }, setShown] = useState<{ Loaded?: ComponentType<Props>; failure?: { error: unknown } }>(
     () => {
       // Start now, in parallel with the first render of the other components. The effect reports errors.
@@ -65,5 +66,6 @@ function Content<Props extends object>({ module, props, fallback }: ContentProps
     );
   }, [module, Loaded]);
   if (failure) throw failure.error;
-  return Loaded ? <Loaded {...props} /> : fallback;
+  const Shown = Loaded ?? Fallback;
+  return <Shown {...props} />;
 }

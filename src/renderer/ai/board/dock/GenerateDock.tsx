@@ -1,6 +1,6 @@
 /** The dock at the bottom of the board. Its menu contains the tools that can be used without leaving the board. */
 import { ChevronDown } from 'lucide-react';
-import { Suspense, useRef } from 'react';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { useBoardView, useCanvas } from '../../../board/canvas/CanvasContext.ts';
@@ -65,9 +65,7 @@ function Dock({ boardId }: { boardId: string }) {
         close();
       }}
     >
-      <Suspense fallback={menu}>
-        <dock.Panel menu={menu} close={close} />
-      </Suspense>
+      <dock.Panel menu={menu} close={close} />
     </div>
   );
 }

@@ -18,7 +18,7 @@ import { PageMenu } from './PageMenu.tsx';
 
 const PageEditor = loadOnDemand(
   () => importWithRetry(() => import('../editor/PageEditor.tsx'), { label: 'page editor' }),
-  <Loading />,
+  Loading,
 );
 
 export interface PageDetailProps {
