@@ -4,6 +4,7 @@ import { type Measured, median } from './table.ts';
 
 const SIZES = { few: 5, many: 500 } as const;
 type Size = keyof typeof SIZES;
+const FIRST_PROJECT = '[data-entry="0"]';
 const ROUNDS = 5;
 /** How long it takes until the lists from the server have arrived and are cached for the next start. */
 const SETTLED_MS = 4_000;
@@ -12,7 +13,10 @@ export async function measureManyProjects(): Promise<Measured[]> {
   const cloud = await startLocalCloud();
   const programs = { few: await startProgram({ cloud }), many: await startProgram({ cloud }) };
   const times = { few: [] as number[], many: [] as number[] };
-  for (const size of Object.keys(SIZES) as Size[]) await createProjects(programs[size], size);
+  for (const size of Object.keys(SIZES) as Size[]) {
+    await createProjects(programs[size], size);
+    await noteFirstProject(programs[size]);
+  }
   for (let round = 0; round <= ROUNDS; round += 1) {
     for (const size of Object.keys(SIZES) as Size[]) {
       const time = await openHome(programs[size]);
@@ -30,10 +34,22 @@ export async function measureManyProjects(): Promise<Measured[]> {
 async function openHome(program: Program): Promise<number> {
   const page = await program.page('main');
   await page.reload();
-  await page.locator('[data-entry="0"]').waitFor();
-  const time = await page.evaluate(() => performance.now());
+  await page.locator(FIRST_PROJECT).waitFor();
+  const time = await page.evaluate(() => performance.getEntriesByName('projects shown')[0]?.startTime);
   await page.waitForTimeout(SETTLED_MS);
-  return time;
+  return Number(time);
+}
+
+/** Notes the time in the page, because `waitFor` checks only every few hundred milliseconds. */
+async function noteFirstProject(program: Program): Promise<void> {
+  const page = await program.page('main');
+  await page.addInitScript((selector) => {
+    new MutationObserver((_changes, observer) => {
+      if (!document.querySelector(selector)) return;
+      performance.mark('projects shown');
+      observer.disconnect();
+    }).observe(document, { childList: true, subtree: true });
+  }, FIRST_PROJECT);
 }
 
 async function createProjects(program: Program, size: Size): Promise<void> {
