@@ -7,20 +7,10 @@ import * as Y from 'yjs';
 import { isSameValue } from '../content/plainValues.ts';
 import type { ChangePath } from '../editing/changes.ts';
 import type { BoardContent, PlainValue } from '../model.ts';
-import { mergeTables } from '../table/mergeTables.ts';
-import { normalizeTable } from '../table/tableModel.ts';
-import { mergeTexts } from '../text/mergeTexts.ts';
 import type { DocumentTypes, RecordMap } from './documentLayout.ts';
-import { mergePlanningLists, PLANNING_LISTS } from './mergePlanning.ts';
+import { canMergeField, mergeField } from './mergeFields.ts';
+import { PLANNING_LISTS } from './mergePlanning.ts';
 
-type Merge = (base: PlainValue, mine: PlainValue, theirs: PlainValue) => PlainValue;
-
-/** How to merge each field of the node data or the planning. */
-const MERGES: Readonly<Record<string, Merge>> = {
-  textHtml: (base, mine, theirs) => mergeTexts(textOf(base), textOf(mine), textOf(theirs)),
-  table: (base, mine, theirs) => mergeTables(normalizeTable(base), normalizeTable(mine), normalizeTable(theirs)),
-  ...Object.fromEntries(PLANNING_LISTS.map((key) => [key, mergePlanningLists])),
-};
 const MERGED_KEYS = ['textHtml', 'table'];
 /** Used instead of a node id for the lists of the planning, which don't belong to a node. */
 const PLANNING = '';
@@ -110,13 +100,13 @@ export function createConcurrentTexts() {
     /** Call this after every edit of this window, with the content before the edit. */
     noteEdits(types: DocumentTypes, paths: readonly ChangePath[], { nodes, planning }: BoardContent): void {
       for (const [collection, key = ''] of paths) {
-        if (collection === 'planning' && key in MERGES) noteWrite(types, PLANNING, key, planning[key] ?? []);
+        if (collection === 'planning' && canMergeField(key)) noteWrite(types, PLANNING, key, planning[key] ?? []);
       }
       const keysOf = new Map<string, readonly string[]>();
       for (const [collection, nodeId = '', field, key = ''] of paths) {
         if (collection !== 'nodes') continue;
         if (field === undefined) keysOf.set(nodeId, MERGED_KEYS);
-        else if (field === 'data' && key in MERGES) keysOf.set(nodeId, [...(keysOf.get(nodeId) ?? []), key]);
+        else if (field === 'data' && canMergeField(key)) keysOf.set(nodeId, [...(keysOf.get(nodeId) ?? []), key]);
       }
       for (const { id, data } of keysOf.size ? nodes : []) {
         for (const key of keysOf.get(id) ?? []) noteWrite(types, id, key, data[key]);
@@ -167,7 +157,7 @@ function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: 
     if (seenCount) kept.push({ before, writes: new Map(entries.slice(0, seenCount)) });
     const [base, target] = [entries[seenCount - 1]?.[1] ?? before, value];
     for (const [id, mine] of entries.slice(seenCount)) {
-      value = merged(key, base, mine, target);
+      value = mergeField(key, base, mine, target);
       again.set(id, value);
     }
   }
@@ -186,15 +176,6 @@ export function latestOf(document: Y.Doc | null, value: Y.Item, known: ReadonlyS
     id = id.clock > item.id.clock ? Y.createID(id.client, id.clock - 1) : item.origin;
   }
   return null;
-}
-
-function merged(key: string, base: PlainValue, mine: PlainValue, theirs: PlainValue): PlainValue {
-  try {
-    return MERGES[key]?.(base, mine, theirs) ?? theirs;
-  } catch {
-    // The table may have been created by a newer version. Keep it, because normalizing it could delete data.
-    return theirs;
-  }
 }
 
 function dataOf({ collections, planning }: DocumentTypes, nodeId: string): RecordMap | null {
@@ -218,8 +199,4 @@ export function idOf(id: Y.ID): string {
 
 function placeOf({ nodeId, key }: Pick<OwnText, 'nodeId' | 'key'>): string {
   return `${nodeId} ${key}`;
-}
-
-function textOf(value: PlainValue): string {
-  return typeof value === 'string' ? value : '';
 }

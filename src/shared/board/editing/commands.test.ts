@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { toBoardContent } from '../content/storedForm.ts';
 import type { BoardCommand, BoardContent } from '../model.ts';
 import { reparentPatches } from '../nodes/nodeTree.ts';
+import { normalizeTable } from '../table/tableModel.ts';
 import { BOARD_ID, board, commands, edge, fullBoard, node } from '../testBoards.ts';
 import { applyBoardCommands } from './commands.ts';
 import { createBoardHistory } from './history.ts';
@@ -165,6 +166,19 @@ it("keeps other people's edits and reports what was not undone", () => {
     ['nodes', 'a', 'position'],
     ['nodes', 'tied'],
   ]);
+});
+
+it('restores a deleted table row and deleted words after others have edited the same table and text', () => {
+  const tableOf = (...texts: string[]) =>
+    normalizeTable({ rows: texts.length, columns: 1, cells: texts.map((text) => text && { text }) });
+  const withContent = (textHtml: string, ...texts: string[]) =>
+    board({ nodes: [node('a', { data: { textHtml, table: tableOf(...texts) } })] });
+  const before = withContent('Oak floor', 'Sofa', 'Lamp', 'Rug', '');
+  const mine = withContent('', 'Sofa', 'Rug', '');
+  const theirs = withContent(' ok', 'Sofa', 'Rug', 'Chair');
+  const undone = undo(theirs, before, mine).content;
+  expect(undone).toEqual(withContent(' okOak floor', 'Sofa', 'Lamp', 'Rug', 'Chair'));
+  expect(undo(undone, theirs, undone).content).toEqual(theirs);
 });
 
 it('restores a node to the board if its frame no longer exists', () => {

@@ -3,6 +3,7 @@
  * only values that haven't changed since the step are restored. The rest is reported as skipped.
  */
 
+import { canMergeField, mergeField } from '../collaboration/mergeFields.ts';
 import { mergePlanningLists, PLANNING_LISTS } from '../collaboration/mergePlanning.ts';
 import { cloneBoardValue, isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
@@ -283,7 +284,11 @@ function revertFields(
       // Others may have changed other tasks and events in the meantime. Merge them to keep these changes.
       result[field] = mergePlanningLists(left ?? [], was ?? [], is ?? []);
     } else if (!isSameValue(is, left)) {
-      if (!isSameValue(is, was)) skip(field);
+      if (isSameValue(is, was)) continue;
+      // Somebody else may have edited another cell or word. Without merging, nobody could restore a deleted table row.
+      const isMergeable = canMergeField(field) && was !== undefined && left !== undefined && is !== undefined;
+      if (isMergeable) result[field] = mergeField(field, left, was, is);
+      else skip(field);
     } else if (was === undefined) {
       delete result[field];
     } else {
