@@ -64,7 +64,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   let history: History = createHistory({ objects: [], page: '' });
   /** Incremented whenever a page is shown, to discard objects that were still being loaded for an earlier one. */
   let showCount = 0;
-  /** Incremented with every change and undo, to discard an undo whose images are still being loaded. */
+  /** Incremented with every change, undo and new page, to discard an undo whose images are still being loaded. */
   let changeCount = 0;
   /** True while the page is being replaced. Events in that time are not changes by the user. */
   let isSwapping = false;
@@ -101,6 +101,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     ]);
     if (expectedShowCount !== showCount) return;
     endTextEditing();
+    changeCount += 1;
     isSwapping = true;
     page = next;
     canvas.discardActiveObject();
