@@ -58,7 +58,10 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   noteNumbers(session.store.getState());
   session.store.subscribe(noteNumbers);
   const numberBase = () => highestNumbers.get(session.store.getState().document?.activePageId ?? '') ?? 0;
-  /** Inserts that still load their images. If another page was shown before they end, their objects would be lost. */
+  /**
+   * Inserts and undo steps that still load their images. If another page was shown before they end, their objects would
+   * be lost.
+   */
   const inserts = new Set<Promise<unknown>>();
   function trackInsert(insert: Promise<void>): Promise<void> {
     const ended = insert.catch(() => {}).then(() => void inserts.delete(ended));
@@ -177,7 +180,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   return {
     session,
-    surface,
+    surface: {
+      ...surface,
+      undo: () => trackInsert(surface.undo()),
+      redo: () => trackInsert(surface.redo()),
+    },
     editor,
     commands: {
       ...commands,
