@@ -5,7 +5,7 @@
 import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun, type DebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { pause } from '../../../shared/async/pause.ts';
-import type { BoardNode } from '../../../shared/board/model.ts';
+import type { BoardEnvelope, BoardNode } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { type LayerStackSnapshot, layersOf } from '../../../shared/layers/layerStack.ts';
 import { textOf } from '../../locales/index.ts';
@@ -142,12 +142,13 @@ export function showLayers(
   nodeId: string,
   stack: LayerStackSnapshot | null,
   picture: ViewPicture,
+  undo?: BoardEnvelope['undo'],
 ) {
   const { assetId, mimeType } = picture;
   const layerStack = stack && { ...stack, view: { ...stack.view, assetId, mimeType } };
   const data = { ...picture, ...(layerStack && { layerStack }) };
   const remove = stack ? {} : { remove: ['data.layerStack'] };
-  const shown = board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data }, ...remove }] }]);
+  const shown = board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data }, ...remove }] }], undo);
   return shown.ok ? shown.receipt : null;
 }
 

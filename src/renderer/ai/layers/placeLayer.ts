@@ -223,7 +223,7 @@ async function showMissing(
     // The user may have changed the layers while the picture was being created.
     if (nodeOf(session, nodeId)?.data.layerStack !== node.data.layerStack) continue;
     const isOnlyEdit = session.saving.getState().status === 'saved';
-    const receipt = showLayers(session, nodeId, next, picture);
+    const receipt = showLayers(session, nodeId, next, picture, { keepsRedo: true });
     if (!receipt) return null;
     const { content } = session.board.store.getState();
     void receipt.savedRemotely.then(engine.release, () => {});

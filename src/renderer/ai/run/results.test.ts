@@ -100,6 +100,21 @@ test('replaces the placeholder with the result once, as one undo step', async ()
   expect(completedJobOf(first.content().nodes[1] as BoardNode)).toBe('job');
 });
 
+test('lets the user redo what was undone before the result arrived', async () => {
+  const board = boardWith({ nodes: [wall, waiting] });
+  board.edit([{ type: 'nodes.patch', patches: [{ id: 'wall', set: { data: { textHtml: 'Oak' } } }] }]);
+  board.undo();
+  const invoke = (async (channel: string) => (channel === 'job:list' ? [success] : { success: true })) as InvokeMain;
+  const jobs = createJobs({ invoke, onEvent: () => () => {} });
+  await jobs.readList();
+  const target: WaitingBoard = { board, isOpen: () => true, current: () => target, saved: async () => true };
+  createResults({ jobs, measure: async () => null, invoke }).settle(target);
+  const nodes = () => board.store.getState().content.nodes;
+  await vi.waitFor(() => expect(nodes()[1]?.id).toBe('media_job'));
+  board.redo();
+  expect(nodes()[0]?.data).toEqual({ textHtml: 'Oak' });
+});
+
 test('fits a result with another aspect ratio into its placeholder', async () => {
   const flat = newWaitingNode({ ...IDS, ownerUserId: 'u', generation, rect: { ...rect, height: 120 } });
   const { content } = await openWindow({ nodes: [flat] }, [success]);

@@ -133,7 +133,7 @@ export function createResults(options: ResultsOptions) {
       busy.delete(job.id);
       return;
     }
-    // A separate undo step: undoing it removes the whole picture.
+    // A separate undo step: undoing it removes the whole picture. The user may have undone other edits while waiting.
     const end = (id: string) => (id === nodeId ? result.id : id);
     const tied = edges
       .filter(({ source, target }) => source === nodeId || target === nodeId)
@@ -143,7 +143,7 @@ export function createResults(options: ResultsOptions) {
       });
     const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [result] }];
     if (tied.length) edits.push({ type: 'edges.add', edges: tied });
-    board.edit(edits);
+    board.edit(edits, { keepsRedo: true });
     onPlaced?.(board.boardId, job);
     await acknowledgeResult(target, result, job);
   }

@@ -143,7 +143,8 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
   function placeNode({ x, y }: WaitingDocument, stored: BoardDocumentUpload): boolean {
     const { nodes } = board.store.getState().content;
     if (nodes.some(({ id }) => id === stored.sourceFileNodeId)) return true;
-    return board.edit([{ type: 'nodes.add', nodes: [inItsFrame(buildDocumentFileNode(stored, { x, y }), nodes)] }]).ok;
+    const node = inItsFrame(buildDocumentFileNode(stored, { x, y }), nodes);
+    return board.edit([{ type: 'nodes.add', nodes: [node] }], { keepsRedo: true }).ok;
   }
 
   /** Adds an image of the first page to the node, so that other users see it without rendering the document. */

@@ -15,6 +15,7 @@ export interface UndoEntry {
 
 interface RecordOptions {
   merge?: string;
+  keepsRedo?: boolean;
   paths?: readonly ChangePath[];
 }
 
@@ -47,12 +48,12 @@ export function createBoardHistory({ limit = 200 } = {}) {
     redoEntries: redoEntries as readonly UndoEntry[],
 
     /** Records a change. Consecutive changes with the same `merge` key become one undo step. */
-    record(before: BoardContent, after: BoardContent, { merge, paths }: RecordOptions = {}): void {
+    record(before: BoardContent, after: BoardContent, { merge, keepsRedo = false, paths }: RecordOptions = {}): void {
       const step = describeStep(before, after);
       if (!step.length) return;
       const last = redoEntries.length ? undefined : undoEntries.at(-1);
       const joined = last && merge !== undefined && last.mergeKey === merge ? joinSteps(last.step, step) : null;
-      redoEntries.length = 0;
+      if (!keepsRedo) redoEntries.length = 0;
       if (joined) undoEntries.pop();
       const entry = { paths: paths ?? step.map(({ list, id }) => [list, id]), conflicted: false, mergeKey: merge };
       if (joined?.length !== 0) undoEntries.push({ ...entry, step: joined ?? step });
