@@ -86,7 +86,7 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
       if (!sourceId || run.place.keepSource) return added;
       return changeLayer(added, sourceId, (source): ImageLayer => ({ ...source, visible: false }));
     },
-    { surfaces },
+    { surfaces, keepsRedo: true },
   );
 }
 

@@ -25,6 +25,8 @@ export type SurfaceTriple = readonly [layerId: string, field: SurfaceField, canv
 export interface ChangeOptions {
   /** Quick successive changes with the same key are combined into one undo step, for example those of a slider. */
   mergeKey?: string;
+  /** The user can still redo earlier steps. Use it for AI results, which arrive at any time. */
+  keepsRedo?: boolean;
   /** If undefined, the selection stays the same. */
   selection?: Selection | null;
   /** New canvases, or canvases that replace others. `undefined` removes a canvas. */
@@ -105,8 +107,9 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     state.setState(({ revision }) => ({ ...next, canUndo: canUndo(), canRedo: canRedo(), revision: revision + 1 }));
   }
 
-  function add(entry: HistoryEntry, mergeKey?: string): void {
-    history.add(entry, mergeKey);
+  function add(...added: Parameters<typeof history.add>): void {
+    const [entry] = added;
+    history.add(...added);
     show({ doc: entry.docAfter, selection: entry.selectionAfter });
   }
 
@@ -124,7 +127,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     state,
     surfaces,
     reduced,
-    change(change, { mergeKey, selection, surfaces: replaced = [] } = {}) {
+    change(change, { mergeKey, keepsRedo, selection, surfaces: replaced = [] } = {}) {
       // Finish the stroke first. Otherwise, it would later restore the document from before this change.
       painting?.commit();
       const { doc: docBefore, selection: selectionBefore } = state.getState();
@@ -136,7 +139,8 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
         surfaces.assign(layerId, field, after);
         return { layerId, field, before, after };
       });
-      add({ patches: [], swaps, docBefore, docAfter, selectionBefore, selectionAfter }, mergeKey);
+      const entry = { patches: [], swaps, docBefore, docAfter, selectionBefore, selectionAfter };
+      add(entry, mergeKey, keepsRedo ? change : undefined);
       if (docAfter !== docBefore || swaps.length > 0) notify(EVERYWHERE);
     },
     select(selection) {

@@ -2,6 +2,7 @@
  * The undo history. A brush stroke only stores the pixels that it has changed, so its memory doesn't depend on the size
  * of the document.
  */
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import type { Selection } from './selection.ts';
@@ -68,6 +69,8 @@ interface HistoryOptions {
 
 const MERGE_MS = 1000;
 
+type DocChange = (doc: ImageDocument) => ImageDocument;
+
 export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Date.now }: HistoryOptions = {}) {
   let done: HistoryEntry[] = [];
   let undone: HistoryEntry[] = [];
@@ -85,7 +88,11 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
   return {
     canUndo: () => done.length > 0,
     canRedo: () => undone.length > 0,
-    add(entry: HistoryEntry, mergeKey?: string): void {
+    /**
+     * Steps that were undone can't be redone any more, unless `changeUndone` makes the same change to them. Steps that
+     * cropped, resized or rotated the document are always discarded, because the change would be at the wrong place.
+     */
+    add(entry: HistoryEntry, mergeKey?: string, changeUndone?: DocChange): void {
       const before = done.at(-1);
       const isSame = mergeKey !== undefined && last?.key === mergeKey && now() - last.at < MERGE_MS;
       if (before && isSame && undone.length === 0) {
@@ -96,7 +103,9 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
         ];
         done[done.length - 1] = { ...before, patches, swaps, docAfter, selectionAfter };
       } else done.push(entry);
-      undone = [];
+      const { matrix } = entry.docAfter;
+      const canKeep = undone.every(({ docAfter }) => isSameValue(docAfter.matrix, matrix));
+      undone = changeUndone && canKeep ? undone.map(changedBy(changeUndone)) : [];
       last = mergeKey === undefined ? null : { key: mergeKey, at: now() };
       dropOldest();
     },
@@ -122,16 +131,15 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
       );
       return { doc, selection, entry };
     },
-    annotate(change: (doc: ImageDocument) => ImageDocument): void {
-      const annotated = (entry: HistoryEntry) => ({
-        ...entry,
-        docBefore: change(entry.docBefore),
-        docAfter: change(entry.docAfter),
-      });
-      done = done.map(annotated);
-      undone = undone.map(annotated);
+    annotate(change: DocChange): void {
+      done = done.map(changedBy(change));
+      undone = undone.map(changedBy(change));
     },
   };
+}
+
+function changedBy(change: DocChange): (entry: HistoryEntry) => HistoryEntry {
+  return (entry) => ({ ...entry, docBefore: change(entry.docBefore), docAfter: change(entry.docAfter) });
 }
 
 /** Counts only the pixels that exist nowhere else but in the history. */

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { addLayerAbove, changeLayer, cropDocument } from '../editor/layerEdits.ts';
+import { createNewImageDocument, createRasterLayer } from './documentActions.ts';
+import { createEditorDocument } from './editorDocument.ts';
+
+test('lets the user redo what was undone before an AI result arrived, except for a crop', () => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const photo = createRasterLayer('Photo');
+  const document = createEditorDocument({ ...doc, layers: [photo], activeLayerId: photo.id });
+  const names = () => document.state.getState().doc.layers.map(({ name }) => name);
+  const receive = (name: string) =>
+    document.change((each) => addLayerAbove(each, photo.id, createRasterLayer(name)), { keepsRedo: true });
+
+  document.change((each) => changeLayer(each, photo.id, (layer) => ({ ...layer, name: 'Wall' })));
+  document.undo();
+  receive('Sofa');
+  document.redo();
+  expect(names()).toEqual(['Wall', 'Sofa']);
+  document.undo();
+  document.undo();
+  expect(names()).toEqual(['Photo']);
+
+  document.change((each) => cropDocument(each, { x: 10, y: 0, width: 50, height: 50 }));
+  document.undo();
+  receive('Lamp');
+  expect(document.state.getState().canRedo).toBe(false);
+});
