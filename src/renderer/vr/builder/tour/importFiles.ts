@@ -25,13 +25,14 @@ export const importProgress = createStore<{ done: number; count: number } | null
 /** Adds the scenes to the tour that is open now, and to the given type, even if the user opens others meanwhile. */
 export async function importScenes(files: readonly File[], shownTypeId: string): Promise<string | null> {
   const tourId = tourSession.store.getState().project?.id;
+  const step = `import ${crypto.randomUUID()}`;
   let firstId: string | null = null;
   let missed = 0;
   await eachFile(files, async (file) => {
     const { project } = tourSession.store.getState();
     const typeId = project?.types.some(({ id }) => id === shownTypeId) ? shownTypeId : project?.activeTypeId;
     const scene = project?.id === tourId ? await importPanorama(file, typeId) : null;
-    if (scene) tourSession.edit(addScene(scene));
+    if (scene) tourSession.extendStep(step, addScene(scene));
     else missed += 1;
     firstId ??= scene?.id ?? null;
   });

@@ -67,6 +67,32 @@ it('undoes typing in one field as one step', () => {
   expect(session.store.getState().project?.title).toBe('abc');
 });
 
+it('keeps panoramas that arrive while the user edits and undoes', () => {
+  const { session } = start();
+  const receive = (id: string) =>
+    session.extendStep('import', (project) => ({ ...project, sceneOrder: [...(project.sceneOrder ?? []), id] }));
+  const shown = () => {
+    const { project } = session.store.getState();
+    return [project?.title, ...(project?.sceneOrder ?? [])];
+  };
+  receive('hall');
+  session.edit(titled('x'));
+  receive('kitchen');
+  session.undo();
+  expect(shown()).toEqual(['Loft', 'hall', 'kitchen']);
+  receive('bath');
+  session.redo();
+  expect(shown()).toEqual(['x', 'hall', 'kitchen', 'bath']);
+  session.undo();
+  session.undo();
+  receive('attic');
+  expect(shown()).toEqual(['Loft']);
+  session.redo();
+  expect(shown()).toEqual(['Loft', 'hall', 'kitchen', 'bath', 'attic']);
+  session.redo();
+  expect(shown()).toEqual(['x', 'hall', 'kitchen', 'bath', 'attic']);
+});
+
 it('can redo an edit after another type was shown', () => {
   const { session } = start();
   session.edit(titled('x'));

@@ -38,12 +38,18 @@ const MOST_UNDO_STEPS = 100;
 /** Edits with the same name within this time are undone as one step. */
 const ONE_STEP_MS = 1_000;
 
+interface Step {
+  name: string;
+  /** The version of the tour before the step, or after it if the step was undone. */
+  project: VrProject;
+}
+
 export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain } = {}) {
   const store = createStore<TourState>(() => EMPTY);
   const save = createDebouncedRun(() => void flush(), SAVING);
   let saved: VrProject | null = null;
-  let past: VrProject[] = [];
-  let future: VrProject[] = [];
+  let past: Step[] = [];
+  let future: Step[] = [];
   let lastStep = { name: '', time: 0 };
   let running: Promise<boolean> | null = null;
   let retry: ReturnType<typeof setTimeout> | undefined;
@@ -99,12 +105,26 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     }
   }
 
-  function step(from: VrProject[], to: VrProject[]): void {
+  function step(from: Step[], to: Step[]): void {
     const { project, source } = store.getState();
     const next = project && !source.readOnly ? from.pop() : undefined;
     if (!project || !next) return;
-    to.push(project);
+    to.push({ ...next, project });
     lastStep = { name: '', time: 0 };
+    show(next.project);
+  }
+
+  /** Edits with the same name are undone together if they follow each other closely. */
+  function edit(change: TourEdit, name = ''): void {
+    const { project, source } = store.getState();
+    if (!project || source.readOnly) return;
+    const next = change(project);
+    if (next === project) return;
+    const now = Date.now();
+    const isSameStep = name !== '' && name === lastStep.name && now - lastStep.time < ONE_STEP_MS;
+    if (!isSameStep) past = [...past.slice(-MOST_UNDO_STEPS + 1), { name, project }];
+    future = [];
+    lastStep = { name, time: now };
     show(next);
   }
 
@@ -128,18 +148,24 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       store.setState(EMPTY, true);
     },
 
-    /** Edits with the same name are undone together if they follow each other closely. */
-    edit(change: TourEdit, name = ''): void {
+    edit,
+
+    /**
+     * Adds an edit to the step with this name, for imports that take minutes. As a step of its own, the edit would be
+     * undone instead of what the user has done since, and could be lost.
+     */
+    extendStep(name: string, change: TourEdit): void {
       const { project, source } = store.getState();
-      if (!project || source.readOnly) return;
-      const next = change(project);
-      if (next === project) return;
-      const now = Date.now();
-      const isSameStep = name !== '' && name === lastStep.name && now - lastStep.time < ONE_STEP_MS;
-      if (!isSameStep) past = [...past.slice(-MOST_UNDO_STEPS + 1), project];
-      future = [];
-      lastStep = { name, time: now };
-      show(next);
+      const changed = (version: Step) => ({ ...version, project: change(version.project) });
+      const done = past.findIndex((version) => version.name === name);
+      const undone = future.findIndex((version) => version.name === name);
+      if (!project || source.readOnly || (done < 0 && undone < 0)) {
+        edit(change, name);
+        return;
+      }
+      past = past.map((version, index) => (done >= 0 && index > done ? changed(version) : version));
+      future = future.map((version, index) => (done >= 0 || index <= undone ? changed(version) : version));
+      if (done >= 0) show(change(project));
     },
 
     /** Stores which type is shown. This is no undo step: the user would see no difference, and could not redo. */
@@ -151,7 +177,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     /** Takes over a version of the tour that the main process has already saved. */
     adopt(project: VrProject): void {
       const { project: before } = store.getState();
-      if (before) past.push(before);
+      if (before) past.push({ name: '', project: before });
       future = [];
       saved = project;
       show(project);
@@ -165,8 +191,9 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       const bound = bind(project);
       if (saved === project) saved = bound;
       // Otherwise the tour would look local after an undo, and would stay locked for other computers when it is closed.
-      past = past.map(bind);
-      future = future.map(bind);
+      const bindStep = (version: Step) => ({ ...version, project: bind(version.project) });
+      past = past.map(bindStep);
+      future = future.map(bindStep);
       store.setState({ project: bound, source: sourceOf(status) });
     },
 
