@@ -85,7 +85,9 @@ async function savePictures(
     const nodes = saved.filter((node) => typeof node !== 'string');
     failures.push(...saved.filter((node) => typeof node === 'string'));
     if (nodes.length) {
-      const result = canvas.edit([{ type: 'nodes.add', nodes: assignToFrames(canvas, nodes) }], { merge });
+      // The user may have edited the board since the first images arrived.
+      const undo = { merge, keepsRedo: arrived.length > 0 };
+      const result = canvas.edit([{ type: 'nodes.add', nodes: assignToFrames(canvas, nodes) }], undo);
       if (result.ok) arrived.push(...nodes.map(({ id }) => id));
       else failures.push(...nodes.map(() => result.reason));
     }

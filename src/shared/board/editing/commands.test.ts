@@ -187,6 +187,22 @@ it('restores a node to the board if its frame no longer exists', () => {
   expect(undo(theirs, start, mine).content.nodes).toContainEqual(node('inner', { position: { x: 105, y: 105 } }));
 });
 
+it('undoes the last edit, and not the images that have arrived since', () => {
+  const history = createBoardHistory();
+  const add = (id: string): BoardCommand[] => [{ commandId: id, type: 'nodes.add', nodes: [node(id)] }];
+  const first = edited(start, add('first'));
+  history.record(start, first, { merge: 'import' });
+  const named = edited(first, [
+    { commandId: 'c', type: 'nodes.patch', patches: [{ id: 'a', set: { data: { label: 'x' } } }] },
+  ]);
+  history.record(first, named);
+  const all = edited(named, add('second'));
+  history.record(named, all, { merge: 'import', keepsRedo: true });
+  const undone = history.undo(all, () => {})?.content ?? all;
+  expect(undone).toEqual(edited(first, add('second')));
+  expect(history.undo(undone, () => {})?.content).toEqual(start);
+});
+
 it('joins steps with the same key and keeps the entry if writing fails', () => {
   const history = createBoardHistory();
   const typed = ['H', 'Hi', 'Hi!'].reduce((content, label) => {

@@ -30,6 +30,16 @@ export function createBoardHistory({ limit = 200 } = {}) {
   const undoEntries: UndoEntry[] = [];
   const redoEntries: UndoEntry[] = [];
 
+  /** Adds a change to the step with this merge key. Returns false if there is none. */
+  function extendStep(merge: string | undefined, change: BoardStep): boolean {
+    const entry = merge === undefined ? undefined : undoEntries.find(({ mergeKey }) => mergeKey === merge);
+    const joined = entry ? joinSteps(entry.step, change) : null;
+    if (!entry || !joined?.length) return false;
+    entry.step = joined;
+    entry.paths = [...entry.paths, ...pathsOf(change)];
+    return true;
+  }
+
   /** `write` stores the content. If it throws, the entry stays in its list. */
   function move(from: UndoEntry[], to: UndoEntry[], content: BoardContent, write: (content: BoardContent) => void) {
     const entry = from.at(-1);
@@ -47,15 +57,18 @@ export function createBoardHistory({ limit = 200 } = {}) {
     undoEntries: undoEntries as readonly UndoEntry[],
     redoEntries: redoEntries as readonly UndoEntry[],
 
-    /** Records a change. Consecutive changes with the same `merge` key become one undo step. */
+    /**
+     * Records a change. Consecutive changes with the same `merge` key become one undo step. With `keepsRedo`, they need
+     * not be consecutive: otherwise, undo would remove what has just arrived instead of the user's last edit.
+     */
     record(before: BoardContent, after: BoardContent, { merge, keepsRedo = false, paths }: RecordOptions = {}): void {
       const step = describeStep(before, after);
-      if (!step.length) return;
+      if (!step.length || (keepsRedo && extendStep(merge, step))) return;
       const last = redoEntries.length ? undefined : undoEntries.at(-1);
       const joined = last && merge !== undefined && last.mergeKey === merge ? joinSteps(last.step, step) : null;
       if (!keepsRedo) redoEntries.length = 0;
       if (joined) undoEntries.pop();
-      const entry = { paths: paths ?? step.map(({ list, id }) => [list, id]), conflicted: false, mergeKey: merge };
+      const entry = { paths: paths ?? pathsOf(step), conflicted: false, mergeKey: merge };
       if (joined?.length !== 0) undoEntries.push({ ...entry, step: joined ?? step });
       if (undoEntries.length > limit) undoEntries.shift();
     },
@@ -73,4 +86,8 @@ export function createBoardHistory({ limit = 200 } = {}) {
       redoEntries.length = 0;
     },
   };
+}
+
+function pathsOf(step: BoardStep): ChangePath[] {
+  return step.map(({ list, id }) => [list, id]);
 }
