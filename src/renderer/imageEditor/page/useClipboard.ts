@@ -79,6 +79,8 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       removeEventListener('cut', cut);
       removeEventListener('paste', paste);
       removeEventListener('blur', leave);
+      // The user may copy an image on a board and return.
+      leave();
     };
   }, [actions, commands]);
   return actions;

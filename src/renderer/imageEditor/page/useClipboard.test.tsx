@@ -1,0 +1,42 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
+import { createEditorDocument } from '../document/editorDocument.ts';
+import { createDocumentCommands } from '../editor/documentCommands.ts';
+import { createImageEditor } from '../editor/imageEditor.ts';
+import { createLayerCommands } from '../editor/layerCommands.ts';
+import type { EditorParts } from './editorContext.ts';
+import { useClipboard } from './useClipboard.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+function Page({ parts }: { parts: EditorParts }) {
+  useClipboard(parts);
+  return null;
+}
+
+test('forgets the copied pixels when the user leaves the editor, because another image may be copied', () => {
+  const pen = new Proxy({}, { get: () => () => {} });
+  const canvas = { getContext: () => pen } as unknown as OffscreenCanvas;
+  vi.stubGlobal('Path2D', class {});
+  vi.stubGlobal('OffscreenCanvas', function createCanvas() {
+    return canvas;
+  });
+  const frame = { x: 0, y: 0, width: 100, height: 50 };
+  const { doc } = createNewImageDocument(frame, 'transparent');
+  const layer = createRasterLayer('Photo', frame);
+  const document = createEditorDocument({ ...doc, layers: [layer], activeLayerId: layer.id }, [
+    [layer.id, 'canvas', canvas],
+  ]);
+  const editor = createImageEditor(document);
+  const commands = createDocumentCommands(editor);
+  const root = createRoot(globalThis.document.body);
+  act(() => root.render(<Page parts={{ editor, commands, layers: createLayerCommands(editor) }} />));
+  commands.copy();
+  expect(commands.pasted()).not.toBeNull();
+  act(() => root.unmount());
+  expect(commands.pasted()).toBeNull();
+  vi.unstubAllGlobals();
+});
