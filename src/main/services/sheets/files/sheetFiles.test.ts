@@ -28,6 +28,11 @@ describe('CSV files', () => {
     expect(decodeCsv(bytes)).toBe('가,1');
   });
 
+  it('keep rare Korean syllables and the euro sign', () => {
+    const bytes = bytesOf(0xc7, 0xec, 0xbe, 0xee, 0x98, 0xde, 0x2c, 0x8c, 0x63, 0xbe, 0xe4, 0x2c, 0xa2, 0xe6, 0x31);
+    expect(decodeCsv(bytes)).toBe('헤어샾,똠얌,€1');
+  });
+
   it.each([
     ['a,"b""c",x"y', [['a', 'b"c', 'x"y']]],
     ['"1\n2",\r\n\r\n3', [['1\n2', ''], [''], ['3']]],

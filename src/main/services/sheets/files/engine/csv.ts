@@ -1,6 +1,7 @@
 /** Converts CSV files in any common encoding to a workbook with one sheet. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import type { CellSnapshot, WorkbookSnapshot } from '../../../../../shared/office/workbookSnapshot.ts';
+import { decodeKoreanText } from './koreanEncoding.ts';
 
 export const MAX_CSV_BYTES = 32 * 1024 * 1024;
 const MAX_ROWS = 1_048_576;
@@ -39,7 +40,7 @@ export function decodeCsv(bytes: Uint8Array): string {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
     // Korean spreadsheet programs use this encoding by default.
-    return new TextDecoder('euc-kr').decode(bytes);
+    return decodeKoreanText(bytes);
   }
 }
 
