@@ -35,3 +35,10 @@ test('keeps files that the user has saved next to the copy', async () => {
   expect(await copy.removeCopy()).toBeNull();
   expect(fs.existsSync(folder)).toBe(false);
 });
+
+test('shortens a long Korean title to a valid file name', async () => {
+  const copy = workingCopy('office_long', 'session', 'mina');
+  copy.name(`${'가'.repeat(120)}.hwpx`);
+  await copy.writeCopy(new Uint8Array(1));
+  expect(path.basename(copy.copyPath)).toBe(`${'가'.repeat(66)}.hwpx`);
+});

@@ -8,8 +8,11 @@ import { PATHS } from '../../utils/appPaths.ts';
 import { sha256OfFile } from '../../utils/contentHash.ts';
 import { durableFiles } from '../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
+import { fileStem, truncateToBytes } from '../vr/assets/fileNames.ts';
 import type { CopyFiles } from './officeFileSession.ts';
 
+/** A file name can have 255 bytes on Linux. The names of lock files and backups are longer. */
+const MAX_TITLE_BYTES = 200;
 /** A file next to the copy with the fingerprint of the last content that the server has. */
 const SAVED = '.saved';
 /** A file next to the copy with the id of the account that opened it. */
@@ -31,7 +34,7 @@ export function workingCopy(
       return copyPath;
     },
     name(name) {
-      copyPath = files.join(folder, name);
+      copyPath = files.join(folder, truncateToBytes(fileStem(name), MAX_TITLE_BYTES) + files.extname(name));
     },
     stat: (path) => files.stat(path).catch(() => null),
     readFile: (path) => files.readFile(path),
