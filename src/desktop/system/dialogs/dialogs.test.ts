@@ -56,6 +56,12 @@ describe('zenity', () => {
     // The next dialog opens in the last folder from which the user chose something.
     expect(opened).toEqual(expect.arrayContaining(['--filename=/a', '--file-filter=All | *']));
   });
+
+  it('proposes a valid name for a file with a long Korean title', async () => {
+    const { dialogs, run } = answering({ exitCode: 0, output: '/a/b.pdf\n' });
+    await dialogs.save({ defaultPath: `${'가'.repeat(120)}.pdf` });
+    expect(run.mock.calls[0]![1]).toContain(`--filename=${homedir()}/${'가'.repeat(78)}.pdf`);
+  });
 });
 
 describe.each([

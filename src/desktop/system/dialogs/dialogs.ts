@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join, resolve, sep } from 'node:path';
+import { dirname, join, parse, resolve, sep } from 'node:path';
 import type { AppWindow, Dialogs, MessageBox, Off } from '../../contract.ts';
 import { type RunProgram, runProgram } from '../program.ts';
 import type { DialogPlan, DialogProgram } from './dialogProgram.ts';
@@ -10,6 +10,9 @@ import { windowsForms } from './windowsForms.ts';
 import { zenity } from './zenity.ts';
 
 const PROGRAMS: Partial<Record<NodeJS.Platform, DialogProgram>> = { win32: windowsForms, darwin: macPanels };
+
+/** A file name can have 255 bytes on Linux. A Korean letter has three. */
+const MAX_NAME_BYTES = 240;
 
 /** Creates the system's own dialogs, or those of `fallback` if the system has none. */
 export function createDialogs({
@@ -51,7 +54,7 @@ export function createDialogs({
 
   /** Without a title, some systems show the name of the program that draws the dialog. */
   function placed<Options extends { title?: string; defaultPath?: string }>(title: string, options: Options): Options {
-    const defaultPath = resolve(lastFolder, options.defaultPath ?? '');
+    const defaultPath = withValidName(resolve(lastFolder, options.defaultPath ?? ''));
     const isFolder = statSync(defaultPath, { throwIfNoEntry: false })?.isDirectory();
     return { title, ...options, defaultPath: isFolder ? join(defaultPath, sep) : defaultPath };
   }
@@ -84,4 +87,13 @@ export function createDialogs({
       if ((await show(program.message(box))) === undefined) process.stderr.write(`${title}\n${text}\n`);
     },
   };
+}
+
+/** Shortens the proposed name of a file, because no dialog opens and no file can be saved with one that is too long. */
+function withValidName(path: string): string {
+  const { dir, base, name, ext } = parse(path);
+  if (Buffer.byteLength(base) <= MAX_NAME_BYTES) return path;
+  const kept = Buffer.from(name).subarray(0, MAX_NAME_BYTES - Buffer.byteLength(ext));
+  // The last letter may be cut in half.
+  return join(dir, kept.toString().replace(/\ufffd+$/, '') + ext);
 }
