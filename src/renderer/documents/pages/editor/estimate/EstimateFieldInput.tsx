@@ -54,10 +54,13 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
       onFocus?.();
     },
     onBlur: () => model.endEdit(),
-    onChange({ target }: ChangeEvent<HTMLInputElement & HTMLTextAreaElement>) {
+    onChange({ target, nativeEvent }: ChangeEvent<HTMLInputElement & HTMLTextAreaElement>) {
       if (kind === 'price') caret.current = target.value.length - (target.selectionStart ?? 0);
-      setTyped(TYPED[kind](target.value));
-      model.writeField(name, kind === 'date' ? isoDateOf(target.value) : target.value);
+      const isPasted = (nativeEvent as InputEvent).inputType === 'insertFromPaste';
+      // Prices are whole won. "1,200.00" from a spreadsheet would otherwise become 120,000.
+      const text = kind === 'price' && isPasted ? target.value.replace(/\.\d+/, '') : target.value;
+      setTyped(TYPED[kind](text));
+      model.writeField(name, kind === 'date' ? isoDateOf(text) : text);
     },
   };
   if (multiline) return <textarea {...shared} rows={Math.max(2, value.split('\n').length)} />;
