@@ -135,3 +135,11 @@ test('an Excel file has no names of sheets that Excel rejects, and its formulas 
     'Total!A1',
   ]);
 });
+
+test('an Excel file with text that was copied from a PDF opens', async () => {
+  const cellData = { 0: { 0: { v: 'AB\ufffe1234', t: 1 }, 1: { p: { body: { dataStream: 'Oak\ufffe\r\n' } } } } };
+  const file = await sheetSnapshotToXlsx({ sheetOrder: ['a'], sheets: { a: { name: 'Materials', cellData } } });
+  const workbook = new ExcelJS.Workbook();
+  await workbook.xlsx.load(file.buffer as ArrayBuffer);
+  expect(['A1', 'B1'].map((cell) => workbook.worksheets[0]?.getCell(cell).text)).toEqual(['AB1234', 'Oak']);
+});

@@ -25,7 +25,8 @@ const FORCED_TEXT = 4;
 const SHEET_REFERENCE = /"[^"]*"|'((?:[^']|'')+)'!|([\p{L}\p{N}_.]+)!/gu;
 const DATE_FORMAT = /[ymdhs]/i;
 
-export async function sheetSnapshotToXlsx(snapshot: WorkbookSnapshot): Promise<Uint8Array> {
+export async function sheetSnapshotToXlsx(stored: WorkbookSnapshot): Promise<Uint8Array> {
+  const snapshot = withoutNoncharacters(stored);
   const workbook = new ExcelJS.Workbook();
   // Recalculate when Excel opens the file, because stored results can be older than the last change.
   workbook.calcProperties = { fullCalcOnLoad: true };
@@ -49,6 +50,14 @@ export async function sheetSnapshotToXlsx(snapshot: WorkbookSnapshot): Promise<U
     });
   }
   return new Uint8Array(await workbook.xlsx.writeBuffer());
+}
+
+/**
+ * Removes characters that XML can't contain and ExcelJS doesn't remove. A file with them is damaged. Text that was
+ * copied from a PDF can contain U+FFFE instead of a hyphen at the end of a line.
+ */
+function withoutNoncharacters(snapshot: WorkbookSnapshot): WorkbookSnapshot {
+  return JSON.parse(JSON.stringify(snapshot).replace(/[\ufffe\uffff]/g, ''));
 }
 
 type SheetSize = { rowCount?: number; columnCount?: number };
