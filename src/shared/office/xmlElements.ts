@@ -179,7 +179,11 @@ const ESCAPES: Readonly<Record<string, string>> = {
 /** Characters that aren't allowed in XML. A file with one of them doesn't open. */
 const IMPOSSIBLE = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|\p{Surrogate}/gu;
 
+export function removeInvalidXmlCharacters(text: string): string {
+  return text.replace(IMPOSSIBLE, '');
+}
+
 /** Escapes text content and attribute values in double quotes. */
 export function escapeXml(text: string): string {
-  return text.replace(IMPOSSIBLE, '').replace(/[&<>"\n\r\t]/g, (character) => ESCAPES[character] ?? character);
+  return removeInvalidXmlCharacters(text).replace(/[&<>"\n\r\t]/g, (character) => ESCAPES[character] ?? character);
 }

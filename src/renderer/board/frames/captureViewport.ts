@@ -1,6 +1,7 @@
 /** Renders an element of this page as an image of any size. */
 import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { removeInvalidXmlCharacters } from '../../../shared/office/xmlElements.ts';
 import { dataUrlOf } from '../assets/dataUrlOf.ts';
 import { pageStyles } from './pageStyles.ts';
 
@@ -16,7 +17,7 @@ export async function captureViewportImage(
   const styles = document.createElementNS(XHTML, 'style');
   styles.textContent = await pageStyles();
   body.append(styles, element);
-  const markup = new XMLSerializer().serializeToString(body);
+  const markup = xmlOf(body);
   const [widthPx, heightPx] = [Math.round(width * scale), Math.round(height * scale)];
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${widthPx}" height="${heightPx}" viewBox="0 0 ${width} ${height}"><foreignObject width="${width}" height="${height}">${markup}</foreignObject></svg>`;
   const image = new Image();
@@ -27,4 +28,12 @@ export async function captureViewportImage(
   if (!pen) throw codedError('frame_export_page_not_drawn');
   pen.drawImage(image, 0, 0);
   return surface.convertToBlob({ type: 'image/png' });
+}
+
+/**
+ * The serializer keeps characters that aren't allowed in XML, and the browser doesn't draw an SVG image with one of them.
+ * Text that was copied from a presentation or a PDF can contain them.
+ */
+export function xmlOf(element: Element): string {
+  return removeInvalidXmlCharacters(new XMLSerializer().serializeToString(element));
 }

@@ -8,6 +8,7 @@ import type {
   SheetSnapshot,
   WorkbookSnapshot,
 } from '../../../../shared/office/workbookSnapshot.ts';
+import { removeInvalidXmlCharacters } from '../../../../shared/office/xmlElements.ts';
 import { isRecord, listOf, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { conditionalFormatRule } from './conditionalFormats.ts';
 import { clampRangeToSheet, dateFromSheetValue, type SnapshotRange } from './snapshotRanges.ts';
@@ -57,7 +58,7 @@ export async function sheetSnapshotToXlsx(stored: WorkbookSnapshot): Promise<Uin
  * copied from a PDF can contain U+FFFE instead of a hyphen at the end of a line.
  */
 function withoutNoncharacters(snapshot: WorkbookSnapshot): WorkbookSnapshot {
-  return JSON.parse(JSON.stringify(snapshot).replace(/[\ufffe\uffff]/g, ''));
+  return JSON.parse(removeInvalidXmlCharacters(JSON.stringify(snapshot)));
 }
 
 type SheetSize = { rowCount?: number; columnCount?: number };
