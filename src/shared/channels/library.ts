@@ -188,6 +188,8 @@ export interface LibraryCalls {
   >;
   /** Called by a document window after it has saved its document. */
   'library:close-document': Call<void, void>;
+  /** Called by a document window that can't save its document and therefore asks the user before it closes. */
+  'library:keep-document-open': Call<void, void>;
   'library:project-catalog': Call<void, { success: true; userId: string; rows: ProjectCatalogRow[] } | Failure>;
   'library:take-pending-tab': Call<void, LibraryTab | null>;
 }

@@ -412,6 +412,7 @@ export const ipcChannelsData = {
     PAGE_DOCUMENT_READY: 'library:page-document-ready',
     OPEN_SLIDE_DOCUMENT: 'library:open-slide-document',
     CLOSE_DOCUMENT: 'library:close-document',
+    KEEP_DOCUMENT_OPEN: 'library:keep-document-open',
     DOCUMENT_CLOSE_REQUEST: 'library:document-close-request',
     PROJECT_CATALOG: 'library:project-catalog',
     PROJECT_CATALOG_REQUEST: 'library:project-catalog-request',

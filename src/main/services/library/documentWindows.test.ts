@@ -97,6 +97,16 @@ test('saves before closing, and closes a page that does not answer when asked ag
   expect(second?.destroyed).toBe(true);
 });
 
+test('asks the page again after it has kept its window open because of unsaved changes', () => {
+  documents.openPageDocument(PAGE);
+  const { window, sent } = opened[0] as Fake;
+  window.close();
+  documents.keepOpen(pageOf(0));
+  now = 60_000;
+  window.close();
+  expect([window.destroyed, sent.length]).toEqual([false, 2]);
+});
+
 test('refuses unsafe ids, and requests while nobody is signed in', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const open = (request: object) => documents.openSlideDocument({ ...SLIDES, ...request }, pageOf(0));

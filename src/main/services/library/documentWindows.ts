@@ -63,6 +63,8 @@ export function createDocumentWindows({
 }: DocumentWindowParts) {
   const pages = new Map<string, OpenedPage>();
   const slides = new Map<string, OpenedSlides>();
+  /** When each window was asked to close, until its page answers. */
+  const closeRequests = new WeakMap<AppWindow, number>();
 
   function create(
     role: 'pageDocument' | 'slideDocument',
@@ -90,11 +92,11 @@ export function createDocumentWindows({
 
   /** Asks the page to save its document. The page then requests that the window is closed. */
   function saveBeforeClose(window: AppWindow): void {
-    let askedAt: number | null = null;
     window.on('close', (request) => {
-      if (askedAt !== null && now() - askedAt > CLOSE_PATIENCE_MS) return;
+      const askedAt = closeRequests.get(window) ?? now();
+      if (now() - askedAt > CLOSE_PATIENCE_MS) return;
       request.prevent();
-      askedAt ??= now();
+      closeRequests.set(window, askedAt);
       sendEvent(window.page, 'library:document-close-request');
     });
   }
@@ -209,6 +211,15 @@ export function createDocumentWindows({
      */
     closeDocument(sender: Page): void {
       if (/[?&]mode=(?:page|slide)-document/.test(sender.url)) windows.fromPage(sender)?.destroy();
+    },
+
+    /**
+     * The page can't save its document and asks the user. It has answered the request, so a later one must not close the
+     * window without it.
+     */
+    keepOpen(sender: Page): void {
+      const window = windows.fromPage(sender);
+      if (window) closeRequests.delete(window);
     },
   };
 }

@@ -43,6 +43,7 @@ type ItemChannel = Exclude<
   | 'library:page-document-ready'
   | 'library:open-slide-document'
   | 'library:close-document'
+  | 'library:keep-document-open'
 >;
 
 export type LibraryOperations = {

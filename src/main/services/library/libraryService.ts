@@ -110,6 +110,7 @@ export function createLibraryService({ desktop, developmentServer, getMainWindow
         documents.openSlideDocument(request, sender),
       );
       channels.handle('library:close-document', (_nothing, { sender }) => documents.closeDocument(sender));
+      channels.handle('library:keep-document-open', (_nothing, { sender }) => documents.keepOpen(sender));
       channels.handle('library:take-pending-tab', () => window.takePendingLibraryTab());
       channels.handle('library:open-project', (link) => {
         requireUser();

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { UnopenedFile } from '../../documents/office/UnopenedFile.tsx';
@@ -49,6 +49,7 @@ export function DocumentWindow({
 
 function useSavingBeforeClose(): void {
   const { t } = useTranslation();
+  const question = useRef<Promise<boolean> | null>(null);
   useEffect(() => {
     // Save on blur: closing the main window also closes this one, and the user has to leave this window for that.
     const save = () => void windowClose.flush().catch(() => {}); // The document shows that it isn't saved.
@@ -58,15 +59,21 @@ function useSavingBeforeClose(): void {
   useMainEvent('library:document-close-request', async () => {
     // This also releases the document. Otherwise nobody could edit it until its lease expires.
     const refusal = await windowClose.freezeAndDrain();
-    if (refusal) console.warn('[document-window] not saved:', refusal);
-    const question = {
-      title: t('documentWindow.unsaved'),
-      message: t('documentWindow.unsavedDetail'),
-      confirmLabel: t('documentWindow.closeAnyway'),
-      danger: true,
-    };
-    if (!refusal || (await confirm(question))) void invokeMain('library:close-document');
-    else windowClose.thaw();
+    if (refusal) {
+      console.warn('[document-window] not saved:', refusal);
+      void invokeMain('library:keep-document-open');
+      // The user may try to close the window again while the question is open.
+      question.current ??= confirm({
+        title: t('documentWindow.unsaved'),
+        message: t('documentWindow.unsavedDetail'),
+        confirmLabel: t('documentWindow.closeAnyway'),
+        danger: true,
+      }).finally(() => {
+        question.current = null;
+      });
+      if (!(await question.current)) return windowClose.thaw();
+    }
+    void invokeMain('library:close-document');
   });
 }
 
