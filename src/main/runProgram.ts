@@ -69,7 +69,7 @@ export async function runProgram({
   const windows = createWindowService({
     desktop,
     developmentServer,
-    closeProtection: createCloseProtectionPorts(updates),
+    closeProtection: createCloseProtectionPorts(updates, services.library),
   });
   const timingLog = createStartupTimingLog({
     getDirectory: PATHS.LOG_DIR,

@@ -236,9 +236,13 @@ function sheetFilesOf({ render }: Pick<Desktop, 'render'>): Pick<OfficeFilesPart
 }
 
 /** Collects all services that could lose data when the main window closes. */
-export function createCloseProtectionPorts(updates: DesktopUpdate): CloseProtectionPorts {
+export function createCloseProtectionPorts(
+  updates: DesktopUpdate,
+  { closeDocumentWindows }: Pick<CloseProtectionPorts, 'closeDocumentWindows'>,
+): CloseProtectionPorts {
   return {
     fileLibrary: fileLibraryShutdown,
+    closeDocumentWindows,
     writeLeases: {
       isRendererLifecycleFenceCurrent: (lifecycle) => isRendererLifecycleFenceCurrent(lifecycle, authSessionProvider),
       prepareForShutdown,

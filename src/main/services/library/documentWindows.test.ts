@@ -107,6 +107,21 @@ test('asks the page again after it has kept its window open because of unsaved c
   expect([window.destroyed, sent.length]).toEqual([false, 2]);
 });
 
+test('the main window closes only after all documents are saved', async () => {
+  documents.openPageDocument(PAGE);
+  await documents.openSlideDocument(SLIDES, pageOf(0));
+  documents.openPageDocument({ ...PAGE, pageId: 'page_2' });
+  opened[2]?.page.crash();
+  const closing = documents.closeAll();
+  documents.closeDocument(pageOf(0));
+  documents.keepOpen(pageOf(1));
+  expect(await closing).toBe(false);
+  expect(opened.map(({ window }) => window.destroyed)).toEqual([true, false, true]);
+  const again = documents.closeAll();
+  documents.closeDocument(pageOf(1));
+  expect(await again).toBe(true);
+});
+
 test('refuses unsafe ids, and requests while nobody is signed in', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const open = (request: object) => documents.openSlideDocument({ ...SLIDES, ...request }, pageOf(0));

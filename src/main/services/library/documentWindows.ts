@@ -65,6 +65,8 @@ export function createDocumentWindows({
   const slides = new Map<string, OpenedSlides>();
   /** When each window was asked to close, until its page answers. */
   const closeRequests = new WeakMap<AppWindow, number>();
+  /** Called if a window stays open that should close together with the main window. */
+  const onKeptOpen = new WeakMap<AppWindow, () => void>();
 
   function create(
     role: 'pageDocument' | 'slideDocument',
@@ -98,6 +100,24 @@ export function createDocumentWindows({
       request.prevent();
       closeRequests.set(window, askedAt);
       sendEvent(window.page, 'library:document-close-request');
+    });
+    // A page that has crashed can't answer.
+    window.page.on('gone', () => closeRequests.set(window, Number.NEGATIVE_INFINITY));
+  }
+
+  /** Returns false if the window stays open. A page that hangs doesn't prevent the program from quitting. */
+  function closeWithMainWindow(window: AppWindow): Promise<boolean> {
+    return new Promise((resolve) => {
+      const timer = setTimeout(resolve, CLOSE_PATIENCE_MS, true);
+      window.once('closed', () => {
+        clearTimeout(timer);
+        resolve(true);
+      });
+      onKeptOpen.set(window, () => {
+        clearTimeout(timer);
+        resolve(false);
+      });
+      window.close();
     });
   }
 
@@ -210,7 +230,7 @@ export function createDocumentWindows({
      * Closes a document window at the request of its page, which has saved its document. Other windows are not closed.
      */
     closeDocument(sender: Page): void {
-      if (/[?&]mode=(?:page|slide)-document/.test(sender.url)) windows.fromPage(sender)?.destroy();
+      if (isDocumentPage(sender)) windows.fromPage(sender)?.destroy();
     },
 
     /**
@@ -219,7 +239,19 @@ export function createDocumentWindows({
      */
     keepOpen(sender: Page): void {
       const window = windows.fromPage(sender);
-      if (window) closeRequests.delete(window);
+      if (!window) return;
+      closeRequests.delete(window);
+      bringToFront(window);
+      onKeptOpen.get(window)?.();
+    },
+
+    /**
+     * Call this before the main window closes, because that destroys the document windows. Returns false if a document
+     * can't be saved. Its window then asks the user, and the main window has to stay open.
+     */
+    async closeAll(): Promise<boolean> {
+      const opened = windows.all().filter(({ destroyed, page }) => !destroyed && isDocumentPage(page));
+      return (await Promise.all(opened.map(closeWithMainWindow))).every(Boolean);
     },
   };
 }
@@ -227,6 +259,10 @@ export function createDocumentWindows({
 function liveEntry<Entry extends Opened>(map: ReadonlyMap<string, Entry>, key: string): Entry | null {
   const entry = map.get(key);
   return entry && !entry.window.destroyed ? entry : null;
+}
+
+function isDocumentPage({ url }: Page): boolean {
+  return /[?&]mode=(?:page|slide)-document/.test(url);
 }
 
 function bringToFront(window: AppWindow): void {

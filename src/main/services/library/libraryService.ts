@@ -132,6 +132,7 @@ export function createLibraryService({ desktop, developmentServer, getMainWindow
       channels.on('library:project-catalog-reply', (reply, { sender }) => catalog.receiveProjectCatalog(reply, sender));
     },
 
+    closeDocumentWindows: documents.closeAll,
     schedulePrewarmWindow: window.schedulePrewarmLibraryWindow,
     releaseWindowForShutdown: window.releaseLibraryWindowForShutdown,
   };

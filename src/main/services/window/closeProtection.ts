@@ -30,6 +30,8 @@ export interface CloseProtectionPorts {
     prepareForShutdown(input: { reason: 'completed' } & CloseLifecycle): Promise<ClosePreparation>;
     markHeldLeasesReleasingForForcedExit(input: { reason: 'failed' }): Promise<unknown> | unknown;
   };
+  /** Saves and closes the windows of single documents. Returns false if one stays open because it can't be saved. */
+  closeDocumentWindows(): Promise<boolean>;
   /** Sends the last edits of drawing documents while the write leases are still held. Never throws. */
   flushDrawings(): Promise<void>;
   hasUnconfirmedTeamChanges(): boolean;
@@ -87,7 +89,7 @@ export function installCloseProtection(
     const moving = ports.fileLibrary.movingUploads();
     const mayPause =
       moving === 0 || (await dialogs.message(uploadsMovingBox(closing, moving, application.locale))) === 1;
-    return mayPause && vrBuilderAllowsClose();
+    return mayPause && (await vrBuilderAllowsClose()) && ports.closeDocumentWindows();
   }
 
   function emergencyExit({ restart }: { restart: boolean }): void {
