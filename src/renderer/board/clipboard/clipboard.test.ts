@@ -3,15 +3,18 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { readWholeTable } from '../nodes/table/readCells.ts';
 import { collectNodeAssetReferences, snapshotAssetImportScope } from './assetImportScope.ts';
 import { admitBackgroundClipboardRecovery } from './backgroundRecovery.ts';
+import type { BoardClip } from './boardClip.ts';
 import {
   admitDocuments,
   clipboardDocumentOperationKey,
   copySharedFiles,
   verifyClipboardDocumentAdmissions,
 } from './clipboardDocuments.ts';
+import { writeCopiedPicture } from './copiedPicture.ts';
 import { clipWithNewIds } from './copies.ts';
 import { orderNodesByEdges } from './insertedNodes.ts';
 import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
@@ -26,7 +29,35 @@ const node = (id: string, data: PlainRecord = {}, more: Partial<BoardNode> = {})
   ...more,
 });
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+test('a large copied picture does not replace what the user copies after it', async () => {
+  const written: string[] = [];
+  const write = async ([formats]: Record<string, Promise<string>>[]) =>
+    written.push(String(await formats?.['image/png']));
+  const drawn = { getContext: () => ({ translate() {}, rotate() {}, drawImage() {} }), convertToBlob: () => 'png' };
+  vi.stubGlobal('navigator', { clipboard: { write } });
+  vi.stubGlobal('ClipboardItem', function clipboardItem(formats: object) {
+    return formats;
+  });
+  vi.stubGlobal('OffscreenCanvas', function surface() {
+    return drawn;
+  });
+  vi.stubGlobal('createImageBitmap', async () => ({ width: 10, height: 10 }));
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const canvas = { assets: { readFile: async () => new Blob() } } as unknown as BoardCanvasCore;
+  const clip = { nodes: [node('photo_1', { assetId: 'a' })], strokes: [] } as unknown as BoardClip;
+
+  const copied = writeCopiedPicture(canvas, clip, '<div></div>');
+  document.dispatchEvent(new Event('copy', { bubbles: true }));
+  await copied;
+  expect(written).toEqual([]);
+  await writeCopiedPicture(canvas, clip, '<div></div>');
+  expect(written).toEqual(['png']);
+});
 
 test.each([
   ['doc 1!', 7, 'cbdoc_doc1_00070'],

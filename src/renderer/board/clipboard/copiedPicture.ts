@@ -18,12 +18,30 @@ export async function writeCopiedPicture(canvas: BoardCanvasCore, clip: BoardCli
   if (!node || others.length || clip.strokes.length) return;
   const { assetId, turns, isStill } = pictureOf(node);
   if (!assetId || isStill) return;
-  const picture = readPicture(canvas.assets, assetId).then((image) => drawPicture(image, turns).convertToBlob());
+  const newerCopy = followNextCopy();
+  const picture = readPicture(canvas.assets, assetId)
+    .then((image) => drawPicture(image, turns).convertToBlob())
+    .then((png) => {
+      newerCopy.throwIfAborted();
+      return png;
+    });
   const formats = { [PNG]: picture, [CLIP_FORMAT]: new Blob([html], { type: CLIP_FORMAT }) };
   await navigator.clipboard
     .write([new ClipboardItem(formats)])
     // The HTML with the node is already on the clipboard, so boards can still paste it.
     .catch((error) => console.warn('[board] a copied picture is for boards alone:', messageOf(error)));
+}
+
+/**
+ * Aborts when the user copies something else. Large photos take seconds, and must not replace what was copied in the
+ * meantime.
+ */
+function followNextCopy(): AbortSignal {
+  const ending = new AbortController();
+  const { signal } = ending;
+  // The current event has already passed the window, so these listeners only receive the next one.
+  for (const type of ['copy', 'cut']) addEventListener(type, () => ending.abort(), { capture: true, signal });
+  return signal;
 }
 
 /** Returns the HTML of a copied board clip, or an empty string. */
