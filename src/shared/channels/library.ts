@@ -195,6 +195,8 @@ export interface LibraryCalls {
 }
 
 export interface LibraryMessages {
+  /** Sent by the library window when it starts to add files, and when all of them are added. */
+  'library:adding-files': { isAdding: boolean };
   'library:add-to-canvas-result': BoardCanvasTransferResult | { requestId: string; started: true };
   'library:project-catalog-reply': { requestId: string; userId: string | null; rows: ProjectCatalogRow[] };
 }

@@ -403,6 +403,7 @@ export const ipcChannelsData = {
     SCAN_BROKEN_ITEMS: 'library:scan-broken-items',
     DOWNLOAD_ONLINE_ITEM: 'library:download-online-item',
     DATA_CHANGED: 'library:data-changed',
+    ADDING_FILES: 'library:adding-files',
     ADD_TO_CANVAS: 'library:add-to-canvas',
     ADD_TO_CANVAS_RESULT: 'library:add-to-canvas-result',
     OPEN_PROJECT: 'library:open-project',

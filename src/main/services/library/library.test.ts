@@ -350,6 +350,28 @@ test('prepares the hidden window for each account and again after closing, but n
   expect(opened).toHaveLength(3);
 });
 
+test('the closed library window finishes adding its files first', () => {
+  const { window, page } = createFakeWindow();
+  Object.assign(page, { load: async () => {} });
+  Object.assign(window, { hide: () => Object.assign(window, { visible: false }) });
+  const keeper = createLibraryWindowKeeper({
+    windows: { create: () => window },
+    developmentServer: null,
+    getMainWindow: () => main.window,
+    currentUser: () => user,
+  });
+  keeper.openLibraryWindow();
+  window.show();
+  keeper.noteAdding(window.page, true);
+  window.close();
+  expect([window.destroyed, window.visible]).toEqual([false, false]);
+  expect(keeper.openLibraryWindow()).toEqual({ ok: true, prewarmed: true });
+  keeper.noteAdding(window.page, false);
+  window.close();
+  expect(window.destroyed).toBe(true);
+  expect(keeper.releaseLibraryWindowForShutdown()).toBe(false);
+});
+
 test("accepts the project list only from the main window's page and for the account that requested it", async () => {
   const catalog = createProjectCatalog({ currentUser: () => user });
   const row = { id: 'b', projectId: 'p', kind: 'other', name: 'x'.repeat(300), editedAt: 'late' };

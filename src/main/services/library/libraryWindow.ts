@@ -2,7 +2,7 @@
  * The library window. It is created hidden in advance, so that the first click shows it immediately. Its content
  * belongs to one account, so it is closed when the account changes.
  */
-import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
+import type { AppWindow, Desktop, Page } from '../../../desktop/contract.ts';
 import type { LibraryCalls, LibraryEvents, LibraryTab } from '../../../shared/channels/library.ts';
 import { PAGE_FILES } from '../../../shared/constants/pageFiles.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -37,6 +37,7 @@ export interface LibraryWindowParts {
 export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
   const { windows, developmentServer, getMainWindow, currentUser } = parts;
   let current: { window: AppWindow; userId: string } | null = null;
+  let isAddingFiles = false;
   let timer: ReturnType<typeof setTimeout> | null = null;
   let pendingTab: LibraryTab | null = null;
 
@@ -53,8 +54,18 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
       ...(parent && { parent }),
     });
     current = { window, userId };
+    isAddingFiles = false;
     installDevToolsShortcut(window);
     closeOnAccountChange(window, { userId });
+    window.page.on('gone', () => {
+      isAddingFiles = false;
+    });
+    window.on('close', (request) => {
+      // Files that are not added yet would be missing without any message. The hidden window finishes adding them.
+      if (!isAddingFiles) return;
+      request.prevent();
+      window.hide();
+    });
     window.once('closed', () => {
       if (current?.window === window) current = null;
       schedulePrewarmLibraryWindow();
@@ -112,6 +123,10 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
       opened?.window.destroy();
       create(userId, { show: true });
       return { ok: true, prewarmed: false };
+    },
+
+    noteAdding(sender: Page, isAdding: boolean): void {
+      if (openWindow()?.window.page === sender) isAddingFiles = isAdding;
     },
 
     /** Returns the tab that was requested before the page was loaded. */

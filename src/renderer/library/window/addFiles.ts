@@ -4,7 +4,7 @@ import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
 import { DOCUMENT_NODE_TYPE, LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
-import { currentExpectedUserId, pathForFile } from '../../bridge/index.ts';
+import { currentExpectedUserId, pathForFile, sendToMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { libraryAddNotice } from '../board/libraryAddNotice.ts';
@@ -26,8 +26,22 @@ const NODE_TYPES = { image: 'referenceNode', document: DOCUMENT_NODE_TYPE, video
 const REFUSALS = ['unsupported', 'tooLarge', 'unreadable', 'failed'] as const;
 type Outcome = 'saved' | 'duplicate' | (typeof REFUSALS)[number];
 
+/** The number of running calls of `addFiles`. Until they have finished, closing the window only hides it. */
+let running = 0;
+
 export async function addFiles(files: readonly File[], folderId: string | null): Promise<void> {
   if (!files.length) return;
+  running += 1;
+  sendToMain('library:adding-files', { isAdding: true });
+  try {
+    await addAll(files, folderId);
+  } finally {
+    running -= 1;
+    sendToMain('library:adding-files', { isAdding: running > 0 });
+  }
+}
+
+async function addAll(files: readonly File[], folderId: string | null): Promise<void> {
   const permits = createPermits(AT_ONCE);
   const outcomes: { name: string; outcome: Outcome }[] = [];
   const tellProgress = () =>
