@@ -46,7 +46,7 @@ describe('init reply', () => {
 
 it('opens all channels except those for administrators', () => {
   const channels = rendererBridgeChannels();
-  expect(channels).toHaveLength(528);
+  expect(channels).toHaveLength(529);
   expect([channels[0], ...channels.slice(-2)]).toEqual([
     'app:get-version',
     'library-window-close',

@@ -45,6 +45,11 @@ export interface WindowCalls {
     { requestId: string; ok: boolean },
     { ok: true; preserved: boolean } | Refusal<'window_force_preserve_request_stale'>
   >;
+  /**
+   * Saves the work in all other windows. `saved` is false if one of them has changes that can't be saved. It stays open
+   * and informs the user.
+   */
+  'window:save-others': Call<void, { saved: boolean }>;
   'window-set-theme': Call<TitleBarInput | 'light' | 'dark', { ok: boolean }>;
 }
 

@@ -697,6 +697,7 @@ export const ipcChannelsData = {
     NATIVE_CLOSE_RESPONSE: 'window:native-close-response',
     FORCE_PRESERVE_REQUEST: 'window:force-preserve-request',
     FORCE_PRESERVE_RESPONSE: 'window:force-preserve-response',
+    SAVE_OTHERS: 'window:save-others',
     SET_THEME: 'window-set-theme',
     LIBRARY_MINIMIZE: 'library-window-minimize',
     LIBRARY_CLOSE: 'library-window-close',

@@ -58,13 +58,14 @@ export function installCloseProtection(
     desktop,
     channels,
     ports,
-    vrBuilderAllowsClose,
+    saveOtherWindows,
     env = process.env,
   }: {
     desktop: Desktop;
     channels: AppChannels;
     ports: CloseProtectionPorts;
-    vrBuilderAllowsClose: () => Promise<boolean>;
+    /** Returns false if another window has changes that can't be saved. They would be lost with the main window. */
+    saveOtherWindows: () => Promise<boolean>;
     env?: NodeJS.ProcessEnv;
   },
 ): void {
@@ -89,7 +90,7 @@ export function installCloseProtection(
     const moving = ports.fileLibrary.movingUploads();
     const mayPause =
       moving === 0 || (await dialogs.message(uploadsMovingBox(closing, moving, application.locale))) === 1;
-    return mayPause && (await vrBuilderAllowsClose()) && ports.closeDocumentWindows();
+    return mayPause && saveOtherWindows();
   }
 
   function emergencyExit({ restart }: { restart: boolean }): void {

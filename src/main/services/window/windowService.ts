@@ -75,6 +75,10 @@ export function createWindowService({
     return desktop.windows.all().find(isMainLike) ?? null;
   }
 
+  async function saveOtherWindows(): Promise<boolean> {
+    return (await vrBuilder.allowsMainWindowToClose()) && closeProtection.closeDocumentWindows();
+  }
+
   function isMainLike(window: AppWindow): boolean {
     if (window.destroyed || vrBuilder.isVrBuilderWindow(window)) return false;
     return window.page.url !== '' && !isAuxiliaryWindowUrl(window.page.url);
@@ -120,10 +124,11 @@ export function createWindowService({
         desktop,
         channels: registry,
         ports: closeProtection,
-        vrBuilderAllowsClose: vrBuilder.allowsMainWindowToClose,
+        saveOtherWindows,
         env,
       });
       registerWindowChannels(registry, desktop, window);
+      registry.handle(IPC_CHANNELS.WINDOW.SAVE_OTHERS, async () => ({ saved: await saveOtherWindows() }));
     },
   };
 }

@@ -3,6 +3,7 @@ import {
   closeBlockedSituationFor,
 } from '../../../shared/constants/closeBlockedSituations.ts';
 import { CLOSE_SITUATION_TITLES, UNSENT_TEAM_CHANGES } from '../../../shared/constants/closePromptTexts.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { flushAnswerOf, releaseAccountLifecycle } from '../../platform/closing/accountRelease.ts';
@@ -36,7 +37,7 @@ export function createSignOut({
   return async function signOut({ saveFirst = true } = {}): Promise<void> {
     const shown = current.store.getState();
     const answer = await releaseAccountLifecycle({
-      flushProjects: async () => (saveFirst ? flushAnswerOf(flush()) : { success: true }),
+      flushProjects: async () => (saveFirst ? flushAnswerOf(saveAllWindows()) : { success: true }),
       signOut: () => invoke('auth:signout'),
       // All other errors come from the server. The session on this computer has ended anyway.
       completeLifecycle: (left) => left.ok || left.error !== 'auth_transition_in_progress',
@@ -54,6 +55,13 @@ export function createSignOut({
     });
     if (!forced.ok) await tellFailure(forced);
   };
+
+  /** The other windows close without asking when the user signs out. */
+  async function saveAllWindows(): Promise<void> {
+    await flush();
+    const { saved } = await invoke('window:save-others');
+    if (!saved) throw codedError('close_unsavable_changes');
+  }
 
   async function leavesUnsaved(reason: string): Promise<boolean> {
     const language = languageSetting.value();
