@@ -9,6 +9,7 @@ import type { EditLeaseStatus } from '../../items/session/documentKind.ts';
 import { EditSwitch, SaveState } from '../../items/status/SaveState.tsx';
 import { FindBar } from '../find/FindBar.tsx';
 import { pages } from '../state/index.ts';
+import { waitForInserts } from '../state/pictureInserts.ts';
 import { PageRuler } from '../view/PageRuler.tsx';
 import { usePageView } from '../view/usePageView.ts';
 import { PageBanners } from './PageBanners.tsx';
@@ -53,8 +54,11 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
       thaw() {
         isClosing = false;
       },
-      // Offline, the changes stay on this computer as a draft.
-      drain: async () => void (await (isClosing ? pages.detail.prepareForClose() : pages.detail.flush())),
+      async drain() {
+        await waitForInserts();
+        // Offline, the changes stay on this computer as a draft.
+        await (isClosing ? pages.detail.prepareForClose() : pages.detail.flush());
+      },
     });
   }, []);
 

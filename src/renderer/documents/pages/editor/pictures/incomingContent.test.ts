@@ -2,6 +2,7 @@
 import { BlockNoteEditor } from '@blocknote/core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setCurrentAccount } from '../../../../bridge/account.ts';
+import { waitForInserts } from '../../state/pictureInserts.ts';
 import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
 import { pasteWithPictures } from './incomingContent.ts';
 
@@ -98,6 +99,15 @@ test('pastes a single image from Word, which is also in the clipboard as a file'
   const file = new File(['png'], 'image.png', { type: 'image/png' });
   expect(pasteWithPictures(clipboard({ 'text/html': html }, [file]), editor)).toBe(true);
   await vi.waitUntil(() => shown(editor).includes('tarvexbrd-asset:saved-png'));
+});
+
+test('a closing window waits until all pasted images are in the page', async () => {
+  const editor = openEditor();
+  const files = ['oak.png', 'ash.png'].map((name) => new File(['png'], name, { type: 'image/png' }));
+  pasteWithPictures(clipboard({ 'text/html': '<img src="file:///C:/Temp/oak.png">' }, files), editor);
+  pasteWithPictures(clipboard({ 'text/html': '<img src="https://shop.example/oak.jpg">' }), editor);
+  await waitForInserts();
+  expect(editor.document.filter(({ type }) => type === 'image')).toHaveLength(3);
 });
 
 test('reports images as missing if the user has left the page meanwhile', async () => {

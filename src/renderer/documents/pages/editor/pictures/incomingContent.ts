@@ -7,6 +7,7 @@ import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { captureAccountScope } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
+import { noteInsert } from '../../state/pictureInserts.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { insertPictures, requireOpenPage } from './insertPictures.ts';
 import {
@@ -68,14 +69,13 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
       ? pasteMarkdownWithCopiedImages
       : /^https?:/m.test(addresses) && pasteUriListImage;
   if (!paste) return false;
-  paste(pasteTargetAt(editor, range), html || words || addresses, showProgress, captureAccountScope()).catch(
-    (error) => {
-      // If the account has changed, the content must not be pasted into a page of the next one.
-      if (codeOf(error) === 'account_changed') return;
-      console.error('[pages] content could not be pasted:', error);
-      addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: 'page-paste' });
-    },
-  );
+  const pasted = paste(pasteTargetAt(editor, range), html || words || addresses, showProgress, captureAccountScope());
+  noteInsert(pasted).catch((error) => {
+    // If the account has changed, the content must not be pasted into a page of the next one.
+    if (codeOf(error) === 'account_changed') return;
+    console.error('[pages] content could not be pasted:', error);
+    addToast({ type: 'error', message: i18n.t('pages:editor.pictureFailed'), replaceKey: 'page-paste' });
+  });
   return true;
 }
 

@@ -4,6 +4,7 @@ import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.t
 import { chooseFiles } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
+import { noteInsert } from '../../state/pictureInserts.ts';
 import { findCurrentBlock } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { uploadPageImage } from './pagePictures.ts';
@@ -69,7 +70,7 @@ type PlacedBlock = ReturnType<PageEditorCore['getTextCursorPosition']>['block'];
 export async function savePicture(editor: PageEditorCore, file: File): Promise<string | null> {
   try {
     requireOpenPage(editor);
-    const url = await uploadPageImage(file);
+    const url = await noteInsert(uploadPageImage(file));
     requireOpenPage(editor);
     return url;
   } catch (error) {
