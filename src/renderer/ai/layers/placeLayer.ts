@@ -3,7 +3,6 @@
  * the new picture. Every step can be repeated after a crash, because the id of the layer is derived from the job.
  */
 import { pause } from '../../../shared/async/pause.ts';
-import type { BoardContent } from '../../../shared/board/model.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import {
   type Layer,
@@ -20,7 +19,7 @@ import { createOrOpenDefaultLayerStack, loadLayerStack, requestLayerStack } from
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast } from '../../ui/index.ts';
 import type { FinishedRun } from '../run/destinations.ts';
-import { isSessionOpen, waitUntilSaved } from '../run/openSessions.ts';
+import { editAutomatically, isSessionOpen, waitUntilSaved } from '../run/openSessions.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { composeView } from './composeView.ts';
 import { nodeOf, showLayers } from './layerChanges.ts';
@@ -109,9 +108,8 @@ async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' |
   // Another computer may add its first layer at the same time. The last one to save shows both layers.
   for (;;) {
     if (!stack || !isSessionOpen(session)) return null;
-    const shown = await showMissing(session, nodeId, stack, target);
-    if (!shown) break;
-    if (!(await savedAfter(session, shown))) return null;
+    if (!(await showMissing(session, nodeId, stack, target))) break;
+    if (!(await waitUntilSaved(session))) return null;
     stack = await loadLayerStack(boardId, stack.stackId);
   }
   if (!(await waitUntilSaved(session))) return null;
@@ -197,57 +195,34 @@ async function storeLayer(
   }
 }
 
-interface Shown {
-  content: BoardContent;
-  /** True if there are no other unsynced edits. */
-  isOnlyEdit: boolean;
-}
-
-/** Returns null if the picture already shows all of its layers. */
+/** Returns false if the picture already shows all of its layers. */
 async function showMissing(
   session: BoardSession,
   nodeId: string,
   stack: Stack,
   { pendingLayer: pending, earlierLayerIds }: LayerTarget,
-): Promise<Shown | null> {
+): Promise<boolean> {
   const { boardId } = session;
   for (;;) {
     const node = nodeOf(session, nodeId);
     const ownerUserId = currentExpectedUserId();
     const known = node && layersOf(node);
     const layers = missingLayers(known, stack, { boardId, nodeId, earlierLayerIds });
-    if (!node || !ownerUserId || layers.length === 0) return null;
+    if (!node || !ownerUserId || layers.length === 0) return false;
     const engine = createLayerEngine(boardId);
     const next = addLayers(known, { pending, stack, ownerUserId, layers });
     const picture = await composeView(session, engine, nodeId, next);
     // The user may have changed the layers while the picture was being created.
     if (nodeOf(session, nodeId)?.data.layerStack !== node.data.layerStack) continue;
-    const isOnlyEdit = session.saving.getState().status === 'saved';
-    const receipt = showLayers(session, nodeId, next, picture, { keepsRedo: true });
-    if (!receipt) return null;
-    const { content } = session.board.store.getState();
+    // Another computer may show the layer at the same time. This window then adds it to the other version again.
+    const receipt = editAutomatically(session, () => showLayers(session, nodeId, next, picture, { keepsRedo: true }));
+    if (!receipt) return false;
     void receipt.savedRemotely.then(engine.release, () => {});
     const { versionLayerId, visibleLayerIds } = next.view;
     const version = { stackId: stack.stackId, versionLayerId, visibleLayerIds, viewAssetId: picture.assetId };
     await requestLayerStack(boardId, { operation: 'addVersion', ...version, boardId, nodeId });
-    return { content, isOnlyEdit };
+    return true;
   }
-}
-
-/**
- * If two computers show a new layer at the same time, a private board gets two versions. If the layer is the only
- * change of this window, it loads the other version without asking the user, and adds the layer to it again.
- */
-function savedAfter(session: BoardSession, { content, isOnlyEdit }: Shown): Promise<boolean> {
-  const takeNewer = () => {
-    const state = session.saving.getState();
-    const isConflict = state.status === 'newer-elsewhere' && !state.isNewerFormat;
-    if (isConflict && isOnlyEdit && session.board.store.getState().content === content)
-      void session.resolveConflict('theirs');
-  };
-  const release = session.saving.subscribe(takeNewer);
-  takeNewer();
-  return waitUntilSaved(session).finally(release);
 }
 
 /** Waits until the board is open. Returns null if it was deleted. */

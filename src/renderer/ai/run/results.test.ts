@@ -53,6 +53,7 @@ async function openWindow(
   };
   const targetOf = (shown: typeof board): WaitingBoard => ({
     board: shown,
+    edit: (edits, undo) => shown.edit(edits, undo).ok,
     isOpen: () => shown === board,
     current: () => targetOf(board),
     async saved() {
@@ -107,7 +108,13 @@ test('lets the user redo what was undone before the result arrived', async () =>
   const invoke = (async (channel: string) => (channel === 'job:list' ? [success] : { success: true })) as InvokeMain;
   const jobs = createJobs({ invoke, onEvent: () => () => {} });
   await jobs.readList();
-  const target: WaitingBoard = { board, isOpen: () => true, current: () => target, saved: async () => true };
+  const target: WaitingBoard = {
+    board,
+    edit: (edits, undo) => board.edit(edits, undo).ok,
+    isOpen: () => true,
+    current: () => target,
+    saved: async () => true,
+  };
   createResults({ jobs, measure: async () => null, invoke }).settle(target);
   const nodes = () => board.store.getState().content.nodes;
   await vi.waitFor(() => expect(nodes()[1]?.id).toBe('media_job'));

@@ -5,7 +5,7 @@
 
 import { RECEIPT_KIND } from '../../../shared/ai/jobMaterializationReceipt.ts';
 import { pause } from '../../../shared/async/pause.ts';
-import type { BoardNode, Size } from '../../../shared/board/model.ts';
+import type { BoardEnvelope, BoardNode, Size } from '../../../shared/board/model.ts';
 import type { LifecycleUpdate, RendererJob } from '../../../shared/channels/job.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
@@ -15,6 +15,8 @@ import { completedJobOf, hadPlaceholder, readWaiting, resultNode } from './waiti
 
 export interface WaitingBoard {
   board: OpenBoard;
+  /** Edits the board without the user; see `editAutomatically`. Returns false if the board can't be changed. */
+  edit(edits: readonly BoardEdit[], undo?: BoardEnvelope['undo']): boolean;
   /** Returns false if the board was closed or reopened. */
   isOpen(): boolean;
   /** Resolves with true when the server has saved the current content, or with false if the board is closed before. */
@@ -60,10 +62,9 @@ export function createResults(options: ResultsOptions) {
       const isPlaced = node.data.isGhost === false;
       if (isPlaced && job.status === 'success') handleOnce(job, () => acknowledgeResult(target, node, job), target);
       else if (!isPlaced && job.status === 'success') handleOnce(job, () => place(target, node.id, job), target);
-      else if (!isPlaced && job.status === 'failed')
-        handleOnce(job, () => showFailure(target.board, node.id, job), target);
+      else if (!isPlaced && job.status === 'failed') handleOnce(job, () => showFailure(target, node.id, job), target);
       else if (!isPlaced && job.status === 'cancelled')
-        handleOnce(job, () => removeCancelled(target.board, node.id, job), target);
+        handleOnce(job, () => removeCancelled(target, node.id, job), target);
     }
     for (const job of known.values()) {
       if (job.boardId === target.board.boardId && !shown.has(job.id)) discard(job, target);
@@ -128,7 +129,7 @@ export function createResults(options: ResultsOptions) {
     const waiting = nodes.find(({ id }) => id === nodeId);
     const result = waiting?.data.isGhost === true ? resultNode(waiting, { ...job, thumbnailAssetId }, natural) : null;
     if (!target.isOpen()) return settleAgain(target, job.id);
-    if (!result || !board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none').ok) {
+    if (!result || !target.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none')) {
       // The placeholder was deleted, or the window is closing. The next `settle` handles it.
       busy.delete(job.id);
       return;
@@ -143,7 +144,7 @@ export function createResults(options: ResultsOptions) {
       });
     const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [result] }];
     if (tied.length) edits.push({ type: 'edges.add', edges: tied });
-    board.edit(edits, { keepsRedo: true });
+    target.edit(edits, { keepsRedo: true });
     onPlaced?.(board.boardId, job);
     await acknowledgeResult(target, result, job);
   }
@@ -159,7 +160,9 @@ export function createResults(options: ResultsOptions) {
       await wait(delay);
       const isSaved = await target.saved();
       if (!isAccountScopeCurrent(scope)) return void busy.delete(job.id);
-      if (!isSaved || !isShown(target, job.id)) return settleAgain(target, job.id);
+      // The result is also missing if another computer has saved the board with its placeholder.
+      const isPlaced = target.board.store.getState().content.nodes.some(({ id }) => id === node.id);
+      if (!isSaved || !isPlaced) return settleAgain(target, job.id);
       const proof = await invoke('job:issue-materialization-proof', {
         expectedUserId: userId,
         jobId: job.id,
@@ -197,15 +200,16 @@ export function createResults(options: ResultsOptions) {
   }
 
   /** Saves the error on the board, so that the job can be acknowledged. */
-  async function showFailure(board: OpenBoard, nodeId: string, job: RendererJob): Promise<void> {
+  async function showFailure(target: WaitingBoard, nodeId: string, job: RendererJob): Promise<void> {
     const failure = job.error || 'failed';
-    const shown = board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data: { failure } } }] }], 'none');
-    if (shown.ok && job.ownerUserId) await acknowledge(job, job.ownerUserId);
+    const patches = [{ id: nodeId, set: { data: { failure } } }];
+    const isShown = target.edit([{ type: 'nodes.patch', patches }], 'none');
+    if (isShown && job.ownerUserId) await acknowledge(job, job.ownerUserId);
   }
 
-  async function removeCancelled(board: OpenBoard, nodeId: string, job: RendererJob): Promise<void> {
-    const gone = board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-    if (gone.ok && job.ownerUserId) await acknowledge(job, job.ownerUserId);
+  async function removeCancelled(target: WaitingBoard, nodeId: string, job: RendererJob): Promise<void> {
+    const isGone = target.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
+    if (isGone && job.ownerUserId) await acknowledge(job, job.ownerUserId);
   }
 
   return { settle, discard };

@@ -15,9 +15,9 @@ import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { onDestination } from './destinations.ts';
 import { aiJobs } from './jobs.ts';
-import { isSessionOpen, waitUntilSaved } from './openSessions.ts';
+import { isSessionOpen, waitingBoardOf } from './openSessions.ts';
 import { createResultDelivery, type SavedRun } from './resultDelivery.ts';
-import { createResults, type WaitingBoard } from './results.ts';
+import { createResults } from './results.ts';
 import { recoverPendingVideoJobs } from './videoRecovery.ts';
 
 const results = createResults({
@@ -88,18 +88,6 @@ export function useAccountJobs(): void {
       for (const release of releases) release();
     };
   }, []);
-}
-
-function waitingBoardOf(session: BoardSession): WaitingBoard {
-  return {
-    board: session.board,
-    isOpen: () => isSessionOpen(session),
-    saved: () => waitUntilSaved(session),
-    current() {
-      const open = openBoards.get(session.boardId);
-      return open && waitingBoardOf(open);
-    },
-  };
 }
 
 /** Notifies the user if another page is open. */

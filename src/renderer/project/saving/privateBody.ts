@@ -317,7 +317,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   function stop(conflict: Conflict, latch: SaveLatch): false {
     rows.latch(boardId, latch);
     show({ ...conflict, ...(hasNoRoom && { hasNoRoom }) });
-    options.onConflict?.(conflict.status, base.revision);
+    // The change of the state may have resolved the conflict already.
+    if (isConflict(state.getState())) options.onConflict?.(conflict.status, base.revision);
     return false;
   }
 
