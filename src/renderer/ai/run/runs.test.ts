@@ -1,5 +1,5 @@
 // @vitest-environment node
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
@@ -61,7 +61,7 @@ test('shows why a run was refused unless its page is open, which shows it itself
     submitRun.mockResolvedValueOnce(refusal);
     await startRun({
       tool: 'create',
-      settings: {},
+      settings: { prompt: hash },
       assets: {} as BoardAssets,
       isFollowed: true,
       destination: { kind: 'node', board, rect: { x: 0, y: 0, width: 360, height: 360 } },
@@ -69,4 +69,21 @@ test('shows why a run was refused unless its page is open, which shows it itself
     await vi.waitFor(() => expect(board.store.getState().content.nodes).toEqual([]));
     expect(addToast, hash).toHaveBeenCalledTimes(toasts);
   }
+});
+
+test('starts a run once for a double-click, and again for a later click', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const destination = { kind: 'node', board, rect: { x: 0, y: 0, width: 360, height: 360 } } as const;
+  const click = (prompt: string) =>
+    startRun({ tool: 'create', settings: { prompt }, assets: {} as BoardAssets, destination });
+  const now = vi.spyOn(performance, 'now').mockReturnValue(10_000);
+  onTestFinished(() => now.mockRestore());
+  expect(await click('a lamp')).not.toBeNull();
+  now.mockReturnValue(10_200);
+  expect(await click('a lamp')).toBeNull();
+  expect(await click('a vase')).not.toBeNull();
+  now.mockReturnValue(11_000);
+  expect(await click('a vase')).not.toBeNull();
+  expect(board.store.getState().content.nodes).toHaveLength(3);
 });

@@ -33,8 +33,22 @@ export interface AiRun {
   isFollowed?: boolean;
 }
 
-/** Returns the job id, or null if the run could not be started. `useRunState` returns its progress. */
+/** Every run is paid for, but many people double-click buttons. A held Enter key also presses a button repeatedly. */
+const REPEATED_PRESS_MS = 500;
+let latestPress = { request: '', at: Number.NEGATIVE_INFINITY };
+
+/**
+ * Returns the job id, or null if the run could not be started or was just started by the same double-click.
+ * `useRunState` returns its progress.
+ */
 export async function startRun(run: AiRun): Promise<string | null> {
+  const press = { request: JSON.stringify([run.tool, run.settings, run.source]), at: performance.now() };
+  const isRepeated = press.request === latestPress.request && press.at - latestPress.at < REPEATED_PRESS_MS;
+  latestPress = press;
+  return isRepeated ? null : start(run);
+}
+
+async function start(run: AiRun): Promise<string | null> {
   const { tool, settings, source = null, assets, destination } = run;
   const generation = { tool, settings, source };
   if (destination.kind === 'node') return startOnBoard(run, generation, destination);
@@ -129,7 +143,7 @@ function showRefusal(code: string, run: AiRun): void {
     title: textOf('activity:refused'),
     message: failureText(code),
     duration: 0,
-    actions: [{ label: textOf('common:actions.retry'), onClick: () => void startRun(run) }],
+    actions: [{ label: textOf('common:actions.retry'), onClick: () => void start(run) }],
   });
 }
 
@@ -165,7 +179,7 @@ export async function runAgain({ board, assets }: RunPlace, nodeId: string): Pro
   const waiting = node && readWaiting(node);
   if (!waiting) return;
   board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  await startRun({ ...waiting.generation, assets, destination: destinationOf(board, node) });
+  await start({ ...waiting.generation, assets, destination: destinationOf(board, node) });
 }
 
 /** The server decides whether the job can still be cancelled. If so, its placeholder is removed. */
