@@ -5,13 +5,11 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
-import { currentExpectedUserId } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { failureText } from '../run/failures.ts';
-import { aiJobs } from '../run/jobs.ts';
 import { cancelRun, type RunPlace, retrySubmit, runAgain } from '../run/runs.ts';
+import { useWaitingView } from '../run/useWaitingView.ts';
 import type { Waiting } from '../run/waitingNode.ts';
-import { waitingViewOf } from '../run/waitingView.ts';
 import { aiToolOf } from '../tools/registry.ts';
 import { reusePromptInDock } from './generateDock.ts';
 import styles from './WaitingPicture.module.css';
@@ -26,9 +24,7 @@ interface WaitingPictureProps {
 export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
   const { t } = useTranslation(['activity', 'tools', 'common']);
   const isEditable = useStore(place.board.store, ({ editable }) => editable);
-  const job = useStore(aiJobs.store, ({ jobs }) => jobs.get(waiting.jobId) ?? null);
-  const isListed = useStore(aiJobs.store, (state) => state.isListed);
-  const view = waitingViewOf(waiting, job, { userId: currentExpectedUserId(), isListed });
+  const view = useWaitingView(waiting);
   const remove = () => place.board.edit([{ type: 'nodes.remove', ids: [node.id] }]);
   const reword = () => {
     reusePromptInDock(waiting.generation.settings);
