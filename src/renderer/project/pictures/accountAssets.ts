@@ -64,7 +64,8 @@ export function createAccountAssets({
     async readFile(assetId) {
       const loaded = await invoke('asset:load', { assetId, sharedBoardId, asAddress: true });
       const file = 'address' in loaded ? await fetch(loaded.address) : null;
-      if (!file?.ok) throw codedError('board_document_source_load_failed');
+      const failureCode = 'failureCode' in loaded ? loaded.failureCode : null;
+      if (!file?.ok) throw codedError('board_document_source_load_failed', { failureCode });
       return file.blob();
     },
     mediaAddress: (assetId) => invoke('asset:media-address', { assetId, sharedBoardId }),

@@ -4,6 +4,8 @@ import { callDrawings } from '../session/drawingCalls.ts';
 import { openDraft } from './openDraft.ts';
 
 vi.mock('../session/drawingCalls.ts');
+// Drawing text needs a browser.
+vi.mock('./draftObjects.ts', () => ({ draftImagePlaceholder: () => [] }));
 vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
 
 test('a draft that fails half-way leaves no pages in existing slides', async () => {
@@ -32,4 +34,26 @@ test('a draft that fails half-way leaves no pages in existing slides', async () 
   });
   await expect(openDraft('board', 'draft', 'missing')).rejects.toThrow('drawing_document_revision_conflict');
   expect(pages).toEqual([{ id: 'page_1' }]);
+});
+
+test.each([
+  ['is deleted', 'remote_missing', 'made'],
+  ['cannot be read at the moment', 'remote_unavailable', 'board_document_source_load_failed'],
+])('a draft whose picture %s', async (_, failureCode, outcome) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.stubGlobal('tarvexbrdBridge', { invoke: async () => ({ ok: false, failureCode }) });
+  const image = { type: 'image', x: 0, y: 0, w: 100, h: 100, assetId: 'a'.repeat(64) };
+  const page = { id: 'page_1' };
+  const masterPage = { revision: 1, overlayJson: {} };
+  const document = { id: 'made', revision: 1, activePageId: page.id, pages: [page], masterPage };
+  const draft = { format: 'tarvexbrd.slides.v1', pages: [{ elements: [image] }] };
+  const calls: string[] = [];
+  vi.mocked(callDrawings).mockImplementation(async (channel) => {
+    calls.push(channel.replace('drawing-document:', ''));
+    return { draft, documentId: null, afterPageId: null, document } as never;
+  });
+  const opened = await openDraft('board', 'draft', 'missing').catch(({ message }) => message);
+  expect(opened).toBe(outcome);
+  // Only a finished draft is deleted on the server.
+  expect(calls.at(-1)).toBe(outcome === 'made' ? 'ai-draft-finish' : 'ai-draft-release');
 });

@@ -10,7 +10,7 @@ import type {
   SlideDraftImage,
   SlideDraftPage,
 } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { currentExpectedUserId } from '../../../bridge/index.ts';
 import { createAccountAssets } from '../../../project/pictures/accountAssets.ts';
@@ -22,6 +22,10 @@ import { newImportBatchId } from '../import/runImport.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 import { draftElementObjects, draftImagePlaceholder } from './draftObjects.ts';
 import { finishSlideDraftWithRetry, readDraftDocumentMemory, rememberDraftDocument } from './finishDraft.ts';
+
+const PICTURE_NOT_READ = 'board_document_source_load_failed';
+/** The reasons of this error if the picture was deleted. */
+const DELETED: readonly unknown[] = ['broken_reference', 'remote_missing'];
 
 /** Returns the id of the slides. `pictureMissing` is the text that replaces missing images. */
 export async function openDraft(boardId: string, draftId: string, pictureMissing: string): Promise<string> {
@@ -157,6 +161,8 @@ async function fillDocument(
       media.set(assetId, answer.media);
       return answer.media;
     } catch (error) {
+      // The draft is deleted once it was opened, so a picture that can be read later must not be left out.
+      if (isUnreachable(error)) throw error;
       console.warn('[slides] a picture of a draft is missing:', error);
       media.set(assetId, null);
       return null;
@@ -205,6 +211,12 @@ async function fillDocument(
   const expectedMasterRevision = document.masterPage.revision;
   await save({ operation: 'save-master', expectedMasterRevision, overlayJson: shownMaster(document, draft.master) });
   await save({ operation: 'update-document', unsaved: false });
+}
+
+/** Returns true if a picture could not be read, although it was not deleted. */
+function isUnreachable(error: unknown): boolean {
+  const { failureCode } = error as { failureCode?: unknown };
+  return codeOf(error) === PICTURE_NOT_READ && !DELETED.includes(failureCode);
 }
 
 function imageObject({ x, y, w, h, fit, angle }: SlideDraftImage, file: { id: string; width: number; height: number }) {
