@@ -73,6 +73,21 @@ test('does not show an acknowledged job as running if the answer to its submit a
   expect(jobs.get('job')).toMatchObject({ status: 'pending', meta: { serverBacked: true } });
 });
 
+test('does not show an acknowledged job as running if the list of jobs arrives late', async () => {
+  const list = Promise.withResolvers<object[]>();
+  const jobs = createJobs({ invoke: (() => list.promise) as unknown as InvokeMain });
+  jobs.registerPendingJob({ id: 'job', tempTaskId: 'run_1', boardId: 'b' });
+  const reading = jobs.readList();
+  jobs.forget('job');
+  const running = { status: 'running', ownerUserId: 'u', meta: { taskId: 'run_1' } };
+  list.resolve([
+    { ...running, id: 'job' },
+    { ...running, id: 'other' },
+  ]);
+  await reading;
+  expect([...jobs.store.getState().jobs.keys()]).toEqual(['other']);
+});
+
 test('repeats the request for the jobs until the server has answered', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});

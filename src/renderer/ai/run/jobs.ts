@@ -104,12 +104,12 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
   }
 
   function addListed(listed: readonly RendererJob[]): void {
-    const jobs = new Map(store.getState().jobs);
+    const { past, ...state } = store.getState();
+    const jobs = new Map(state.jobs);
     for (const job of listed) {
-      // Events are newer than the list.
-      if (!jobs.has(job.id) || FINISHED_STATUSES.includes(job.status)) {
-        jobs.set(job.id, { ...job, meta: { ...job.meta, serverBacked: true } });
-      }
+      // Events are newer than the list: a job that was acknowledged while it was being read would seem to run forever.
+      const isNews = jobs.has(job.id) ? FINISHED_STATUSES.includes(job.status) : !past.has(job.id);
+      if (isNews) jobs.set(job.id, { ...job, meta: { ...job.meta, serverBacked: true } });
     }
     store.setState({ jobs });
   }
