@@ -165,7 +165,9 @@ test('returns the existing job for a repeated request, and hides jobs from peopl
     expect((await submit('text-to-image', { ...request, ...change }, { by })).body.error, name).toBe(error);
   }
   expect((await colleague.get(`/api/team/ai/text-to-image?jobId=${jobId}`)).status).toBe(404);
-  await finished(jobId);
+  await sql('update boards set deleted_at = now() where id = $1', [BOARD]);
+  expect(await finished(jobId), 'the board is in the trash').toMatchObject({ status: 'completed' });
+  await sql('update boards set deleted_at = null where id = $1', [BOARD]);
   await sql('delete from organization_members where user_id = $1', [member.id]);
   expect((await member.get(`/api/team/ai/text-to-image?jobId=${jobId}`)).body.error).toBe('team_ai_job_unavailable');
   for (const stranger of [member, guest]) {

@@ -44,15 +44,21 @@ export async function requireTeam(
   return team;
 }
 
-/** Throws a refusal if the account can't see the board any more, for example after it left the team. */
+/**
+ * Throws a refusal if the account has left the team. A job can still be read while its board is in the trash: clients end
+ * a refused job as failed, and the paid result would be missing after the board was restored.
+ */
 export async function readTeamJob(cloud: Cloud, user: CloudUser, id: string): Promise<JobRow> {
   const [row] = await cloud.database.sql<JobRow>(
     'select * from public.jobs where id = $1 and user_id = $2 and organization_id is not null',
     [id, user.id],
   );
   if (!row) throw new Refusal(404, 'job_not_found');
-  const rights = await readRights(cloud, row.board_id ?? '', user);
-  if (rights?.authority_kind !== 'team_member') throw new Refusal(403, 'team_ai_job_unavailable');
+  const [access] = await cloud.database.sql<{ allowed: boolean }>(
+    "select internal.board_role($1, $2) in ('owner', 'admin', 'editor') as allowed",
+    [row.board_id, user.id],
+  );
+  if (!access?.allowed) throw new Refusal(403, 'team_ai_job_unavailable');
   return row;
 }
 
