@@ -30,10 +30,12 @@ export interface LocalBodyInfo extends BodyKey {
 }
 
 export interface LocalBodies {
-  save(copy: LocalBodyInfo, content: BoardContent): Promise<void>;
+  /** `base` is the server's content that the edits are based on. Without it, the one that is already stored is kept. */
+  save(copy: LocalBodyInfo, content: BoardContent, base?: BoardContent | null): Promise<void>;
   /** Updates the description without the content. */
   update(copy: LocalBodyInfo): Promise<void>;
-  read(key: BodyKey): Promise<{ copy: LocalBodyInfo; content: BoardContent } | null>;
+  /** `base` is null if there are no unsynced edits, or if an earlier release stored them. */
+  read(key: BodyKey): Promise<{ copy: LocalBodyInfo; content: BoardContent; base: BoardContent | null } | null>;
   /** The descriptions of all copies of the account. */
   list(userId: string): Promise<LocalBodyInfo[]>;
   remove(key: BodyKey): Promise<void>;
@@ -65,24 +67,28 @@ function createLocalBodies(): LocalBodies {
     });
 
   return {
-    async save(copy, content) {
-      const keep = () =>
+    async save(copy, content, base = null) {
+      const keep = (keptBase: BoardContent | null) =>
         write((copies, contents) => {
           copies.put(copy);
           contents.put(content, keyOf(copy));
+          if (keptBase) contents.put(keptBase, baseKeyOf(copy));
+          else if (!copy.unsaved) contents.delete(baseKeyOf(copy));
         });
       try {
-        await keep();
+        await keep(base);
       } catch (error) {
         if ((error as DOMException | null)?.name !== 'QuotaExceededError') throw error;
-        // Make room: copies without unsynced edits can be read from the server again.
+        // Make room: copies without unsynced edits can be read from the server again, and edits can be merged without
+        // their base.
         await removeSynced();
-        await keep();
+        await keep(null);
       }
     },
     update: (copy) =>
       write((copies, contents) => {
         copies.put(copy);
+        if (!copy.unsaved) contents.delete(baseKeyOf(copy));
         // In the same transaction, so that a copy that is being edited again is never deleted.
         copies.getAll(copiesOfUser(copy.userId)).onsuccess = ({ target }) => {
           for (const key of surplusOf((target as IDBRequest<LocalBodyInfo[]>).result).map(keyOf)) {
@@ -92,19 +98,21 @@ function createLocalBodies(): LocalBodies {
         };
       }),
     async read(key) {
-      const [copy, content] = await database.read(['marks', 'contents'], (copies, contents) =>
+      const [copy, content, base = null] = await database.read(['marks', 'contents'], (copies, contents) =>
         Promise.all([
           answerOf<LocalBodyInfo | undefined>(copies.get(keyOf(key))),
           answerOf<BoardContent | undefined>(contents.get(keyOf(key))),
+          answerOf<BoardContent | undefined>(contents.get(baseKeyOf(key))),
         ]),
       );
-      return copy && content ? { copy, content } : null;
+      return copy && content ? { copy, content, base } : null;
     },
     list: (userId) => database.read(['marks'], (copies) => answerOf(copies.getAll(copiesOfUser(userId)))),
     remove: (key) =>
       write((copies, contents) => {
         copies.delete(keyOf(key));
         contents.delete(keyOf(key));
+        contents.delete(baseKeyOf(key));
       }),
     removeSynced,
   };
@@ -112,6 +120,10 @@ function createLocalBodies(): LocalBodies {
 
 function keyOf({ userId, boardId, canvasId }: BodyKey): [string, string, string] {
   return [userId, boardId, canvasId];
+}
+
+function baseKeyOf(key: BodyKey): string[] {
+  return [...keyOf(key), 'base'];
 }
 
 function copiesOfUser(userId: string): IDBKeyRange {

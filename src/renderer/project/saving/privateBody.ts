@@ -88,6 +88,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   let { content, lifecycleVersion, ancestors } = options.opened;
   let localContent: BoardContent | null = null;
   let savedContent: BoardContent | null = null;
+  /** The server's content that is stored with the unsynced edits. */
+  let localBase: BoardContent | null = null;
   /** True if the server has the first ancestor. False after a save without a response, which may have succeeded. */
   let isServerKnown = !options.opened.unsaved;
   let foreign: ServerBody | null = null;
@@ -124,8 +126,11 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     const waiting = localSaves.take();
     const wanted = content;
     if (wanted !== localContent) {
+      const isUnsaved = wanted !== savedContent;
+      const base = isUnsaved ? savedContent : null;
       try {
-        await localBodies.save(describeCopy(wanted !== savedContent), wanted);
+        await localBodies.save(describeCopy(isUnsaved), wanted, base === localBase ? null : base);
+        localBase = base;
       } catch (error) {
         console.error('[board:autosave] the body could not be kept on this computer:', messageOf(error));
         setNoRoom(true);

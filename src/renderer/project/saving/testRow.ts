@@ -4,7 +4,7 @@ import { BOARD_ID, board, node } from '../../../shared/board/testBoards.ts';
 import { createBoardRows } from './boardRows.ts';
 import { fingerprintOf } from './bodyFingerprints.ts';
 import type { SaveOutcome } from './bodySave.ts';
-import type { LocalBodies, LocalBodyInfo } from './localBodies.ts';
+import type { LocalBodies } from './localBodies.ts';
 import { createPrivateBody, type PrivateBodyOptions, type ServerBody, type ServerRead } from './privateBody.ts';
 
 /** "lost": the server saves, but its response is lost. "late": it saves after the request has timed out. */
@@ -45,13 +45,16 @@ export function createTestRow(start: BoardContent = textBoard('start')) {
 
 export type TestRow = ReturnType<typeof createTestRow>;
 
-export function createTestLocalBodies(): LocalBodies & {
-  held: Map<string, { copy: LocalBodyInfo; content: BoardContent }>;
-} {
-  const held = new Map<string, { copy: LocalBodyInfo; content: BoardContent }>();
+type LocalBody = NonNullable<Awaited<ReturnType<LocalBodies['read']>>>;
+
+export function createTestLocalBodies(): LocalBodies & { held: Map<string, LocalBody> } {
+  const held = new Map<string, LocalBody>();
   return {
     held,
-    save: async (copy, content) => void held.set(copy.canvasId, { copy, content }),
+    async save(copy, content, base) {
+      const known = copy.unsaved ? held.get(copy.canvasId)?.base : null;
+      held.set(copy.canvasId, { copy, content, base: base ?? known ?? null });
+    },
     async update(copy) {
       const known = held.get(copy.canvasId);
       if (known) held.set(copy.canvasId, { ...known, copy });

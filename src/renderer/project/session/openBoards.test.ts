@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import * as Y from 'yjs';
 import { pause } from '../../../shared/async/pause.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
+import type { BoardContent } from '../../../shared/board/model.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { node } from '../../../shared/board/testBoards.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -10,6 +11,7 @@ import { createLocalCopies } from '../actions/localCopies.ts';
 import { createProjectLifecycle } from '../actions/projectLifecycle.ts';
 import { openLiveStorage } from '../live/liveStorage.ts';
 import { createTestDisk } from '../live/testDisk.ts';
+import { createBoardRows } from '../saving/boardRows.ts';
 import { fingerprintOf } from '../saving/bodyFingerprints.ts';
 import { saveBody } from '../saving/bodySave.ts';
 import { createTestLocalBodies, labelsOf, textBoard } from '../saving/testRow.ts';
@@ -205,6 +207,21 @@ async function setUpSharing() {
   return { ...window, canvasId, setMode };
 }
 
+/** A shared document whose server stores nothing. */
+function sharedDocument(canvasId: string, content: BoardContent): BoardStorage {
+  const storage = createRowStorage({
+    rows: createBoardRows(),
+    localBodies: createTestLocalBodies(),
+    place: { boardId: 'b', canvasId },
+    row: () => ({}),
+    mayWrite: () => false,
+    isListed: () => true,
+    onSharingUnknown() {},
+    opened: { content, revision: 4, ancestors: [] },
+  } as never);
+  return { ...storage, people: {} as never };
+}
+
 it.each([
   ['board_collaboration_connect_timed_out', 'unreachable'],
   ['collaboration-access-denied', 'shared'],
@@ -217,7 +234,7 @@ it.each([
 });
 
 it('keeps all edits when sharing starts and ends, also during an outage', async () => {
-  const { openBoards, canvasId, setMode, rows, localBodies } = await setUpSharing();
+  const { openBoards, canvasId, setMode, localBodies } = await setUpSharing();
   vi.useFakeTimers();
   await openBoards.open('b', canvasId);
   const session = openBoards.get('b');
@@ -233,18 +250,8 @@ it('keeps all edits when sharing starts and ends, also during an outage', async 
   await vi.advanceTimersByTimeAsync(2_000);
   add('lamp');
 
-  // A document whose server stores nothing.
-  const document = createRowStorage({
-    rows,
-    localBodies: createTestLocalBodies(),
-    place: { boardId: 'b', canvasId },
-    row: () => ({}),
-    mayWrite: () => false,
-    isListed: () => true,
-    onSharingUnknown() {},
-    opened: { content: textBoard('sofa'), revision: 4, ancestors: [] },
-  } as never);
-  joining.resolve({ ...document, people: {} as never });
+  const document = sharedDocument(canvasId, textBoard('sofa'));
+  joining.resolve(document);
   await vi.waitFor(() => expect(openBoards.moved.getState()).toEqual({ b: 1 }));
   add('desk');
   const all = ['sofa', 'rug', 'lamp', 'desk'];
@@ -254,6 +261,27 @@ it('keeps all edits when sharing starts and ends, also during an outage', async 
   await openBoards.followSharing();
   expect([shown(), session?.people]).toEqual([all, null]);
   expect(localBodies.held.get(canvasId)).toMatchObject({ copy: { unsaved: true }, content: { nodes: { length: 4 } } });
+});
+
+it('merges offline edits of a closed board that was shared meanwhile without undoing the work of others', async () => {
+  const { openBoards, answers, canvasId, setMode } = await setUpSharing();
+  answers['project:get-board-detail'] = () => ({ id: 'b', revision: 4, canvasId, ...textBoard('sofa', 'chair') });
+  setMode('private');
+  const offline = await openBoards.open('b', canvasId);
+  const session = offline.ok ? offline.session : null;
+  session?.board.edit([
+    { type: 'nodes.remove', ids: ['chair'] },
+    { type: 'nodes.add', nodes: [node('rug', { data: { label: 'rug' } })] },
+  ]);
+  await session?.saveLocally();
+  await openBoards.close('b');
+
+  const armchair = node('sofa', { data: { label: 'armchair' } });
+  const content = { ...textBoard(), nodes: [armchair, ...textBoard('chair').nodes] };
+  vi.mocked(openLiveStorage).mockResolvedValueOnce(sharedDocument(canvasId, content));
+  setMode('shared');
+  const opened = await openBoards.open('b', canvasId);
+  expect(opened.ok && labelsOf(opened.session.board.store.getState().content)).toEqual(['armchair', 'rug']);
 });
 
 it('moves unsynced edits of a shared document to the row after sharing has ended', async () => {

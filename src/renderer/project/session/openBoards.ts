@@ -144,7 +144,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     if (localCopy === 'unreadable') return { ok: false, reason: localCopy };
     const saving = savingOf(scope, canvasId, boardId, localCopy?.copy);
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
-    const unsyncedEdits = localCopy?.copy.unsaved ? { mine: toBoardContent(localCopy.content), base: null } : null;
+    const unsyncedEdits = localCopy?.copy.unsaved
+      ? { mine: toBoardContent(localCopy.content), base: localCopy.base && toBoardContent(localCopy.base) }
+      : null;
     const joining = {
       place: saving.place,
       isOwn: own !== null,
