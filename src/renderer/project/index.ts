@@ -15,6 +15,7 @@ import { createFolders } from './actions/folders.ts';
 import { createLocalCopies } from './actions/localCopies.ts';
 import { createProjectLifecycle } from './actions/projectLifecycle.ts';
 import { createRowChanges } from './actions/rowChanges.ts';
+import { createClosedBoards } from './live/closedBoards.ts';
 import { createLiveBoardOpening } from './photos/openLiveBoard.ts';
 import { createPhotoUploads } from './photos/photoUploads.ts';
 import { boardRows } from './saving/boardRows.ts';
@@ -95,7 +96,9 @@ openBoards.opened.subscribe(soloBoards.migrateOpenBoards);
 export const teams = createTeamMembership({ onChanged: () => void syncSupabaseProjects() });
 export const invitations = createInvitations({ teams });
 
-export const photoUploads = createPhotoUploads({ openLiveBoard: createLiveBoardOpening({ projects, openBoards }) });
+const openLiveBoard = createLiveBoardOpening({ projects, openBoards });
+export const photoUploads = createPhotoUploads({ openLiveBoard });
+export const closedBoards = createClosedBoards({ openLiveBoard, listUnsynced: openBoards.unsynced });
 
 const basics = { ...createFolders(parts), ...createLocalCopies(parts) };
 const ownActions = { ...basics, ...createRowChanges(parts), ...createProjectLifecycle(parts, basics) };

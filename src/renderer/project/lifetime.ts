@@ -7,7 +7,7 @@ import { captureAccountScope, currentAccount, onMainEvent, subscribeAccount } fr
 import { recall, remember } from '../bridge/remembered.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { followInvites } from './access/inviteNotices.ts';
-import { invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
+import { closedBoards, invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
 import { localBodies } from './saving/localBodies.ts';
 import { showUnsyncedWorkNotice } from './savingNotices.ts';
 import { noteCanvases } from './state/canvasLists.ts';
@@ -41,7 +41,10 @@ export function beginProjects(): () => void {
   }
   function readProjects(): void {
     lastRead = performance.now();
-    projectSync.syncSupabaseProjects().catch((error) => console.warn('[project-sync] failed:', messageOf(error)));
+    projectSync
+      .syncSupabaseProjects()
+      .then(({ success }) => (success ? closedBoards.send() : undefined))
+      .catch((error) => console.warn('[project-sync] failed:', messageOf(error)));
     // The mirror stops retrying after a while, so start it again.
     projectMirror.schedule();
   }

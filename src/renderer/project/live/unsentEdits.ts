@@ -42,6 +42,20 @@ const database = createLocalDatabase('tarvexbrd-shared-boards', (created) => {
   created.createObjectStore('documents');
 });
 
+/** Edits stay here for some seconds after they were sent. */
+const SENT_WITHIN_MS = 30_000;
+
+/** Lists the edits of all boards of the account that the server does not have. */
+export async function listUnsentEdits(userId: string): Promise<(LivePlace & { operationId: string })[]> {
+  const account = IDBKeyRange.bound([userId], [userId, []]);
+  const [keys, edits] = await database.read(['edits'], (store) =>
+    Promise.all([answerOf(store.getAllKeys(account)), answerOf<{ stagedAt: number }[]>(store.getAll(account))]),
+  );
+  return (keys as [string, string, string, string][])
+    .filter((_, index) => Math.abs(Date.now() - (edits[index]?.stagedAt ?? 0)) > SENT_WITHIN_MS)
+    .map(([, boardId, canvasId, operationId]) => ({ userId, boardId, canvasId, operationId }));
+}
+
 export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace): UnsentEdits {
   const place = [userId, boardId, canvasId];
   return {
