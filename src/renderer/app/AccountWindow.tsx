@@ -5,6 +5,7 @@ import { AI_TOOLS } from '../ai/allTools.ts';
 import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
 import { registerAiTools, toolPages } from '../ai/tools/registry.ts';
 import { UnopenedFile } from '../documents/office/UnopenedFile.tsx';
+import { useUnsentDrafts } from '../documents/useUnsentDrafts.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
 import { IMAGE_EDITOR_TOOLS } from '../imageEditor/ai/editorTools.ts';
 import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
@@ -47,6 +48,7 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
   const closing = useStore(windowClose.store, (store) => store.closing);
   const isPhone = useIsPhone();
   useAccountProjects();
+  useUnsentDrafts(user.id);
   useAccountJobs();
   useLibraryRequests();
   useDocumentSearch();

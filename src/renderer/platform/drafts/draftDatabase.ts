@@ -20,3 +20,9 @@ export const draftDatabase: DraftDatabase = {
   removeAllOf: (userId) =>
     database.write(['drafts'], (drafts) => drafts.delete(IDBKeyRange.bound([userId], [userId, []]))),
 };
+
+/** Lists the drafts of an account. */
+export async function listDrafts(userId: string): Promise<DraftKey[]> {
+  const account = IDBKeyRange.bound([userId], [userId, []]);
+  return (await database.read(['drafts'], (drafts) => answerOf(drafts.getAllKeys(account)))) as DraftKey[];
+}

@@ -30,8 +30,24 @@ export type Drafts = ReturnType<typeof createDrafts>;
 /** `kind` separates the documents of one feature from those of the others, for example "page". */
 export function createDrafts(kind: string, database: DraftDatabase = draftDatabase) {
   const inMemory = new Map<string, unknown>();
+  /** All windows share these locks, and the browser releases those of a closed window. */
+  const lockOf = (documentId: string) => `draft ${kind} ${documentId}`;
 
   return {
+    /** Call it while the document is open, so that no other window sends its draft. Returns the function that ends it. */
+    hold(documentId: string): () => void {
+      const { promise, resolve } = Promise.withResolvers<void>();
+      navigator.locks
+        .request(lockOf(documentId), { mode: 'shared' }, () => promise)
+        .catch(() => {
+          // The window is closing.
+        });
+      return resolve;
+    },
+    /** Runs the task unless the document is open in a window. */
+    async unlessHeld(documentId: string, task: () => Promise<unknown>): Promise<void> {
+      await navigator.locks.request(lockOf(documentId), { ifAvailable: true }, (lock) => lock && task());
+    },
     of(documentId: string, account: AccountScope = captureAccountScope()): Draft {
       const key: DraftKey = [account.userId ?? '', kind, documentId];
       const memoryKey = key.join(' ');

@@ -32,6 +32,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   let open: Doc | null = null;
   /** Documents that are still being saved after the user has left them. */
   const closings = new Map<string, Promise<unknown>>();
+  /** Closed documents whose draft can't be sent before the user has opened them and decided. */
+  const undecided = new Set<string>();
   const debouncedSave = createDebouncedRun(() => open && void save(open), SAVE_TIMES);
   const debouncedDraft = createDebouncedRun(() => open && void persistTyping(open), DRAFT_TIMES);
   const lease = createDocumentLease({ kind, leases, show });
@@ -106,19 +108,36 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     return outcome;
   }
 
-  /** Saving continues in the background. Changes that cannot be sent are sent when the document is opened again. */
+  /** Saving continues in the background. Changes that cannot be sent now are sent later by `sendDraft`. */
   async function closeDocument(): Promise<SaveOutcome> {
     const doc = open;
     if (!doc) return { success: true };
     const closing = flush().finally(async () => {
       clearTimeout(doc.retry);
       await lease.release(doc);
+      doc.endHold();
       if (closings.get(doc.id) === closing) closings.delete(doc.id);
     });
     closings.set(doc.id, closing);
     open = null;
     onState(CLOSED_SESSION);
     return closing;
+  }
+
+  /** Sends the changes of a document that was closed without a connection. */
+  async function sendDraft(id: string): Promise<void> {
+    if (closings.has(id) || undecided.has(id)) return;
+    const sending = drafts.unlessHeld(id, async () => {
+      const doc: Doc = openDocumentOf(id, drafts);
+      await readDraft(doc, kind.parseContent);
+      const sent = await save(doc);
+      clearTimeout(doc.retry);
+      await lease.release(doc);
+      const isTooLarge = !sent.success && sent.error === kind.errors.tooLarge;
+      if (isTooLarge || (doc.conflict && doc.conflict !== kind.errors.locked)) undecided.add(id);
+    });
+    closings.set(id, sending);
+    await sending.finally(() => closings.delete(id));
   }
 
   async function discardChanges(doc: Doc): Promise<void> {
@@ -174,6 +193,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     async openDocument(id: string): Promise<void> {
       void closeDocument();
       const doc: Doc = openDocumentOf(id, drafts);
+      doc.endHold = drafts.hold(id);
+      undecided.delete(id);
       open = doc;
       onState({ ...CLOSED_SESSION, detailLoading: true });
       await closings.get(id);
@@ -182,6 +203,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     },
 
     closeDocument,
+    sendDraft,
 
     /** Checks for changes of other users and renews the lease, until the returned function is called. */
     watch(): () => void {

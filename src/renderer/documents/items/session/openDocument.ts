@@ -29,6 +29,8 @@ export interface OpenDocument<Content> {
   takingLease: Promise<string | null> | null;
   isLockedByOwnAccount: boolean;
   hasFinishedEditing: boolean;
+  /** Lets other windows send the draft. */
+  endHold: () => void;
 }
 
 export type SaveOutcome = { success: true } | { success: false; error: string };
@@ -65,6 +67,7 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     takingLease: null,
     isLockedByOwnAccount: false,
     hasFinishedEditing: false,
+    endHold: () => {},
   };
 }
 

@@ -68,6 +68,7 @@ export function createPageDetail({
     watch: session.watch,
     persistDraft: session.persistDraft,
     prepareForClose: session.prepareForClose,
+    sendDraft: session.sendDraft,
     endExplicitEdit,
     blocks: (): PageContent => session.content() ?? [],
 

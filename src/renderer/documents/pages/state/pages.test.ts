@@ -23,6 +23,8 @@ const text = (words: string): PageBlock[] => [
 function createServer() {
   const page = { id: 'p', boardId: 'b', title: 'T', revision: 1, content: text('old'), contentLoaded: true };
   const storages = new Map<string, Map<string, unknown>>();
+  /** The open pages of other tests are locked until the process ends. */
+  const draftKind = `page ${crypto.randomUUID()}`;
   const server = {
     page,
     draftsOf: (person: string) => [...(storages.get(person)?.values() ?? [])],
@@ -94,7 +96,7 @@ function createServer() {
       },
       async removeAllOf() {},
     };
-    const drafts = createDrafts('page', database);
+    const drafts = createDrafts(draftKind, database);
     const window = createPages({ invoke: invoke as unknown as InvokeMain, drafts });
     window.detail.watch();
     const kill = () => {
@@ -240,6 +242,33 @@ test('keeps a title that was typed offline', async () => {
   await vi.advanceTimersByTimeAsync(1_000);
   expect([server.page.title, server.page.revision, again.state().unsentTitle]).toEqual(['Lobby', 1, null]);
   expect(again.state().pagesByBoard.b).toMatchObject([{ title: 'Lobby' }]);
+});
+
+test('sends a page that was closed offline, unless it is open in another window or somebody has changed it', async () => {
+  const server = createServer();
+  const [first, other] = [server.openWindow('a1'), server.openWindow('a2')];
+  const typeOffline = async ({ detail }: typeof first, words: string) => {
+    await detail.openPage('p');
+    server.isOffline = true;
+    detail.change(() => text(words));
+    await vi.advanceTimersByTimeAsync(1_000);
+  };
+  await typeOffline(first, 'mine');
+  server.isOffline = false;
+  await other.detail.sendDraft('p');
+  expect(server.page.content).toEqual(text('old'));
+  server.isOffline = true;
+  await first.detail.closePage();
+  Object.assign(server, { isOffline: false, holder: null });
+  await other.detail.sendDraft('p');
+  expect([server.page.content, server.holder, server.draftsOf('a')]).toEqual([text('mine'), null, []]);
+
+  await typeOffline(first, 'mine again');
+  await first.detail.closePage();
+  Object.assign(server, { isOffline: false, holder: null });
+  Object.assign(server.page, { content: text('theirs'), revision: 9 });
+  await other.detail.sendDraft('p');
+  expect([server.page.content, server.holder, server.draftsOf('a').length]).toEqual([text('theirs'), null, 1]);
 });
 
 test('never overwrites what somebody else saved while this window had lost its lease', async () => {
