@@ -172,6 +172,27 @@ test('lets people who share a board edit the same document, and nobody else', as
   expect((await ask(stranger, 'get', { docId: DOC })).result).toBeNull();
 });
 
+test('opens the newest version if the node was deleted while a member was editing the document', async () => {
+  const [owner, member] = [await signUp(), await signUp()];
+  await ask(owner, 'create', save('first'));
+  await createBoard(owner, 'board_tidied');
+  await sql(
+    `insert into board_memberships (board_id, member_user_id, source_invite_id) values ('board_tidied', $1, $2)`,
+    [member.id, randomUUID()],
+  );
+  const [canvas] = await sql(`select nodes_json from board_canvases where board_id = 'board_tidied'`);
+  const showNodes = (nodes: unknown) =>
+    sql(`update board_canvases set nodes_json = $1 where board_id = 'board_tidied'`, [JSON.stringify(nodes)]);
+  await showNodes([]);
+  expect((await ask(member, 'save', save('second', { baseSaveId: 'first' }))).status).toBe(404);
+  // The editor then creates the document again, and adds it to the board.
+  await ask(member, 'create', save('second'));
+  await showNodes(canvas?.nodes_json);
+  expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'second' });
+  expect((await ask(owner, 'save', save('third', { baseSaveId: 'second' }))).status).toBe(200);
+  expect((await ask(member, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'third' });
+});
+
 test('keeps a document on a board editable after its author has left the board', async () => {
   const [owner, author] = [await signUp(), await signUp()];
   await ask(author, 'create', save('first'));

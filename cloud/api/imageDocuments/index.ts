@@ -114,7 +114,7 @@ async function runOperation(cloud: Cloud, user: CloudUser, request: Operation): 
 }
 
 async function ownerOf(database: Sql, own: Owner, docId: string): Promise<Owner> {
-  if (!own.userId || (await read(database, own, docId))) return own;
+  if (!own.userId) return own;
   const [shared] = await database.sql<{ owner: string; owner_user_id: string; board_id: string }>(
     'select * from internal.shared_image_document($1, $2)',
     [docId, own.userId],

@@ -62,6 +62,8 @@ create trigger forget_image_documents before delete on boards
 
 -- Returns another account's document if it is on a project that this account may edit. Includes documents of former
 -- members, because their work stays on the project. A stranger's document is never returned.
+-- Several people can have a document with the same id: if its node is deleted while somebody else edits it, the editor
+-- creates it again in their own account. Only the newest one counts. Otherwise, people would overwrite each other's work.
 create function internal.shared_image_document(p_doc_id text, p_account uuid) returns table (owner text, owner_user_id uuid, board_id text)
 language sql stable security definer set search_path = public as $$
   select d.owner, d.user_id, b.id
@@ -71,7 +73,9 @@ language sql stable security definer set search_path = public as $$
   join board_canvases c on c.board_id = b.id and c.deleted_at is null and position(to_json(d.id)::text in c.nodes_json::text) > 0
   where d.id = p_doc_id and d.user_id <> p_account
     and internal.may_edit_board(b.id, p_account) and d.user_id in (select internal.board_contributors(b.id))
-  limit 1
+    and not exists (select from api.image_documents own
+      where own.owner = p_account::text and own.id = p_doc_id and own.updated_at >= d.updated_at)
+  order by d.updated_at desc limit 1
 $$;
 
 -- Gives everybody who can open the document through the project access to its pictures, which are read from the storage
