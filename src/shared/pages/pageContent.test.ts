@@ -65,7 +65,7 @@ test.each<[string, object, object | null, number]>([
       children: [{ type: 'file' }],
     },
     { type: 'officeFileLink', props: { fileId: `office_${'a'.repeat(24)}`, name: 'n', kind: 'hwpx' }, children: [] },
-    0,
+    1,
   ],
   [
     'a document link without a document',
@@ -120,6 +120,15 @@ test.each<[string, object, object | null, number]>([
   ],
 ])('%s', (_case, block, kept, removed) => {
   expect(clean(block)).toEqual([kept, removed]);
+});
+
+test('keeps text that is indented below a link to a document', () => {
+  const link = { type: 'officeFileLink', props: { fileId: `office_${'a'.repeat(24)}`, name: 'n', kind: 'hwpx' } };
+  const line = (words: string) => ({ type: 'paragraph', content: [{ ...text, text: words }], children: [] });
+  const inner = { ...link, children: [line('b')] };
+  const { blocks } = sanitizePageContent([{ ...link, children: [line('a'), inner] }, line('c')]);
+  const bare = { ...link, children: [] };
+  expect(blocks).toEqual([bare, line('a'), bare, line('b'), line('c')]);
 });
 
 test('returns the same object if nothing has to be changed', () => {

@@ -63,26 +63,30 @@ export function stringifyPageContent(blocks: unknown): string {
 }
 
 function sanitizeBlocks(blocks: readonly unknown[], removals: Removals, depth: number): PageBlock[] {
-  return mapKept(blocks, (block) => {
+  const kept = mapKept(blocks, (block) => {
     const kept = isBlock(block) && depth < MAX_BLOCK_DEPTH ? sanitizeBlock(block, removals, depth) : undefined;
     if (!kept) removals.count += 1;
     return kept;
   }) as PageBlock[];
+  return kept.some(isLinkWithChildren) ? kept.flatMap(withChildrenBelow) : kept;
+}
+
+function isLinkWithChildren({ type, children = [] }: PageBlock): boolean {
+  return type === PAGE_OFFICE_LINK_TYPE && children.length > 0;
+}
+
+/** A link to a document has no children, but users can indent text below it. That text must not be lost. */
+function withChildrenBelow(block: PageBlock): PageBlock[] {
+  return isLinkWithChildren(block) ? [{ ...block, children: [] }, ...(block.children ?? [])] : [block];
 }
 
 function sanitizeBlock(block: PageBlock, removals: Removals, depth: number): PageBlock | undefined {
   if (BLOCKED_TYPES.has(block.type) || isBottomless({ ...block, children: null })) return undefined;
-  if (block.type === PAGE_OFFICE_LINK_TYPE) return sanitizeOfficeLink(block);
   const fields = sanitizedFields(block, recordOf(block.props), removals);
   if (!fields) return undefined;
   const children = Array.isArray(block.children) ? sanitizeBlocks(block.children, removals, depth + 1) : [];
-  return withFields(block, { ...fields, children });
-}
-
-function sanitizeOfficeLink(block: PageBlock): PageBlock | undefined {
-  const props = normalizePageOfficeLinkProps(block.props);
-  const children = Array.isArray(block.children) && block.children.length === 0 ? block.children : [];
-  return props ? withFields(withoutFields(block, ['content']), { props, children }) : undefined;
+  const kept = block.type === PAGE_OFFICE_LINK_TYPE ? withoutFields(block, ['content']) : block;
+  return withFields(kept, { ...fields, children });
 }
 
 /** Returns the normalized fields that depend on the type of the block, or null if the block must be removed. */
@@ -98,6 +102,10 @@ function sanitizedFields(block: PageBlock, props: LooseRecord, removals: Removal
       return {
         props: { design: normalizePageEstimateDesign(props.design), data: sanitizeEstimateDataText(props.data) },
       };
+    case PAGE_OFFICE_LINK_TYPE: {
+      const link = normalizePageOfficeLinkProps(block.props);
+      return link && { props: { ...link } };
+    }
     default:
       if (ADDRESS_PROPS.some((key) => typeof props[key] === 'string' && props[key].trim())) return null;
       return { ...sanitizedLayout(block), ...sanitizedContent(block, removals) };
