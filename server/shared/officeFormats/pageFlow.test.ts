@@ -112,11 +112,12 @@ test('ignores the empty paragraph at the end of the page', () => {
 
 const picture = { ext: 'png', mime: 'image/png', width: 10, height: 10, data: new Uint8Array() } as const;
 
-test('puts captions below pictures, and rejects pages with unsupported blocks', () => {
-  const image = { type: 'image', id: 'a', props: { caption: ' c ', previewWidth: 300 }, children: [{ type: 'video' }] };
+test('puts captions and indented text below pictures, and rejects pages with unsupported blocks', () => {
+  const children = [block('paragraph', 'note')];
+  const image = { type: 'image', id: 'a', props: { caption: ' c ', previewWidth: 300 }, children };
   const item = block('numberedListItem', 'x');
   const flow = pageFlow([item, image, item], { pictures: new Map([['a', picture]]) });
-  expect(asText(flow)).toEqual(['11.|x', 'picture', '0|c', '11.|x']);
+  expect(asText(flow)).toEqual(['11.|x', 'picture', '0|c', '1|note', '11.|x']);
   expect(flow[1]).toEqual({ type: 'picture', picture, width: 300 });
   for (const type of [
     'image',

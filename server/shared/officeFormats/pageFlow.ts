@@ -116,8 +116,8 @@ function flowOf(blocks: readonly PageBlock[], depth: number, pictures: Pictures)
   return blocks.flatMap((block) => {
     const picture = block.type === 'image' ? pictures.get(block.id) : undefined;
     number = listNumberOf(block, number);
-    if (picture) return pictureItems(picture, recordOf(block.props));
-    return [itemOf(block, depth, number), ...flowOf(block.children ?? [], depth + 1, pictures)];
+    const items = picture ? pictureItems(picture, recordOf(block.props)) : [itemOf(block, depth, number)];
+    return [...items, ...flowOf(block.children ?? [], depth + 1, pictures)];
   });
 }
 

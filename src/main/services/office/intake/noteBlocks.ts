@@ -61,19 +61,21 @@ export function noteBlocksForHwpx(
 
   /** Returns one block, none, or several for a row of images. Returns null if the note is invalid. */
   function prepare(entry: unknown, depth: number): PageBlock[] | null {
+    const children = isRecord(entry) && Array.isArray(entry.children) ? entry.children : null;
+    const below = children ? walk(children, depth + 1) : [];
+    if (!below) return null;
     if (isRecord(entry)) {
-      const children = Array.isArray(entry.children) ? entry.children : null;
-      if (entry.type === 'image' && pictures.has(entry.id)) return [blockOf(entry, 'image', [])];
-      if (entry.type === 'imageRow' && children) return walk(children, depth + 1);
+      if (entry.type === 'image' && pictures.has(entry.id)) return [blockOf(entry, 'image', below)];
+      if (entry.type === 'imageRow' && children) return below;
       const type = AS_PARAGRAPH.has(entry.type) ? 'paragraph' : entry.type;
       if (typeof type === 'string' && BLOCK_TYPES.has(type)) {
-        const below = children ? walk(children, depth + 1) : [];
-        const block = below && blockOf(entry, type, below);
-        return block && [type === 'table' ? { ...block, content: tableContent(recordOf(block.content)) } : block];
+        const block = blockOf(entry, type, below);
+        return [type === 'table' ? { ...block, content: tableContent(recordOf(block.content)) } : block];
       }
     }
     skipped += 1;
-    return [];
+    // Users can indent text below any block, for example below an estimate.
+    return below;
   }
 
   const prepared = walk(blocks, 0);

@@ -93,13 +93,16 @@ test('omits and counts content that a Hangul document cannot contain', () => {
   const blocks = [
     { type: 'image', id: 'a', children: [paragraph()] },
     { type: 'image', id: 'webp' },
+    { type: 'estimate', children: [{ type: 'quote' }] },
     { type: 'imageRow', children: [{ type: 'image', id: 'a' }, { type: 'chart' }] },
     { type: 'codeBlock', content: [] },
     { type: 'table', content: { rows: [{ cells: [[{ type: 'text', text: 'x' }]] }, {}] } },
   ];
   const prepared = noteBlocksForHwpx(blocks, pictures);
-  expect(prepared?.skipped).toBe(2);
-  expect(prepared?.blocks.map(({ type }) => type)).toEqual(['image', 'image', 'paragraph', 'table']);
+  expect(prepared?.skipped).toBe(3);
+  expect(prepared?.blocks.map(({ type }) => type)).toEqual(['image', 'quote', 'image', 'paragraph', 'table']);
+  // Text that is indented below an image is one of its children.
+  expect(prepared?.blocks[0]?.children).toHaveLength(1);
   expect(prepared?.blocks.at(-1)?.content).toEqual({
     rows: [{ cells: [{ type: 'tableCell', props: {}, content: [{ type: 'text', text: 'x' }] }] }, { cells: [] }],
   });
