@@ -28,6 +28,16 @@ test('converts a presentation to pages, pictures and a list of omissions', async
   ]);
 });
 
+test('removes the orientation of photos, whose shapes are rotated instead', async () => {
+  const photo = (exif: string) => {
+    const segments = ['\xff\xe0\0\x08JFIF\0\0', `\xff\xe1\0\x10${exif}MM\0*\0\0\0\x08`, '\xff\xda and the pixels'];
+    return Uint8Array.from(`\xff\xd8${segments.join('')}`, (letter) => letter.charCodeAt(0));
+  };
+  const parts = { ...richDeckParts(), 'ppt/media/image1.png': photo('Exif\0\0') };
+  const { pictures } = await importPresentation(zipParts(parts));
+  expect([...pictures.values()]).toEqual([photo('\0'.repeat(6))]);
+});
+
 test('lists a table that is too large for a page', async () => {
   const table = `<a:tbl><a:tblGrid>${'<a:gridCol w="9"/>'.repeat(51)}</a:tblGrid><a:tr h="9"><a:tc/></a:tr></a:tbl>`;
   const elements = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="2" name="Prices"/></p:nvGraphicFramePr><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/table">${table}</a:graphicData></a:graphic></p:graphicFrame>`;

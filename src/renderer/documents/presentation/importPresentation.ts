@@ -4,6 +4,7 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { listOmissions, type Omission } from './editable/omissions.ts';
 import type { ImportedObject } from './editable/overlayObjects.ts';
 import { createSlideReader, openPptxPackage, type PptxPackage, type SlideReader } from './nalvePptxReader.ts';
+import { withoutOrientation } from './package/photoOrientation.ts';
 import { type EditableSlide, importSlide } from './pptxEditableImport.ts';
 
 export interface ImportOptions {
@@ -50,7 +51,7 @@ export async function importPresentation(
   }
   for (const mediaRef of imported.pages.flatMap(({ objects }) => objects.flatMap(pictureOf))) {
     const picture = archive.entries.get(mediaRef);
-    if (picture) imported.pictures.set(mediaRef, picture);
+    if (picture) imported.pictures.set(mediaRef, withoutOrientation(picture));
   }
   return imported;
 }
