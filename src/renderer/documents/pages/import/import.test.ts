@@ -108,6 +108,26 @@ test('leaves out images that could not be stored, in lines and between them', as
   expect(placed[1]?.props).toEqual({ url: 'tarvexbrd-asset:1', previewWidth: 100 });
 });
 
+test('keeps the photos and the label of a group in a Word file', async () => {
+  const photo = (id: string) =>
+    `<pic:pic><a:blip r:embed="${id}"/><pic:spPr><a:xfrm><a:ext cx="400" cy="300"/></a:xfrm></pic:spPr></pic:pic>`;
+  const relationship = (id: string) => `<Relationship Id="${id}" Type="image" Target="media/${id}.png"/>`;
+  const label = `<wps:wsp><wps:txbx><w:txbxContent>${line('거실')}</w:txbxContent></wps:txbx></wps:wsp>`;
+  const { blocks, images } = await docx(
+    `<w:p><w:r><w:drawing><wp:anchor><wp:extent cx="9525000" cy="2857500"/><wpg:wgp>
+      <wpg:grpSpPr><a:xfrm><a:chExt cx="1000" cy="300"/></a:xfrm></wpg:grpSpPr>${photo('a')}${label}${photo('b')}
+    </wpg:wgp></wp:anchor></w:drawing></w:r></w:p>`,
+    {
+      'word/_rels/document.xml.rels': `<Relationships>${relationship('a')}${relationship('b')}</Relationships>`,
+      'word/media/a.png': 'a',
+      'word/media/b.png': 'b',
+    },
+  );
+  expect(outline(blocks)).toEqual(['image', 'paragraph 거실', 'image', 'paragraph']);
+  expect(blocks[0]?.props).toMatchObject({ importedImage: 0, previewWidth: 400 });
+  expect(images).toHaveLength(2);
+});
+
 test('reads lists without a number format as bullets, and skips lists without a definition', () => {
   const numbering = readDocxNumbering(parseXml(LISTS));
   expect(numbering).toEqual(

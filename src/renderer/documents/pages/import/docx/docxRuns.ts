@@ -1,15 +1,8 @@
 /** Reads the content of a paragraph in a Word file: formatted text, images, breaks and text boxes. */
+import type { Size } from '../../../../../shared/board/model.ts';
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { type ImportedEntry, linkAddress, type Piece } from '../documentPieces.ts';
-import {
-  attributeNamed,
-  childNamed,
-  elementNamed,
-  elementsNamed,
-  localName,
-  mixedContentOf,
-  numberNamed,
-} from '../xmlNames.ts';
+import { attributeNamed, childNamed, elementNamed, localName, mixedContentOf, numberNamed } from '../xmlNames.ts';
 import { type DocxStyles, docxTextStyles, firstWith, isOn } from './docxStyles.ts';
 
 export interface DocxRuns {
@@ -137,21 +130,49 @@ function linkOfFields(fields: readonly OpenField[]): string | null {
   return linkAddress(links.findLast(Boolean) || null);
 }
 
+/** A group contains several images and text boxes, for example a photo and its label. */
 function drawingPieces(drawing: XmlElement, context: DocxRuns): Piece[] {
-  const boxes = elementsNamed(drawing, 'txbxContent').flatMap((box) => context.readBody(box));
-  if (boxes.length > 0) return [{ kind: 'blocks', entries: boxes }];
-  const source = elementNamed(drawing, 'blip') ?? elementNamed(drawing, 'imagedata');
-  const id = attributeNamed(source, 'embed') ?? attributeNamed(source, 'id');
-  const image = id === undefined ? null : context.addImage(id);
-  if (image === null) return [];
-  const isFloating = childNamed(drawing, 'anchor') !== undefined;
+  const parts = drawingParts(drawing, drawing);
+  const isGroup = parts.length > 1;
+  return parts.flatMap(({ content, shape }): Piece[] => {
+    if (localName(content) === 'txbxContent') return [{ kind: 'blocks', entries: context.readBody(content) }];
+    const id = attributeNamed(content, 'embed') ?? attributeNamed(content, 'id');
+    const image = id === undefined ? null : context.addImage(id);
+    if (image === null) return [];
+    const isFloating = !isGroup && childNamed(drawing, 'anchor') !== undefined;
+    const size = isGroup ? sizeInGroup(shape, drawing) : sizeOf(drawing);
+    return [{ kind: 'picture', image, ...size, isFloating }];
+  });
+}
+
+interface DrawingPart {
+  /** A text box or an image. */
+  content: XmlElement;
+  shape: XmlElement;
+}
+
+function drawingParts(parent: XmlElement, shape: XmlElement): DrawingPart[] {
+  return parent.children.flatMap((element) => {
+    const name = localName(element);
+    if (['txbxContent', 'blip', 'imagedata'].includes(name)) return [{ content: element, shape }];
+    return drawingParts(element, ['pic', 'wsp'].includes(name) ? element : shape);
+  });
+}
+
+function sizeOf(drawing: XmlElement): Size {
   const extent = elementNamed(drawing, 'extent');
   if (extent) {
-    const [width, height] = [numberNamed(extent, 'cx') / EMU_PER_PIXEL, numberNamed(extent, 'cy') / EMU_PER_PIXEL];
-    return [{ kind: 'picture', image, width, height, isFloating }];
+    return { width: numberNamed(extent, 'cx') / EMU_PER_PIXEL, height: numberNamed(extent, 'cy') / EMU_PER_PIXEL };
   }
   const css = attributeNamed(elementNamed(drawing, 'shape'), 'style') ?? '';
   const length = (name: string) =>
     Number(new RegExp(`(?:^|;)\\s*${name}:\\s*([\\d.]+)pt`).exec(css)?.[1] ?? 0) * PIXELS_PER_POINT;
-  return [{ kind: 'picture', image, width: length('width'), height: length('height'), isFloating }];
+  return { width: length('width'), height: length('height') };
+}
+
+/** A group that was resized has its own unit of length. */
+function sizeInGroup(shape: XmlElement, drawing: XmlElement): Size {
+  const size = childNamed(shape, 'spPr', 'xfrm', 'ext');
+  const unit = numberNamed(elementNamed(drawing, 'chExt'), 'cx') / sizeOf(drawing).width || EMU_PER_PIXEL;
+  return { width: numberNamed(size, 'cx') / unit, height: numberNamed(size, 'cy') / unit };
 }
