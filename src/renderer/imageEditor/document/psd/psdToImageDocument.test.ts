@@ -54,6 +54,7 @@ it.each<[string, Layer, object]>([
   ['rounds the opacity', { ...pixels, opacity: 0.333 }, { opacity: 0.33 }],
   ['without an opacity is opaque', pixels, { opacity: 1 }],
   ['with an impossible opacity is opaque', { ...pixels, opacity: 1.5 }, { opacity: 1 }],
+  ['with a fill opacity is as transparent', { ...pixels, opacity: 0.5, fillOpacity: 0.4 }, { opacity: 0.2 }],
   ['without a name gets one', { ...pixels, name: '' }, { name: '이름 없음' }],
   ['without pixels stays in the list', { name: 'Empty' }, { type: 'raster', width: 0, height: 0 }],
   [

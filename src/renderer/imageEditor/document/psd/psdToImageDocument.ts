@@ -119,7 +119,8 @@ export function convertPsd(
     if (!isExact) left.blendModes += 1;
     if (hasEffects(source)) left.effects += 1;
     const id = crypto.randomUUID();
-    const opacity = Number.isFinite(source.opacity) ? Number(source.opacity) : 1;
+    // Photoshop's "Fill" is a second opacity, which only differs for layer effects.
+    const opacity = (Number.isFinite(source.opacity) ? Number(source.opacity) : 1) * (source.fillOpacity ?? 1);
     const shared = {
       id,
       name: cutText(source.name || untitled, MAX_LAYER_NAME_LENGTH),
