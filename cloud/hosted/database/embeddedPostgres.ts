@@ -2,6 +2,7 @@ import { PGlite, type Transaction, types } from '@electric-sql/pglite';
 import { createHostedDatabase, type HostedDatabase, type Sql } from './database.ts';
 import { ensureDataFolder } from './dataFolder.ts';
 import { DURABLE_SETTINGS, durableFiles } from './durableFiles.ts';
+import { startMaintenance } from './maintenance.ts';
 
 /**
  * Use a small cache: Postgres initializes all of it at the start, and the usual 128 MB would take most of that time.
@@ -22,6 +23,7 @@ export async function openEmbeddedPostgres(dataFolder: string): Promise<HostedDa
     fs: durableFiles(dataFolder),
     startParams: [...PGlite.defaultStartParams, ...SETTINGS],
   });
+  const stopMaintenance = startMaintenance({ sql: queriesOf(postgres) });
   return createHostedDatabase({
     sql: queriesOf(postgres),
     transaction: (work) =>
@@ -36,7 +38,10 @@ export async function openEmbeddedPostgres(dataFolder: string): Promise<HostedDa
     async listen(channel, heard) {
       await postgres.listen(channel, heard);
     },
-    close: () => postgres.close(),
+    async close() {
+      await stopMaintenance();
+      await postgres.close();
+    },
   });
 }
 
