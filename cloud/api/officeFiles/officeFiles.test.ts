@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
 import { family as waitingItems } from '../waitingItems/index.ts';
 import { family } from './index.ts';
-import { keyOf } from './versions.ts';
+import { keyOf, sweepUploads } from './versions.ts';
 
 const BOARD = 'board_12345678';
 
@@ -160,6 +160,32 @@ test('keeps a document from an AI program until it gets a card', async () => {
   expect(await waiting()).toMatchObject({ files: [{ id, title: 'Offer', kind: 'docx' }] });
   expect(await call(owner, 'rpc_office_file_mark_placed', BOARD, [id], false)).toEqual({ success: true, placed: 1 });
   expect(await waiting()).toMatchObject({ files: [] });
+});
+
+test('quickly deletes abandoned uploads, even if there are thousands of versions', async () => {
+  const { fileId } = await create('kept');
+  const abandoned = await version(fileId, 'abandoned');
+  const { sql } = server.cloud.database;
+  await sql(
+    `insert into api.office_file_versions (file_id, version, sha256, preview_sha256, size_bytes)
+     select $1, n, encode(sha256(n::text::bytea), 'hex'), encode(sha256((-n)::text::bytea), 'hex'), 1
+     from generate_series(2, 3000) n`,
+    [fileId],
+  );
+  const folder = `office-files/${fileId}/`;
+  await sql(
+    `insert into api.objects (bucket, key, sha256, size, content_type)
+     select 'tarvexboard-assets', $2 || hash, hash, 1, '' from api.office_file_versions, unnest(array[sha256, preview_sha256]) hash
+     where file_id = $1 and version > 1`,
+    [fileId, folder],
+  );
+  const start = process.cpuUsage();
+  await sweepUploads(server.cloud);
+  expect(process.cpuUsage(start).user, 'microseconds').toBeLessThan(2_000_000);
+  const left = await sql<{ key: string }>('select key from api.objects where starts_with(key, $1)', [folder]);
+  expect(left).toHaveLength(1 + 2 * 2999);
+  expect(left).not.toContainEqual({ key: folder + abandoned.sha256 });
+  await sql('delete from api.office_files where id = $1', [fileId]);
 });
 
 test('deletes the stored bytes together with the account', async () => {

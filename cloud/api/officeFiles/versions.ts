@@ -126,13 +126,15 @@ export async function storeOfficeFileWithoutCard(
   return { success: true, id: fileId };
 }
 
-/** Deletes uploaded bytes whose file or version was never created. */
-export async function sweepUploads({ database, now }: Cloud): Promise<void> {
+/**
+ * Deletes uploaded bytes whose file or version was never created. The two separate conditions let Postgres use hash
+ * joins. With a combined one, it compares every object with every version, and all other requests have to wait.
+ */
+export async function sweepUploads({ database, now }: Pick<Cloud, 'database' | 'now'>): Promise<void> {
   await database.sql(
-    `delete from api.objects o where starts_with(key, 'office-files/') and stored_at < $1 and not exists (
-       select from api.office_file_versions v
-       where o.key in (internal.office_file_folder(v.file_id) || v.sha256, internal.office_file_folder(v.file_id) || v.preview_sha256)
-     )`,
+    `delete from api.objects where starts_with(key, 'office-files/') and stored_at < $1
+       and not exists (select from api.office_file_versions where internal.office_file_folder(file_id) || sha256 = key)
+       and not exists (select from api.office_file_versions where internal.office_file_folder(file_id) || preview_sha256 = key)`,
     [new Date(now() - 24 * 60 * 60_000)],
   );
 }
