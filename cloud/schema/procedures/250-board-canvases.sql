@@ -116,6 +116,8 @@ begin
     update boards set revision = revision + 1, updated_at = now(), references_synced_revision = null,
       catalog_thumbnail_asset_id = internal.list_picture(p_board_id)
     where id = p_board_id returning * into v_board;
+  else
+    update boards set references_synced_revision = null where id = p_board_id;
   end if;
   return internal.canvas_answer(v_board);
 end $$;

@@ -9,6 +9,20 @@ language sql stable security definer set search_path = public as $$
   from boards where id = p_board_id
 $$;
 
+-- Returns the pictures of one document with their nodes, to recognize changes.
+create function internal.pictures_in_document(p_board_id text, p_canvas_id text) returns text
+language sql stable set search_path = public as $$
+  with parts as (
+    select node as part from board_canvases, json_array_elements(nodes_json) as node where id = p_canvas_id
+    union all
+    select json_build_array(global_references_json, object_analysis_json, draw_strokes_map_json) from board_canvases where id = p_canvas_id
+    union all
+    select planning_json from boards where id = p_board_id and p_canvas_id is null
+  )
+  select string_agg(concat(part ->> 'id', ' ', asset_id), ',' order by part ->> 'id', asset_id)
+  from parts, internal.asset_ids_in(part) as asset_id
+$$;
+
 -- Stores the state of a document together with its readable content. Does nothing if the board (canvas) was deleted, or
 -- if the project is private again and therefore has newer content. The state includes all logged edits.
 create function internal.store_collaboration_document(p_name text, p_board_id text, p_canvas_id text, p_document_id text,
@@ -17,11 +31,14 @@ language plpgsql security definer set search_path = public as $$
 declare
   v_board boards;
   v_document board_collaboration_documents;
+  v_pictures text := internal.pictures_in_document(p_board_id, p_canvas_id);
+  v_was_synced boolean;
 begin
   select * into v_board from boards where id = p_board_id for update;
   if not found or internal.sharing_mode(p_board_id) = 'private' then
     return null;
   end if;
+  v_was_synced := v_board.references_synced_revision = v_board.revision;
   insert into board_collaboration_documents as d (name, board_id, document_id, state, state_revision, materialized_state_revision)
   values (p_name, p_board_id, p_document_id, p_state, 1, 1)
   on conflict (name) do update set document_id = excluded.document_id, state = excluded.state, updated_at = now(),
@@ -38,6 +55,11 @@ begin
     catalog_thumbnail_asset_id = internal.list_picture(p_board_id),
     revision = revision + 1, references_synced_revision = null, updated_at = now()
   where id = p_board_id returning * into v_board;
+  -- Most edits don't change any pictures. Reading those of a large project takes seconds, and everybody would have to
+  -- wait.
+  if v_was_synced and v_pictures is not distinct from internal.pictures_in_document(p_board_id, p_canvas_id) then
+    update boards set references_synced_revision = revision where id = p_board_id;
+  end if;
   perform internal.settle_board_references(p_board_id);
   return internal.collaboration_receipt(v_document, v_board);
 end $$;

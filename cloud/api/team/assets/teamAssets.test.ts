@@ -308,3 +308,27 @@ test('copies a picture from a personal board to the team when it is pasted there
   const { body } = await guest.post('/api/team/assets/read-presign/batch', { boardId: BOARD, assetIds: [idOf(bytes)] });
   expect(body.results).toMatchObject([{ url: expect.stringContaining('/organizations/org_1/') }]);
 });
+
+test('saves an edit without reading the pictures of all boards of the project again', async () => {
+  await sql(
+    `insert into board_canvases (id, board_id, name, position, nodes_json)
+     select 'cv_large_' || c, $1, 'Large', c, (
+       select json_agg(json_build_object('id', c || '_' || n, 'data', json_build_object(
+         'assetId', encode(sha256((c || ' ' || n)::bytea), 'hex'), 'prompt', repeat('A bright room. ', 50))))
+       from generate_series(1, 1500) n)
+     from generate_series(1, 10) c`,
+    [BOARD],
+  );
+  const pictures = { chair: Buffer.from('chair') };
+  await saveBoard(pictures);
+  const start = process.cpuUsage();
+  await saveBoard(pictures);
+  expect(process.cpuUsage(start).user, 'microseconds').toBeLessThan(500_000);
+
+  const countReferences = async () =>
+    (await sql(`select from api.asset_references where board_id = $1 and ref_type = 'board_node'`, [BOARD])).length;
+  expect(await countReferences()).toBe(15_001);
+  await sql(`delete from board_canvases where id like 'cv_large_%'`);
+  await saveBoard({ ...pictures, table: Buffer.from('table') });
+  expect(await countReferences()).toBe(2);
+});
