@@ -162,30 +162,58 @@ test('keeps a document from an AI program until it gets a card', async () => {
   expect(await waiting()).toMatchObject({ files: [] });
 });
 
-test('quickly deletes abandoned uploads, even if there are thousands of versions', async () => {
-  const { fileId } = await create('kept');
-  const abandoned = await version(fileId, 'abandoned');
+test('quickly deletes abandoned uploads, even if there are thousands of files', async () => {
+  const { fileId, body } = await create('kept');
   const { sql } = server.cloud.database;
   await sql(
-    `insert into api.office_file_versions (file_id, version, sha256, preview_sha256, size_bytes)
-     select $1, n, encode(sha256(n::text::bytea), 'hex'), encode(sha256((-n)::text::bytea), 'hex'), 1
-     from generate_series(2, 3000) n`,
-    [fileId],
+    `with files as (
+       insert into api.office_files (id, board_id, kind, title)
+       select 'office_' || lpad(to_hex(n), 24, '0'), $1, 'docx', 'Many' from generate_series(1, 3000) n returning id
+     ), versions as (
+       insert into api.office_file_versions (file_id, version, sha256, preview_sha256, size_bytes)
+       select id, 1, encode(sha256(id::bytea), 'hex'), encode(sha256(('preview ' || id)::bytea), 'hex'), 1 from files returning *
+     )
+     insert into api.objects (bucket, key, sha256, size, content_type)
+     select 'tarvexboard-assets', 'office-files/' || file_id || '/' || hash, hash, 1, ''
+     from versions, unnest(array[sha256, preview_sha256]) hash`,
+    [BOARD],
   );
-  const folder = `office-files/${fileId}/`;
-  await sql(
-    `insert into api.objects (bucket, key, sha256, size, content_type)
-     select 'tarvexboard-assets', $2 || hash, hash, 1, '' from api.office_file_versions, unnest(array[sha256, preview_sha256]) hash
-     where file_id = $1 and version > 1`,
-    [fileId, folder],
-  );
+  await sweepUploads(server.cloud);
+  const abandoned = await version(fileId, 'abandoned');
+  const keys = async () => (await sql<{ key: string }>('select key from api.objects')).map(({ key }) => key);
+  const before = await keys();
   const start = process.cpuUsage();
   await sweepUploads(server.cloud);
   expect(process.cpuUsage(start).user, 'microseconds').toBeLessThan(2_000_000);
-  const left = await sql<{ key: string }>('select key from api.objects where starts_with(key, $1)', [folder]);
-  expect(left).toHaveLength(1 + 2 * 2999);
-  expect(left).not.toContainEqual({ key: folder + abandoned.sha256 });
-  await sql('delete from api.office_files where id = $1', [fileId]);
+  const left = new Set(await keys());
+  expect(before.filter((key) => !left.has(key))).toEqual([keyOf(fileId, abandoned.sha256)]);
+  expect(left).toContain(keyOf(fileId, body.sha256));
+  await sql('delete from api.objects');
+  await sql(`delete from api.office_files where title = 'Many'`);
+});
+
+test('deletes versions that were replaced more than a day ago', async () => {
+  const { fileId, body: first } = await create('old');
+  const { sql } = server.cloud.database;
+  const saveAt = async (number: number, time: string) => {
+    const { sha256 } = await version(fileId, `version ${number}`);
+    const saved = [fileId, number, sha256, time];
+    await sql(
+      'insert into api.office_file_versions (file_id, version, sha256, saved_at, size_bytes) values ($1, $2, $3, $4, 1)',
+      saved,
+    );
+    await sql('update api.office_files set version = $2 where id = $1', [fileId, number]);
+    return keyOf(fileId, sha256);
+  };
+  await saveAt(2, '2029-12-28');
+  const yesterday = await saveAt(3, '2029-12-30');
+  const today = await saveAt(4, '2029-12-31T12:00:00Z');
+  await sweepUploads(server.cloud);
+  const left = await sql<{ key: string }>('select key from api.objects where key like $1', [
+    `office-files/${fileId}/%`,
+  ]);
+  expect(left.map(({ key }) => key).sort()).toEqual([yesterday, today].sort());
+  expect(left).not.toContainEqual({ key: keyOf(fileId, first.sha256) });
 });
 
 test('deletes the stored bytes together with the account', async () => {

@@ -127,14 +127,22 @@ export async function storeOfficeFileWithoutCard(
 }
 
 /**
- * Deletes uploaded bytes whose file or version was never created. The two separate conditions let Postgres use hash
- * joins. With a combined one, it compares every object with every version, and all other requests have to wait.
+ * Deletes uploaded bytes whose file or version was never created, and versions that were replaced more than a day ago.
+ * Nobody can open these anymore, and a presentation that is saved often would fill the disk.
  */
 export async function sweepUploads({ database, now }: Pick<Cloud, 'database' | 'now'>): Promise<void> {
+  const yesterday = new Date(now() - 24 * 60 * 60_000);
+  await database.sql(
+    `delete from api.office_file_versions old using api.office_file_versions next
+     where next.file_id = old.file_id and next.version = old.version + 1 and next.saved_at < $1`,
+    [yesterday],
+  );
+  // The two separate conditions let Postgres use hash joins. With a combined one, it compares every object with every
+  // version, and all other requests have to wait.
   await database.sql(
     `delete from api.objects where starts_with(key, 'office-files/') and stored_at < $1
        and not exists (select from api.office_file_versions where internal.office_file_folder(file_id) || sha256 = key)
        and not exists (select from api.office_file_versions where internal.office_file_folder(file_id) || preview_sha256 = key)`,
-    [new Date(now() - 24 * 60 * 60_000)],
+    [yesterday],
   );
 }
