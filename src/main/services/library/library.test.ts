@@ -111,6 +111,19 @@ test('shares one image file between two accounts, and deletes it with the last i
   await expect(ask('library:list-items')).rejects.toThrow('not_authenticated');
 });
 
+test('restores the deleted file of an item when the user adds the same file again', async () => {
+  const chosen = path.join(folder, 'chosen.png');
+  fs.writeFileSync(chosen, 'sofa');
+  await ask('library:save-item', { ...sofa('m1'), srcAssetPath: chosen });
+  for (const directory of [PATHS.LIBRARY_ASSETS(), PATHS.ASSET_DIR()]) fs.rmSync(path.join(directory, `${SOFA}.png`));
+  // A board then downloads the file first and tries again.
+  expect(await ask('library:save-item', sofa('m2'))).toEqual({ success: false, reason: 'asset_unavailable' });
+  const again = { ...sofa('m3'), srcAssetPath: chosen };
+  expect(await ask('library:save-item', again)).toEqual({ success: false, duplicate: true });
+  expect(await ask('library:read-asset', { assetId: SOFA })).toMatchObject({ success: true, size: 4 });
+  expect(await ids()).toEqual(['m1']);
+});
+
 test('opens no file of another account', async () => {
   await ask('library:save-item', sofa('m1'));
   const other = path.join(folder, 'other.png');

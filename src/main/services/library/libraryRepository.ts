@@ -51,7 +51,8 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
   ): Promise<StoreAnswer> {
     const { assetId } = given;
     return add(given, thumbnailBuffer, async () => {
-      if (assetId && rows.hasOwned(userId, 'asset_id', assetId, 'local')) return { success: false, duplicate: true };
+      const kept = assetId ? rows.findLocalFile(userId, assetId) : null;
+      if (assetId && kept) return restoreFile(assetId, kept, srcAssetPath);
       const { item, source, isForeign } = await withFileFacts(userId, given, srcAssetPath);
       if (isForeign) return { success: false, reason: 'asset_unavailable' };
       if (!source && assetId && FILE_BACKED_ASSET_TYPES.includes(item.assetType)) {
@@ -71,6 +72,21 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
         },
       };
     });
+  }
+
+  /** The user may have deleted the file of an item that is still in the library. Adding it again brings it back. */
+  async function restoreFile(
+    assetId: string,
+    { file_ext: ext, asset_type: type }: { file_ext: string | null; asset_type: string },
+    given: string | null | undefined,
+  ): Promise<Exclude<StoreAnswer, { success: true }>> {
+    if (!(await resolveAssetPath(assetId, ext))) {
+      const source = given ? await keepable(given) : null;
+      const target = assetFile(assetId, ext);
+      if (source && target) await copyFileIfMissing(target, source);
+      else if (FILE_BACKED_ASSET_TYPES.includes(type)) return { success: false, reason: 'asset_unavailable' };
+    }
+    return { success: false, duplicate: true };
   }
 
   async function downloadOnlineItem(userId: string, { item, thumbnailBuffer }: LibraryAddition): Promise<StoreAnswer> {

@@ -129,9 +129,11 @@ export function createLibraryRows(db: LocalDatabase) {
       const [row] = db.query('SELECT * FROM library_items WHERE id = ? AND user_id = ?', [itemId, userId]);
       return row ? mapItemRow(row) : null;
     },
-    hasOwned(userId: string, column: 'asset_id' | 'online_id', id: string, source?: 'local'): boolean {
-      const where = `user_id = ? AND ${column} = ?${source ? ` AND source = '${source}'` : ''}`;
-      return countRows(db, 'library_items', where, [userId, id]) > 0;
+    hasOwned: (userId: string, column: 'asset_id' | 'online_id', id: string): boolean =>
+      countRows(db, 'library_items', `user_id = ? AND ${column} = ?`, [userId, id]) > 0,
+    findLocalFile(userId: string, assetId: string): { file_ext: string | null; asset_type: string } | null {
+      const sql = `SELECT file_ext, asset_type FROM library_items WHERE user_id = ? AND asset_id = ? AND source = 'local'`;
+      return db.query<{ file_ext: string | null; asset_type: string }>(sql, [userId, assetId])[0] ?? null;
     },
     /** Counts the items of all accounts, including those that are not signed in. */
     isFileNamed: (assetId: string, ext: string): boolean =>
