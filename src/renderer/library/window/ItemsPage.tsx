@@ -35,7 +35,7 @@ export function ItemsPage(props: ItemsPageProps) {
   const { status, total, items } = useStore(itemList.store);
   const folders = useStore(places, (state) => state.folders);
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const selection = useItemSelection(items);
+  const selection = useItemSelection(items, itemList.loadRange);
   const [menu, setMenu] = useState<{ item: LibraryItem; anchor: MenuAnchor } | null>(null);
   const [moving, setMoving] = useState<MenuAnchor | null>(null);
   const [naming, setNaming] = useState<string | null>(null);

@@ -39,6 +39,17 @@ test('loads visible items once, and reloads only visible items after a change', 
   expect([list.store.getState().total, list.store.getState().items.has(0)]).toEqual([4_999, false]);
 });
 
+test('loads the items that were jumped over when a range is selected', async () => {
+  const { list, state } = setUp();
+  await list.show({});
+  list.see(600, 640);
+  await settled();
+  const range = await list.loadRange(100, 610);
+  expect([range.length, range[0]?.id, range[300]?.id, range.at(-1)?.id]).toEqual([511, '100', '400', '610']);
+  state.isBroken = true;
+  expect(await list.loadRange(100, 2_000)).toEqual([]);
+});
+
 test('ignores an answer that arrives after a newer request', async () => {
   const { list, answers } = setUp(3);
   const slow = list.show({ search: 'slow' });

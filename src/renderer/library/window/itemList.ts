@@ -105,6 +105,17 @@ export function createPagedList<Query, Page extends ItemPage<unknown>>({
       store.setState({ status: 'loading' });
       return reload();
     },
+    /** Returns all items between two positions, also those that were never rendered, or none if they can't be read. */
+    async loadRange(from: number, to: number): Promise<readonly Item[]> {
+      const question = edition;
+      const positions = Array.from({ length: to - from + 1 }, (_, index) => from + index);
+      const missing = positions.filter((position) => !store.getState().items.has(position));
+      await read([...new Set(missing.map((position) => Math.floor(position / size)))], { isFresh: false });
+      const { items } = store.getState();
+      return question === edition && positions.every((position) => items.has(position))
+        ? positions.map((position) => items.get(position) as Item)
+        : [];
+    },
     /** Called with the range of items that are about to be rendered. */
     see(from: number, to: number): void {
       seen = { from, to };

@@ -8,17 +8,29 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 let selection: ItemSelection<{ id: string }> | undefined;
 
-function Items({ ids }: { ids: string }) {
-  selection = useItemSelection(new Map([...ids].map((id, position) => [position, { id }])));
+/** A space is an item that is not loaded yet. */
+function Items({ ids, all = ids }: { ids: string; all?: string }) {
+  const entries = [...ids].map((id, position): [number, { id: string }] => [position, { id }]);
+  const load = async (from: number, to: number) => [...all.slice(from, to + 1)].map((id) => ({ id }));
+  selection = useItemSelection(new Map(entries.filter(([, { id }]) => id !== ' ')), load);
   return null;
 }
 
-test('selects a range from the last selected item after new items have moved it', () => {
+test('selects a range from the last selected item after new items have moved it', async () => {
   const root = createRoot(document.createElement('div'));
   act(() => root.render(<Items ids="cdef" />));
   act(() => selection?.choose({ id: 'd' }));
   act(() => root.render(<Items ids="abcdef" />));
-  act(() => selection?.extendTo(4));
+  await act(async () => selection?.extendTo(4));
   expect(selection?.items.map(({ id }) => id)).toEqual(['d', 'e']);
+  act(() => root.unmount());
+});
+
+test('selects a whole range after a jump with the scrollbar', async () => {
+  const root = createRoot(document.createElement('div'));
+  act(() => root.render(<Items ids="ab   fg" all="abcdefg" />));
+  act(() => selection?.choose({ id: 'b' }));
+  await act(async () => selection?.extendTo(5));
+  expect(selection?.items.map(({ id }) => id)).toEqual(['b', 'c', 'd', 'e', 'f']);
   act(() => root.unmount());
 });

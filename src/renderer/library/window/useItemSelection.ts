@@ -3,7 +3,10 @@ import { type MouseEvent, useMemo, useRef, useState } from 'react';
 export type ItemSelection<Item extends { id: string }> = ReturnType<typeof useItemSelection<Item>>;
 
 /** The selected items. They stay selected while the list loads more items. */
-export function useItemSelection<Item extends { id: string }>(list: ReadonlyMap<number, Item>) {
+export function useItemSelection<Item extends { id: string }>(
+  list: ReadonlyMap<number, Item>,
+  loadRange?: (from: number, to: number) => Promise<readonly Item[]>,
+) {
   const [selected, setSelected] = useState<ReadonlyMap<string, Item>>(new Map());
   /** The id instead of the position, which changes when items are added, deleted or filtered. */
   const lastId = useRef<string | null>(null);
@@ -25,13 +28,19 @@ export function useItemSelection<Item extends { id: string }>(list: ReadonlyMap<
       if (!next.delete(item.id)) next.set(item.id, item);
       setSelected(next);
     },
-    /** Extends the selection from the last selected item to this position. */
-    extendTo(position: number): void {
+    /**
+     * Extends the selection from the last selected item to this position. Items between them that the user has jumped
+     * over with the scrollbar are loaded first.
+     */
+    async extendTo(position: number): Promise<void> {
+      const anchor = lastId.current;
       const entries = [...list];
-      const [last = position] = entries.find(([, { id }]) => id === lastId.current) ?? [];
+      const [last = position] = entries.find(([, { id }]) => id === anchor) ?? [];
       const [from, to] = [Math.min(last, position), Math.max(last, position)];
-      const between = entries.filter(([at]) => at >= from && at <= to).map(([, item]) => item);
-      setSelected(new Map([...selected, ...between.map((item): [string, Item] => [item.id, item])]));
+      let between = entries.filter(([at]) => at >= from && at <= to).map(([, item]) => item);
+      if (loadRange && between.length <= to - from) between = [...(await loadRange(from, to))];
+      if (lastId.current !== anchor) return; // The user has selected something else meanwhile.
+      setSelected((held) => new Map([...held, ...between.map((item): [string, Item] => [item.id, item])]));
     },
   };
 }
@@ -43,7 +52,7 @@ export function pressHandler<Item extends { id: string }>(
   position: number,
 ): (event: MouseEvent) => void {
   return (event) => {
-    if (event.shiftKey) selection.extendTo(position);
+    if (event.shiftKey) void selection.extendTo(position);
     else if (event.ctrlKey || event.metaKey) selection.toggle(item);
     else selection.choose(item);
   };
