@@ -152,6 +152,37 @@ test('copies the prepared files with a project, and updates its cards and the li
   );
 });
 
+test('copies the files that a page links to, if the page is copied to another project', async () => {
+  const { fileId } = await create('linked');
+  const { sql, asUser } = server.cloud.database;
+  const PAGE = 'page_87654321';
+  const link = (id: string) => [{ type: 'officeFileLink', props: { fileId: id } }];
+  const pageOf = [PAGE, BOARD, owner.id, JSON.stringify(link(fileId))];
+  await sql(
+    "insert into pages (id, board_id, user_id, title, content, sort_order) values ($1, $2, $3, '', $4, 1)",
+    pageOf,
+  );
+  const card = [{ id: 'n', type: 'pageNode', data: { pageId: PAGE } }];
+  await sql('update board_canvases set nodes_json = $2 where board_id = $1', [BOARD, JSON.stringify(card)]);
+  const copyBoard = (target: string) =>
+    call(owner, 'rpc_board_canvas_copy', BOARD, `cv1_${BOARD}`, target, `cv_copy_to_${target}`, 'Copy');
+  for (const [target, copy] of [
+    ['board_target_1', copyBoard],
+    ['board_target_2', (id: string) => call(owner, 'rpc_board_item_copy', 'page', PAGE, id, null)],
+  ] as const) {
+    const board = { id: target, canvas_id: `cv1_${target}`, nodes_json: [] };
+    await asUser(owner.id, (user) =>
+      user.sql("select create_private_board_snapshot($1, 'proj_1', $2)", [owner.id, board]),
+    );
+    expect(await copy(target)).toMatchObject({ success: true });
+    const { files } = (await call(owner, 'rpc_office_file_list', target, 200)) as { files: { id: string }[] };
+    const pages = await sql('select content from pages where board_id = $1', [target]);
+    expect([files.length, pages]).toEqual([1, [{ content: link(files[0]?.id ?? '') }]]);
+  }
+  expect(await copyBoard(BOARD)).toMatchObject({ success: true });
+  expect(await sql('select content from pages where id = $1', [PAGE])).toEqual([{ content: link(fileId) }]);
+});
+
 test('keeps a document from an AI program until it gets a card', async () => {
   const document = { kind: 'document', boardId: BOARD, title: 'Offer', format: 'docx', text: 'First\nSecond' };
   expect((await stranger.post('/api/board-items/waiting', document)).status).toBe(403);

@@ -142,7 +142,6 @@ begin
   end if;
   perform internal.copy_canvas(p_source_canvas_id, p_new_canvas_id, p_target.id, v_name,
     internal.next_canvas_position(p_target.id));
-  perform internal.adopt_office_copies(p_new_canvas_id, p_target.id, p_new_canvas_id);
   select * into v_source from board_canvases where id = p_source_canvas_id;
   perform internal.copy_image_documents(v_source.board_id, p_target, p_new_canvas_id);
   if v_source.board_id <> p_target.id then
@@ -152,6 +151,7 @@ begin
     perform internal.copy_sheets(v_source.board_id, p_target, p_new_canvas_id);
     perform internal.copy_drawings(v_source.board_id, p_target, p_new_canvas_id);
   end if;
+  perform internal.adopt_office_copies(p_new_canvas_id, p_target.id, p_new_canvas_id);
   v_pictures := array(select internal.asset_ids_in(json_build_array(v_source.nodes_json, v_source.global_references_json,
     v_source.object_analysis_json, v_source.draw_strokes_map_json)));
   perform internal.keep_pictures_of_copy(v_pictures, v_source.board_id, p_target.id);
@@ -183,6 +183,7 @@ begin
   if internal.takes_foreign_pictures(p_source_board_id, p_source_canvas_id, v_account, p_source_board_id <> p_target_board_id) then
     return internal.canvas_answer(v_target, 'project_copy_foreign_assets');
   end if;
-  perform internal.prepare_office_copies(p_source_board_id, p_source_canvas_id, p_new_canvas_id, v_account);
+  perform internal.prepare_office_copies(p_source_board_id, p_source_canvas_id, p_new_canvas_id, v_account,
+    p_source_board_id <> p_target_board_id);
   return internal.add_canvas_copy(v_target, p_source_canvas_id, p_new_canvas_id, p_name, p_copy_suffix);
 end $$;

@@ -164,12 +164,21 @@ declare
   v_source pages := v_found.page;
   v_target boards := internal.board_for_copy(v_source.board_id, p_target_board_id);
   v_page pages;
+  v_file api.office_files;
+  v_file_copy api.office_files;
 begin
   if v_found.refusal is not null or v_target.id is null then
     return internal.refusal(coalesce(v_found.refusal, 'page_edit_forbidden'));
   elsif internal.leaves_pictures_behind(array(select internal.asset_ids_in(v_source.content)), v_source.board_id, v_target.id) then
     return internal.refusal('item_copy_foreign_assets');
   end if;
+  -- Otherwise, links in the copy would open and change the office files of the other project.
+  for v_file in select * from api.office_files
+    where board_id = v_source.board_id and board_id <> v_target.id and position(id in v_source.content::text) > 0
+  loop
+    v_file_copy := internal.insert_office_copy(internal.new_office_file_id(), v_file, v_file.version, v_target.id, v_file.title, auth.uid());
+    v_source.content := replace(v_source.content::text, to_json(v_file.id)::text, to_json(v_file_copy.id)::text)::json;
+  end loop;
   insert into pages (id, board_id, user_id, title, icon, content, sort_order)
   values ('page_' || gen_random_uuid(), v_target.id, v_target.user_id, coalesce(p_title, v_source.title), v_source.icon,
     v_source.content, internal.next_page_place(v_target.id))

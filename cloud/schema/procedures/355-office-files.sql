@@ -196,22 +196,26 @@ begin
 end $$;
 
 -- Chooses the files for a copy of a project or of one of its boards (canvases). Repeated requests change nothing. No file
--- may be left out, because its card in the copy would open and change the original file.
-create function internal.prepare_office_copies(p_board_id text, p_canvas_id text, p_copy_key text, p_account uuid) returns integer
+-- may be left out, because its card in the copy would open and change the original file. `p_with_items` is true if the
+-- board is copied to another project, because its pages are then copied too.
+create function internal.prepare_office_copies(p_board_id text, p_canvas_id text, p_copy_key text, p_account uuid,
+  p_with_items boolean default false) returns integer
 language sql set search_path = public as $$
   with old as (delete from api.office_file_copies where created_at < now() - interval '1 hour'),
   prepared as (
     insert into api.office_file_copies (id, copy_key, file_id, version, user_id)
     select internal.new_office_file_id(), p_copy_key, f.id, f.version, p_account from api.office_files f
     where f.board_id = p_board_id and (p_canvas_id is null or exists (
-      select from board_canvases c where c.id = p_canvas_id and c.board_id = p_board_id and position(f.id in c.nodes_json::text) > 0))
+      select from board_canvases c where c.id = p_canvas_id and c.board_id = p_board_id and position(f.id in c.nodes_json::text) > 0)
+      or (p_with_items and exists (select from pages p where p.board_id = p_board_id and p.deleted_at is null
+        and p.id in (select internal.items_on_canvas(p_canvas_id)) and position(f.id in p.content::text) > 0)))
     on conflict do nothing returning 1
   )
   select count(*)::integer from prepared
 $$;
 
--- Moves the prepared files to the copy and updates its cards. In a copied project, links in pages are updated too.
--- Otherwise, they would open and change the files of the original project. Returns the number of files.
+-- Moves the prepared files to the copy and updates its cards. In another project, links in the copied pages are updated
+-- too. Otherwise, they would open and change the files of the original project. Returns the number of files.
 create function internal.adopt_office_copies(p_copy_key text, p_board_id text, p_canvas_id text default null) returns integer
 language plpgsql set search_path = public as $$
 declare
@@ -225,7 +229,8 @@ begin
     update board_canvases set nodes_json = replace(nodes_json::text, to_json(v_source.id)::text, to_json(v_copy.id)::text)::json
     where board_id = p_board_id and id = coalesce(p_canvas_id, id) and position(v_source.id in nodes_json::text) > 0;
     update pages set content = replace(content::text, to_json(v_source.id)::text, to_json(v_copy.id)::text)::json
-    where board_id = p_board_id and p_canvas_id is null and position(v_source.id in content::text) > 0;
+    where board_id = p_board_id and v_source.board_id <> p_board_id and position(v_source.id in content::text) > 0
+      and (p_canvas_id is null or id in (select internal.items_on_canvas(p_canvas_id)));
     v_count := v_count + 1;
   end loop;
   return v_count;

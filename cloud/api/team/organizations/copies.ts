@@ -66,8 +66,8 @@ export async function copyBoard(cloud: Cloud, { id: userId }: CloudUser, command
     if (!isReplay && !found?.is_there) throw refusal('board_canvas_not_found');
     await setCurrentAccount(database, userId);
     if (!isReplay) {
-      const prepared = [sourceBoardId, canvasId, newCanvasId, userId];
-      await database.sql('select internal.prepare_office_copies($1, $2, $3, $4)', prepared);
+      const prepared = [sourceBoardId, canvasId, newCanvasId, userId, sourceBoardId !== targetBoardId];
+      await database.sql('select internal.prepare_office_copies($1, $2, $3, $4, $5)', prepared);
     }
     const [copy] = await database.sql<{ receipt: Record<string, unknown> }>(
       isReplay
