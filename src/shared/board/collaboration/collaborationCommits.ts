@@ -18,6 +18,7 @@ import { normalizeBoundedId } from './contractError.ts';
 import { COLLECTIONS } from './documentLayout.ts';
 import { assertStoredValue } from './documentValidation.ts';
 import { writeChangeSet, writeFields } from './documentWriting.ts';
+import { PLANNING_LISTS } from './mergePlanning.ts';
 
 export type EnvelopeOutcome =
   | { ok: true; changed: boolean; commandIds: readonly string[]; snapshot: BoardContent }
@@ -101,11 +102,17 @@ function updatedFields(base: Fields, mine: Fields, theirs: Fields, maps?: Readon
   const fields = Object.keys({ ...base, ...mine }).map((field) => {
     const [before, own, other] = [base[field], mine[field], theirs[field]];
     if (isSameValue(before, own)) return [field, before];
+    // Compare the entries of a list one by one. Otherwise, the edits would remove the tasks that others have added.
+    if (PLANNING_LISTS.some((list) => list === field)) {
+      return [field, updatedBase(entriesOf(before), entriesOf(own), entriesOf(other))];
+    }
     const isMap = maps?.has(field) && isPlainRecord(before) && isPlainRecord(own) && isPlainRecord(other);
     return [field, isMap ? updatedFields(before, own, other) : other];
   });
   return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
 }
+
+const entriesOf = (list: unknown) => (Array.isArray(list) ? (list as StoredRecord[]) : []);
 
 /** Removes nothing, because records that are missing on one side may be new on the other. */
 function withRecordsOf(content: BoardContent, mine: BoardContent): BoardContent {
