@@ -3,6 +3,7 @@
  * increases when the row is starred, when another of its boards is edited, or when we saved and the response was lost.
  */
 import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
+import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 
 /** All boards of a row share its planning, so it has its own fingerprint. */
@@ -34,6 +35,22 @@ export function withAncestor(
 
 export function isSameFingerprint(fingerprint: BodyFingerprint, other: BodyFingerprint | undefined): boolean {
   return fingerprint.canvas === other?.canvas && fingerprint.planning === other.planning;
+}
+
+/**
+ * Returns only the parts that were edited since the server's last known content. Merging the others would undo what other
+ * people have changed there.
+ */
+export function editedParts(
+  boardId: string,
+  content: BoardContent,
+  [stored]: readonly BodyFingerprint[],
+): BoardContent {
+  const { canvas, planning } = fingerprintOf(boardId, content);
+  return toBoardContent({
+    ...(canvas !== stored?.canvas && content),
+    planning: planning === stored?.planning ? {} : content.planning,
+  });
 }
 
 /** The first ancestor is the server's last known content. The others were sent since, without a response. */

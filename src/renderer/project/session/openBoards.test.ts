@@ -284,6 +284,21 @@ it('merges offline edits of a closed board that was shared meanwhile without und
   expect(opened.ok && labelsOf(opened.session.board.store.getState().content)).toEqual(['armchair', 'rug']);
 });
 
+it('adds only what was edited here to a board that somebody has shared meanwhile', async () => {
+  const { openBoards, canvasId, setMode, localBodies } = await setUpSharing();
+  const stored = textBoard('sofa');
+  const planning = { ganttTasks: [{ id: 'painting' }] };
+  const copy = { userId: 'u', boardId: 'b', canvasId, ancestors: [fingerprintOf('b', stored)], unsaved: true };
+  await localBodies.save(copy as never, { ...stored, planning });
+  setMode('shared');
+  const takeEdits = vi.fn();
+  const saveLocally = () => Promise.reject(codedError('collaboration-unavailable'));
+  const storage = { body: { takeEdits, saveLocally, close() {} }, backEnd: { dispose() {} } };
+  vi.mocked(openLiveStorage).mockResolvedValueOnce(storage as never);
+  await openBoards.open('b', canvasId);
+  expect(takeEdits).toHaveBeenCalledWith({ mine: { ...textBoard(), planning }, base: null });
+});
+
 it('moves unsynced edits of a shared document to the row after sharing has ended', async () => {
   const { openBoards, canvasId, setMode, unsent, localBodies } = await setUpSharing();
   const documentId = `board_collab_${crypto.randomUUID()}`;

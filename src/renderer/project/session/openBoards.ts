@@ -18,8 +18,8 @@ import { canReleaseCollaborationHold, decideBoardShareBlocked } from '../access/
 import { isFinal } from '../live/liveState.ts';
 import type { LiveStorageOptions } from '../live/liveStorage.ts';
 import { createUnsentEdits, type LivePlace, type UnsentEdits } from '../live/unsentEdits.ts';
-import { fingerprintOf } from '../saving/bodyFingerprints.ts';
-import type { BodyKey } from '../saving/localBodies.ts';
+import { editedParts, fingerprintOf } from '../saving/bodyFingerprints.ts';
+import type { BodyKey, LocalBodies } from '../saving/localBodies.ts';
 import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createBoardReading } from './boardReading.ts';
@@ -144,9 +144,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     if (localCopy === 'unreadable') return { ok: false, reason: localCopy };
     const saving = savingOf(scope, canvasId, boardId, localCopy?.copy);
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
-    const unsyncedEdits = localCopy?.copy.unsaved
-      ? { mine: toBoardContent(localCopy.content), base: localCopy.base && toBoardContent(localCopy.base) }
-      : null;
+    const unsyncedEdits = localCopy?.copy.unsaved ? unsyncedEditsOf(boardId, localCopy) : null;
     const joining = {
       place: saving.place,
       isOwn: own !== null,
@@ -357,6 +355,15 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     readCanvases,
     drop,
   };
+}
+
+/** Returns the edits that the server doesn't have. Copies of earlier releases don't contain the server's content. */
+function unsyncedEditsOf(
+  boardId: string,
+  { copy, content, base }: NonNullable<Awaited<ReturnType<LocalBodies['read']>>>,
+): RowEdits {
+  if (base) return { mine: toBoardContent(content), base: toBoardContent(base) };
+  return { mine: editedParts(boardId, content, copy.ancestors), base: null };
 }
 
 function identityOf(boardId: string, sessionEpoch: number): BoardSessionIdentity {

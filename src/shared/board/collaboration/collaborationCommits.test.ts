@@ -26,13 +26,17 @@ it('also applies unsaved edits of the planning and global references when half o
   });
 });
 
-it('keeps the tasks of others when unsaved edits of the schedule are applied', () => {
+it.each([
+  ['keeps the tasks of others', true, { demolition: 3, painting: 5, tiles: 1, lamps: 1 }],
+  // Without the content before the edits, a missing task may be new on the other side.
+  ['loses no task if the base is unknown', false, { demolition: 3, painting: 1, floor: 1, tiles: 1, lamps: 1 }],
+])('%s when unsaved edits of the schedule are applied', (_name, isBaseKnown, expected) => {
   const planned = (days: Record<string, number>) =>
     board({ planning: { ganttTasks: Object.entries(days).map(([id, duration]) => ({ id, duration })) } });
-  const base = planned({ demolition: 1, painting: 1, floor: 1 });
+  const base = isBaseKnown ? planned({ demolition: 1, painting: 1, floor: 1 }) : null;
   const mine = planned({ demolition: 3, painting: 1, tiles: 1 });
   const theirs = planned({ demolition: 2, painting: 5, floor: 1, lamps: 1 });
   const { ganttTasks } = withRowEdits(theirs, { base, mine }).planning;
   const days = (ganttTasks as { id: string; duration: number }[]).map(({ id, duration }) => [id, duration]);
-  expect(Object.fromEntries(days)).toEqual({ demolition: 3, painting: 5, tiles: 1, lamps: 1 });
+  expect(Object.fromEntries(days)).toEqual(expected);
 });

@@ -18,7 +18,7 @@ import { normalizeBoundedId } from './contractError.ts';
 import { COLLECTIONS } from './documentLayout.ts';
 import { assertStoredValue } from './documentValidation.ts';
 import { writeChangeSet, writeFields } from './documentWriting.ts';
-import { PLANNING_LISTS } from './mergePlanning.ts';
+import { mergePlanningLists, PLANNING_LISTS } from './mergePlanning.ts';
 
 export type EnvelopeOutcome =
   | { ok: true; changed: boolean; commandIds: readonly string[]; snapshot: BoardContent }
@@ -122,7 +122,12 @@ function withRecordsOf(content: BoardContent, mine: BoardContent): BoardContent 
     const ids = new Set(content[key].map(({ id }) => id));
     return [key, [...known, ...mine[key].filter(({ id }) => !ids.has(id))]] as const;
   });
-  return toBoardContent({ ...content, ...Object.fromEntries(lists) });
+  const schedule = PLANNING_LISTS.filter((key) => mine.planning[key]).map((key) => [
+    key,
+    mergePlanningLists([], content.planning[key] ?? [], mine.planning[key] ?? []),
+  ]);
+  const planning = { ...content.planning, ...mine.planning, ...Object.fromEntries(schedule) };
+  return toBoardContent({ ...content, ...Object.fromEntries(lists), planning });
 }
 
 /** Returns null if there is nothing to undo. */
