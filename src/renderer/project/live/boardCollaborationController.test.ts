@@ -1,6 +1,9 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import * as Y from 'yjs';
-import { commitCollaborationEnvelope } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import {
+  commitCollaborationEnvelope,
+  commitPlanningChange,
+} from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { documentTypes } from '../../../shared/board/collaboration/documentLayout.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
@@ -44,4 +47,45 @@ it('does not reconnect when a board is full, and sends the refused edit again wi
   expect(invoke.mock.calls.map(([channel]) => channel)).not.toContain('board-collaboration:connect');
   Y.applyUpdate(stored, invoke.mock.calls[0]?.[1].update ?? new Uint8Array());
   expect(documentTypes(stored).collections.nodes.order.toArray()).toEqual(['sofa', 'lamp']);
+});
+
+it('writes edits of the schedule again that reached the board, but not the project', async () => {
+  const planned = (days: number) => ({ ganttTasks: [{ id: 'painting', days }] });
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const content = toBoardContent({ planning: planned(1) });
+  const stored = createBoardCollaborationDocument({ boardId: 'house', documentId, content });
+  const planning = documentTypes(stored).planning;
+  const connected = { success: true, status: 'connected', documentId, scope: 'read-write', participants: [] };
+  const unsent = createTestDisk();
+  const openWindow = async (isPlanningReplaced: boolean) => {
+    const controller = createBoardCollaborationController({
+      place: { userId: 'mina', boardId: 'house', canvasId: 'cv1_house' },
+      unsent,
+      slots: createConnectionSlots(),
+      invoke: (async (channel: string, { update }: { update: Uint8Array }) => {
+        if (channel === 'board-collaboration:connect')
+          return { ...connected, isPlanningReplaced, state: Y.encodeStateAsUpdate(stored) };
+        if (update) Y.applyUpdate(stored, update);
+        return { success: true, status: 'accepted', acceptedSequence: 1, durableSequence: 0, pendingChanges: 1 };
+      }) as never,
+      onEvent: (() => () => {}) as never,
+      send: () => {},
+    });
+    await controller.open();
+    return controller;
+  };
+  const first = await openWindow(false);
+  commitPlanningChange(first.binding, planned(3));
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const closing = first.dispose();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await closing;
+  vi.useRealTimers();
+  expect(planning.toJSON()).toEqual(planned(3));
+  planning.set('ganttTasks', planned(1).ganttTasks);
+
+  const second = await openWindow(true);
+  await second.saveLocally();
+  expect([second.binding.snapshot.planning, planning.toJSON()]).toEqual([planned(3), planned(3)]);
 });

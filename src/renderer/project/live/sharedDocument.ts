@@ -45,13 +45,19 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
   /** The main process rejected an edit. The unsynced edits have to be applied to a new document. */
   let isBroken = false;
 
-  function install(update: Uint8Array, documentId: string | null = null, stored: BoardContent | null = null): void {
+  function install(
+    update: Uint8Array,
+    documentId: string | null = null,
+    { stored = null, isPlanningReplaced = false }: { stored?: BoardContent | null; isPlanningReplaced?: boolean } = {},
+  ): void {
     foreign = [];
     if (binding && (isBroken || (documentId ?? documentIdOf(binding)) !== documentIdOf(binding))) {
       replaceDocument(binding, update);
     } else if (binding) {
+      const unsaved = isPlanningReplaced ? unsavedEdits() : null;
       const missed = Y.diffUpdate(update, Y.encodeStateVector(binding.doc));
       applyRemoteUpdate(binding, missed, { isReconnected: true });
+      if (unsaved) restorePlanning(binding, unsaved);
     } else {
       binding = createDocument(update);
       if (stored) binding.texts.noteUnsaved(binding.types, binding.snapshot, stored);
@@ -61,6 +67,13 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     noteStored();
     keeping.schedule();
     onChange();
+  }
+
+  /** Writes the unsynced edits of the planning again. */
+  function restorePlanning(current: CollaborationBinding, { mine, base }: RowEdits): void {
+    const { snapshot } = current;
+    const withPlanning = (content: BoardContent | null) => ({ ...snapshot, planning: content?.planning ?? {} });
+    mergeRowEdits(current, { mine: withPlanning(mine), base: withPlanning(base) });
   }
 
   /** Edits of an earlier window that the server does not have yet. */

@@ -30,6 +30,7 @@ export interface ReadyResult {
   participants: readonly CollaborationParticipant[];
   source: 'server' | 'initialized' | 'reconnected';
   scope: CollaborationScope;
+  isPlanningReplaced?: boolean;
 }
 
 export type StoredReceipt = Readonly<BoardCollaborationDurableReceipt & { generation: number }>;

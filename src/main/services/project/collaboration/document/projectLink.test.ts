@@ -64,7 +64,7 @@ async function openComputer(board: Server, project: Server, taskId: string) {
       exchangeProject = project.join(link);
     },
   } as unknown as ConnectionParts);
-  await links.connectProjectLink(record);
+  const isPlanningReplaced = await links.connectProjectLink(record);
 
   const binding = createCollaborationBinding({ boardId: BOARD_ID, state: Y.encodeStateAsUpdate(record.doc) });
   const toWindow: Uint8Array[] = [];
@@ -74,6 +74,7 @@ async function openComputer(board: Server, project: Server, taskId: string) {
   const tasks = () => binding.snapshot.planning.ganttTasks as PlainRecord[];
   let days = 0;
   return {
+    isPlanningReplaced,
     tasks,
     ownTask: () => ({ id: taskId, days }),
     edit() {
@@ -92,6 +93,17 @@ async function openComputer(board: Server, project: Server, taskId: string) {
     },
   };
 }
+
+test('reports that the planning of the project has replaced an edit that never reached it', async () => {
+  const [board, project] = [createServer(1), createServer(3)];
+  const first = await openComputer(board, project, 'painting');
+  first.edit();
+  first.exchangeWindow();
+  // The program ends while only the connection of the project is lost.
+  first.exchangeBoard();
+  const restarted = await openComputer(board, project, 'painting');
+  expect([first.isPlanningReplaced, restarted.isPlanningReplaced]).toEqual([false, true]);
+});
 
 test.each(['the same board', 'two boards'])('keeps what two people plan at the same time on %s', async (place) => {
   const steps = fc.constantFrom('edit', 'exchangeWindow', 'exchangeBoard', 'exchangeProject');

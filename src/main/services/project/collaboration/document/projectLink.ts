@@ -45,12 +45,15 @@ export function createProjectLinks(parts: ConnectionParts) {
   const bridges = new WeakMap<ConnectionRecord, PlanningBridge>();
   const announce = (board: ConnectionRecord) => parts.emitDurableSyncIfReady(board, board.providerGeneration);
 
-  /** Throws the error of the link's connection. */
-  async function connectProjectLink(board: ConnectionRecord): Promise<void> {
+  /**
+   * Returns true if the board's planning was replaced by that of the project. It may have contained edits that never
+   * reached the project. Throws the error of the link's connection.
+   */
+  async function connectProjectLink(board: ConnectionRecord): Promise<boolean> {
     // Copying the planning would change a document, which a reader must not do.
     if (isReadOnly(board)) {
       skip(board);
-      return;
+      return false;
     }
     const link = createConnectionRecord({
       ...board,
@@ -71,12 +74,13 @@ export function createProjectLinks(parts: ConnectionParts) {
       if (!isUninitialized || board.closed || board.projectLink !== link) throw error;
       await parts.removeRecord(link);
       skip(board);
-      return;
+      return false;
     }
     if (board.closed || link.closed || board.projectLink !== link) throw protocolError('board_collaboration_cancelled');
-    bridgePlanning(board, link);
+    const isReplaced = bridgePlanning(board, link);
     parts.scheduleRevalidation(link);
     announce(board);
+    return isReplaced;
   }
 
   function skip(board: ConnectionRecord): void {
@@ -85,14 +89,14 @@ export function createProjectLinks(parts: ConnectionParts) {
     announce(board);
   }
 
-  function bridgePlanning(board: ConnectionRecord, link: ConnectionRecord): void {
+  function bridgePlanning(board: ConnectionRecord, link: ConnectionRecord): boolean {
     const [boardPlanning, linkTypes] = [planningOf(board), documentTypes(link.doc)];
     const isBridged = () => !board.closed && !link.closed && board.projectLink === link;
     // Without a connection, the link lacks edits that the board has already received.
     const copy = () => isBridged() && isConnected(link) && copyToBoard(board, link);
     const copying = createDebouncedRun(copy, COPY_TIMES);
     board.releases.push(copying.cancel);
-    copyToBoard(board, link);
+    const isReplaced = copyToBoard(board, link);
     const edits = createPlanningEdits(boardPlanning);
     const writes = createConcurrentTexts();
     bridges.set(board, { edits, writes, copying });
@@ -117,6 +121,7 @@ export function createProjectLinks(parts: ConnectionParts) {
       copying.schedule();
       flushPlanning(board);
     });
+    return isReplaced;
   }
 
   /** Returns true if something was written. */
@@ -220,13 +225,12 @@ function projectDocumentOf(board: ConnectionRecord): Uint8Array {
   return state;
 }
 
-function copyToBoard(board: ConnectionRecord, link: ConnectionRecord): void {
+/** Returns true if something was written. */
+function copyToBoard(board: ConnectionRecord, link: ConnectionRecord): boolean {
   const planning = planningOf(link);
   const keys = new Set([...planning.keys(), ...planningOf(board).keys()]).difference(board.pendingPlanningKeys);
-  writePlanning(
-    board,
-    [...keys].map((key) => [key, planning.get(key)]),
-  );
+  const fields = [...keys].map((key) => [key, planning.get(key)] as const);
+  return writePlanning(board, fields).length > 0;
 }
 
 /** Deletes fields without a value. Returns the names of the fields that have changed. */
