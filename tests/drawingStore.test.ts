@@ -69,5 +69,5 @@ test('keeps a slide when the program is killed, and shows its preview in windows
   expect(read).toMatchObject({ ok: true, media: imported.media });
   const removed = await next.invoke('drawing-document:delete', { documentSpace, id });
   expect(removed).toMatchObject({ ok: true, deleted: true });
-  expect(await next.invoke('drawing-document:list', { documentSpace })).toEqual({ ok: true, documents: [] });
+  expect(await next.invoke('drawing-document:list', { documentSpace })).toMatchObject({ ok: true, documents: [] });
 });

@@ -203,7 +203,11 @@ export interface DrawingDocumentCalls {
     OfDocument & { pageId?: string | null },
     DrawingDocumentReply<{ document: PublicDrawingDocument }>
   >;
-  'drawing-document:list': Call<ListDrawingDocuments, DrawingDocumentReply<{ documents: DrawingDocumentListEntry[] }>>;
+  'drawing-document:list': Call<
+    ListDrawingDocuments,
+    /** The list is incomplete if the server couldn't be reached. */
+    DrawingDocumentReply<{ documents: DrawingDocumentListEntry[]; isComplete: boolean }>
+  >;
   'drawing-document:list-summaries': Call<
     ListDrawingDocuments,
     DrawingDocumentReply<{ documents: DrawingDocumentSummaryRow[] }>

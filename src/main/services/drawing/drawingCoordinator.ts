@@ -117,11 +117,11 @@ export function createDrawingDocumentCoordinator({
   async function serverOnlyRows(
     scoped: ScopedDrawingRepository,
     local: readonly { id: string }[],
-    { boardId }: LooseRecord,
+    payload: LooseRecord,
   ): Promise<ServerOnlyDrawingDocument[]> {
-    const openBoard = typeof boardId === 'string' && boardId && boardId.length <= MAX_BOARD_ID_LENGTH ? boardId : null;
     const localIds = new Set(local.map(({ id }) => id));
-    return (await sync?.serverOnlyDocuments(scoped, localIds, { boardId: openBoard }).catch(logFailure)) ?? [];
+    const boardId = openBoardOf(payload);
+    return (await sync?.serverOnlyDocuments(scoped, localIds, { boardId }).catch(logFailure)) ?? [];
   }
 
   return {
@@ -194,7 +194,7 @@ export function createDrawingDocumentCoordinator({
         const local = await scoped.repository.list();
         const documents = [...local, ...(await serverOnlyRows(scoped, local, payload)).map(listEntryOf)];
         assertCurrent(scoped);
-        return { documents };
+        return { documents, isComplete: sync?.hasServerLists(scoped, openBoardOf(payload)) ?? true };
       }),
 
     listSummaries: (payload: LooseRecord) =>
@@ -319,6 +319,10 @@ export function createDrawingDocumentCoordinator({
   async function statusOf(scoped: ScopedDrawingRepository, documentId: string): Promise<DrawingServerStatus> {
     return sync ? sync.serverStatus(scoped, documentId) : { documentId, state: 'unsupported' };
   }
+}
+
+function openBoardOf({ boardId }: LooseRecord): string | null {
+  return typeof boardId === 'string' && boardId && boardId.length <= MAX_BOARD_ID_LENGTH ? boardId : null;
 }
 
 function listEntryOf(row: ServerOnlyDrawingDocument): DrawingDocumentListEntry {

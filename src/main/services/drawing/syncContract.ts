@@ -65,6 +65,8 @@ export interface DrawingServerSync {
     localIds: ReadonlySet<string>,
     options: { boardId: string | null },
   ): Promise<ServerOnlyDrawingDocument[]>;
+  /** Returns false if the last `serverOnlyDocuments` may lack some, because the server didn't answer. */
+  hasServerLists(scoped: ScopedDrawingRepository, boardId: string | null): boolean;
 
   /** Called before a document is moved to the project trash. Sends the changes that the server lacks. */
   prepareTrash(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;

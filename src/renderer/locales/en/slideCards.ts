@@ -8,6 +8,7 @@ const slideCards: English<typeof korean> = {
   notHere: 'Downloads when opened',
   draw: 'Mark up in slides',
   drawFailed: 'Couldn’t open the image in slides.',
+  drawUnknown: 'Couldn’t reach the server to check whether this image already has slides.',
   choose: 'Add slides to the board',
   create: 'New slides',
   fromDeck: 'Import PowerPoint file',

@@ -48,6 +48,19 @@ test('transfers a document to the second computer, its first page at once and th
   expect(server.calls).toHaveLength(calls);
 });
 
+test.each(['refuse', 'silence'] as const)('reports an incomplete list after the fault "%s"', async (fault) => {
+  await first.push(await first.create());
+  const list = () => second.sync.serverOnlyDocuments(second.scoped, new Set(), { boardId: null });
+  const isComplete = () => second.sync.hasServerLists(second.scoped, null);
+  server.fault('documents_list', fault);
+  const listing = list();
+  await until(() => server.calls.at(-1)?.procedure.endsWith('documents_list'));
+  if (fault === 'silence') await vi.advanceTimersByTimeAsync(5_000);
+  expect([(await listing).length, isComplete()]).toEqual([0, false]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect([(await list()).length, isComplete()]).toEqual([1, true]);
+});
+
 test('downloads fewer pages at once after a timeout', async () => {
   const id = await first.create();
   for (let page = 2; page <= 8; page += 1) await first.addPage(id, `page ${page}`);

@@ -150,6 +150,7 @@ export function createDrawingServerSync({
       isEligible(scoped) && fill.restoreDamagedPages(scoped, documentId),
     fetchMissingMedia: async (scoped, documentId) => isEligible(scoped) && fill.fillLater(scoped, documentId),
     serverOnlyDocuments: lists.serverOnlyDocuments,
+    hasServerLists: lists.hasServerLists,
     ...createTrashAndCopies({ parts, lease, schedule, outbox, lists, pushNow, linkDocument }),
     linkDocument: linkDocument as (scoped: ScopedDrawingRepository, documentId: string) => Promise<SyncReply>,
 

@@ -15,6 +15,13 @@ const LIST_WAIT_MS = 5_000;
 /** Null selects the documents that the account created on any board. */
 type ListSource = string | null;
 
+interface CachedList {
+  fetchedAt: number;
+  rows: readonly LooseRecord[];
+  /** False if the server didn't answer the last time. */
+  isAnswered: boolean;
+}
+
 export interface ServerListParts {
   parts: SyncParts;
   outbox: TrashOutbox;
@@ -29,7 +36,9 @@ export type ServerLists = ReturnType<typeof createServerLists>;
 
 export function createServerLists({ parts, outbox, pushUnsynced }: ServerListParts) {
   const { calls } = parts;
-  const cache = new Map<string, { fetchedAt: number; rows: readonly LooseRecord[] }>();
+  const cache = new Map<string, CachedList>();
+  const keyOf = ({ operationPrefix }: ScopedDrawingRepository, source: ListSource) =>
+    [operationPrefix, source].join('|');
 
   async function serverOnlyDocuments(
     scoped: ScopedDrawingRepository,
@@ -55,11 +64,11 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
     source: ListSource,
     openContext: () => Promise<CallContext>,
   ): Promise<readonly LooseRecord[]> {
-    const key = [scoped.operationPrefix, source].join('|');
+    const key = keyOf(scoped, source);
     const cached = cache.get(key);
     if (cached && performance.now() - cached.fetchedAt < LIST_CACHE_MS) return cached.rows;
-    const keep = (rows: readonly LooseRecord[]) => {
-      cache.set(key, { fetchedAt: performance.now(), rows });
+    const keep = (rows: readonly LooseRecord[], isAnswered = true) => {
+      cache.set(key, { fetchedAt: performance.now(), rows, isAnswered });
       return rows;
     };
     const fetched = async () => keep(await fetchRows(scoped, source, await openContext()));
@@ -68,7 +77,9 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
     } catch (failure) {
       // Cache the result, so that the next list does not wait as long again. If the answer arrives later, it replaces
       // the result.
-      return errorCode(failure) === SERVER_TIMEOUT ? keep(cached?.rows ?? []) : [];
+      if (errorCode(failure) === SERVER_TIMEOUT) return keep(cached?.rows ?? [], false);
+      if (cached) cache.set(key, { ...cached, isAnswered: false });
+      return [];
     }
   }
 
@@ -103,6 +114,10 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
 
   return {
     serverOnlyDocuments,
+    /** Returns false if the last lists may lack documents, because the server didn't answer. */
+    hasServerLists: (scoped: ScopedDrawingRepository, boardId: string | null): boolean =>
+      !isEligible(scoped) ||
+      sourcesOf(scoped, boardId).every((source) => cache.get(keyOf(scoped, source))?.isAnswered === true),
     forget({ operationPrefix }: ScopedDrawingRepository): void {
       for (const key of cache.keys()) if (key.startsWith(`${operationPrefix}|`)) cache.delete(key);
     },

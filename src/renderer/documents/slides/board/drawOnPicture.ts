@@ -33,20 +33,40 @@ export function isDrawable(node: BoardNode): boolean {
   return PICTURE_NODES.includes(node.type) && assetId !== null && !isStill && node.data.isGhost !== true;
 }
 
-export async function openDrawingFromNode(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
+export async function openDrawingFromNode(
+  canvas: BoardCanvasCore,
+  node: BoardNode,
+  { mayDuplicate = false } = {},
+): Promise<void> {
   const openNext = openPageFromHere();
   const { boardId } = canvas.board;
   try {
     const documentSpace = drawingSpaceOf(boardId);
-    const { documents } = await callDrawings('drawing-document:list', { documentSpace, boardId });
+    const { documents, isComplete } = await callDrawings('drawing-document:list', { documentSpace, boardId });
     const source = { sourceAssetId: pictureOf(node).assetId, sourceNodeId: node.id };
     const known = latestDocumentForSource(documents, source);
+    if (!known && !isComplete && !mayDuplicate) return askBeforeCreating(canvas, node);
     const id = known?.id ?? (await creations.run(`${boardId} ${node.id}`, () => createAround(canvas, node, source)));
     openNext('slides', { id: boardId, document: id, ...(canvas.viewId && { canvas: canvas.viewId }) });
   } catch (error) {
     console.warn('[slides] a picture could not be opened for drawing:', error);
     addToast({ type: 'error', title: i18n.t('slideCards:drawFailed'), message: describeSlideError(error) });
   }
+}
+
+/** Without a connection, nobody knows whether slides for this image were already made on another computer. */
+function askBeforeCreating(canvas: BoardCanvasCore, node: BoardNode): void {
+  addToast({
+    type: 'warning',
+    message: i18n.t('slideCards:drawUnknown'),
+    replaceKey: 'draw-on-picture',
+    actions: [
+      {
+        label: i18n.t('slideCards:create'),
+        onClick: () => void openDrawingFromNode(canvas, node, { mayDuplicate: true }),
+      },
+    ],
+  });
 }
 
 /**

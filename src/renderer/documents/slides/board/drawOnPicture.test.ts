@@ -1,0 +1,24 @@
+import { expect, test, vi } from 'vitest';
+import { node } from '../../../../shared/board/testBoards.ts';
+import { addToast } from '../../../ui/index.ts';
+import { callDrawings } from '../session/drawingCalls.ts';
+import { openDrawingFromNode } from './drawOnPicture.ts';
+
+const openNext = vi.hoisted(() => vi.fn());
+vi.mock('../../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => openNext }));
+vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
+vi.mock('../session/drawingCalls.ts', () => ({ callDrawings: vi.fn(), drawingSpaceOf: () => ({ kind: 'personal' }) }));
+
+const canvas = { board: { boardId: 'house' }, viewId: null } as never;
+const image = { ...node('image'), type: 'mediaNode', data: { assetId: 'a'.repeat(64) } };
+
+test('creates no second slides for an image if the server could not be asked for the first ones', async () => {
+  const made = { id: 'slides', sourceAssetId: image.data.assetId, updatedAt: null };
+  vi.mocked(callDrawings).mockResolvedValueOnce({ ok: true, documents: [], isComplete: false } as never);
+  await openDrawingFromNode(canvas, image);
+  expect(callDrawings).toHaveBeenCalledTimes(1);
+  expect(addToast).toHaveBeenCalledWith(expect.objectContaining({ type: 'warning', actions: [expect.anything()] }));
+  vi.mocked(callDrawings).mockResolvedValueOnce({ ok: true, documents: [made], isComplete: false } as never);
+  await openDrawingFromNode(canvas, image);
+  expect(openNext).toHaveBeenCalledWith('slides', { id: 'house', document: 'slides' });
+});
