@@ -18,7 +18,11 @@ import { waitingBoardOf } from './openSessions.ts';
 import { createResults } from './results.ts';
 import { newWaitingNode } from './waitingNode.ts';
 
-test('adds a result to a private board that another computer is editing, without a conflict', async () => {
+test.each([
+  ['success', { id: 'media_job' }],
+  ['failed', { data: { failure: 'no credit left' } }],
+  ['cancelled', null],
+])('saves the end of a %s job on a private board that another computer is editing', async (status, shown) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
@@ -40,7 +44,8 @@ test('adds a result to a private board that another computer is editing, without
   onTestFinished(session.end);
   open.session = session;
 
-  const job = { id: 'job', ownerUserId: 'u', status: 'success', resultAssetId: 'chair', meta: {} } as RendererJob;
+  const result = { resultAssetId: 'chair', error: 'no credit left' };
+  const job = { id: 'job', ownerUserId: 'u', status, ...result, meta: {} } as RendererJob;
   const invoke = vi.fn(async (channel: string) => (channel === 'job:list' ? [job] : { success: true }));
   const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
   const results = createResults({ jobs, measure: async () => null, invoke: invoke as unknown as InvokeMain });
@@ -49,7 +54,8 @@ test('adds a result to a private board that another computer is editing, without
   results.settle(waitingBoardOf(session));
   await vi.advanceTimersByTimeAsync(60_000);
 
-  expect(row.held.content.nodes.map(({ id }) => id)).toEqual(['floor', 'media_job']);
+  expect(row.held.content.nodes.filter(({ id }) => id !== 'floor')).toMatchObject(shown ? [shown] : []);
+  expect(row.held.content.nodes.map(({ id }) => id)).toContain('floor');
   expect(session.saving.getState()).toEqual({ status: 'saved' });
   expect(saving.onConflict).not.toHaveBeenCalled();
   expect(jobs.get('job')).toBeNull();

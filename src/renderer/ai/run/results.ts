@@ -203,13 +203,22 @@ export function createResults(options: ResultsOptions) {
   async function showFailure(target: WaitingBoard, nodeId: string, job: RendererJob): Promise<void> {
     const failure = job.error || 'failed';
     const patches = [{ id: nodeId, set: { data: { failure } } }];
-    const isShown = target.edit([{ type: 'nodes.patch', patches }], 'none');
-    if (isShown && job.ownerUserId) await acknowledge(job, job.ownerUserId);
+    if (target.edit([{ type: 'nodes.patch', patches }], 'none')) await acknowledgeOnceSaved(target, job);
   }
 
   async function removeCancelled(target: WaitingBoard, nodeId: string, job: RendererJob): Promise<void> {
-    const isGone = target.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-    if (isGone && job.ownerUserId) await acknowledge(job, job.ownerUserId);
+    if (target.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none')) await acknowledgeOnceSaved(target, job);
+  }
+
+  async function acknowledgeOnceSaved(target: WaitingBoard, job: RendererJob): Promise<void> {
+    const isSaved = await target.saved();
+    // If another computer has saved the board with its placeholder, that still waits for the job.
+    const isWaiting = target.board.store.getState().content.nodes.some((node) => {
+      const waiting = readWaiting(node);
+      return waiting?.jobId === job.id && !waiting.failure;
+    });
+    if (!isSaved || isWaiting) return settleAgain(target, job.id);
+    if (job.ownerUserId) await acknowledge(job, job.ownerUserId);
   }
 
   return { settle, discard };
