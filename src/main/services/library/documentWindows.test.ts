@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { WindowOptions } from '../../../desktop/contract.ts';
 import { createFakeWindow } from '../window/fakeWindow.ts';
 import { createDocumentWindows } from './documentWindows.ts';
@@ -120,6 +120,19 @@ test('the main window closes only after all documents are saved', async () => {
   const again = documents.closeAll();
   documents.closeDocument(pageOf(1));
   expect(await again).toBe(true);
+});
+
+test('the main window waits until a document gives up saving, but not for a page that hangs', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  documents.openPageDocument(PAGE);
+  const slow = documents.closeAll();
+  await vi.advanceTimersByTimeAsync(20_000);
+  documents.keepOpen(pageOf(0));
+  expect(await slow).toBe(false);
+  const hanging = documents.closeAll();
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(await hanging).toBe(true);
 });
 
 test('refuses unsafe ids, and requests while nobody is signed in', async () => {

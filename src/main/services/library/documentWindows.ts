@@ -46,6 +46,11 @@ const SLIDE_WINDOW = { width: 1280, height: 860, minWidth: 800, minHeight: 560 }
 const OPENING_MS = 15_000;
 /** If the page has not answered after this time, the next attempt closes the window without it. */
 const CLOSE_PATIENCE_MS = 10_000;
+/**
+ * Longer than the 20 seconds after which a page gives up saving, for example because an image is still being uploaded.
+ * Otherwise the main window would close before the user is asked.
+ */
+const SAVE_TIMEOUT_MS = 25_000;
 const LONGEST_TITLE = 120;
 const LONGEST_FILE_NAME = 255;
 
@@ -108,7 +113,7 @@ export function createDocumentWindows({
   /** Returns false if the window stays open. A page that hangs doesn't prevent the program from quitting. */
   function closeWithMainWindow(window: AppWindow): Promise<boolean> {
     return new Promise((resolve) => {
-      const timer = setTimeout(resolve, CLOSE_PATIENCE_MS, true);
+      const timer = setTimeout(resolve, SAVE_TIMEOUT_MS, true);
       window.once('closed', () => {
         clearTimeout(timer);
         resolve(true);
