@@ -135,6 +135,16 @@ test('the main window waits until a document gives up saving, but not for a page
   expect(await hanging).toBe(true);
 });
 
+test('a second request to close all documents does not turn a refusal into a success', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  documents.openPageDocument(PAGE);
+  const answers = Promise.all([documents.closeAll(), documents.closeAll()]);
+  documents.keepOpen(pageOf(0));
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(await answers).toEqual([false, false]);
+});
+
 test('refuses unsafe ids, and requests while nobody is signed in', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const open = (request: object) => documents.openSlideDocument({ ...SLIDES, ...request }, pageOf(0));

@@ -72,6 +72,7 @@ export function createDocumentWindows({
   const closeRequests = new WeakMap<AppWindow, number>();
   /** Called if a window stays open that should close together with the main window. */
   const onKeptOpen = new WeakMap<AppWindow, () => void>();
+  let closingAll: Promise<boolean> | null = null;
 
   function create(
     role: 'pageDocument' | 'slideDocument',
@@ -124,6 +125,11 @@ export function createDocumentWindows({
       });
       window.close();
     });
+  }
+
+  async function closeAllOpened(): Promise<boolean> {
+    const opened = windows.all().filter(({ destroyed, page }) => !destroyed && isDocumentPage(page));
+    return (await Promise.all(opened.map(closeWithMainWindow))).every(Boolean);
   }
 
   function remember<Entry extends Opened>(map: Map<string, Entry>, key: string, entry: Entry): void {
@@ -254,9 +260,12 @@ export function createDocumentWindows({
      * Call this before the main window closes, because that destroys the document windows. Returns false if a document
      * can't be saved. Its window then asks the user, and the main window has to stay open.
      */
-    async closeAll(): Promise<boolean> {
-      const opened = windows.all().filter(({ destroyed, page }) => !destroyed && isDocumentPage(page));
-      return (await Promise.all(opened.map(closeWithMainWindow))).every(Boolean);
+    closeAll(): Promise<boolean> {
+      // The user may click "Sign out" again while a document is still being saved. Both calls need the same answer.
+      closingAll ??= closeAllOpened().finally(() => {
+        closingAll = null;
+      });
+      return closingAll;
     },
   };
 }
