@@ -193,6 +193,22 @@ test('opens the newest version if the node was deleted while a member was editin
   expect((await ask(member, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'third' });
 });
 
+test('keeps the version of the board if a removed member still has the document open', async () => {
+  const [owner, removed] = [await signUp(), await signUp()];
+  await ask(owner, 'create', save('first'));
+  await createBoard(owner, 'board_closed');
+  await sql(
+    `insert into board_memberships (board_id, member_user_id, source_invite_id, status) values ('board_closed', $1, $2, 'revoked')`,
+    [removed.id, randomUUID()],
+  );
+  expect((await ask(removed, 'save', save('second', { baseSaveId: 'first' }))).status).toBe(404);
+  // The editor then tries to create the document again.
+  expect((await ask(removed, 'create', save('second'))).error).toBe('image_doc_save_conflict');
+  expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'first' });
+  const copy = { docId: 'own-copy', doc: docOf('own-copy') };
+  expect((await ask(removed, 'create', save('second', copy))).status).toBe(200);
+});
+
 test('keeps a document on a board editable after its author has left the board', async () => {
   const [owner, author] = [await signUp(), await signUp()];
   await ask(author, 'create', save('first'));

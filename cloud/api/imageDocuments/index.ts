@@ -145,6 +145,12 @@ async function read({ sql }: Sql, owner: Pick<Owner, 'id'>, docId: string, lock 
 
 async function create(database: Sql, owner: Owner, request: NewSave) {
   const { docId, saveId, doc, preview: picture } = request;
+  const [access] = await database.sql<{ lost: boolean }>('select internal.has_lost_image_document($1, $2) as lost', [
+    docId,
+    owner.userId,
+  ]);
+  // The editor then offers to save the changes as a new document.
+  if (access?.lost) throw conflictWith(null);
   await requireAssets(database, owner, request);
   await database.sql(
     `insert into api.image_documents (id, user_id, board_id, save_id, doc, preview)

@@ -78,6 +78,15 @@ language sql stable security definer set search_path = public as $$
   order by d.updated_at desc limit 1
 $$;
 
+-- Returns true if the account has lost access to a project that shows the document. If its editor is still open, it would
+-- create the document again, and the people on the project would get that version as the newest one.
+create function internal.has_lost_image_document(p_doc_id text, p_account uuid) returns boolean
+language sql stable security definer set search_path = public as $$
+  select exists (select from board_memberships m join board_canvases c on c.board_id = m.board_id
+    where m.member_user_id = p_account and m.status = 'revoked' and position(to_json(p_doc_id)::text in c.nodes_json::text) > 0
+      and not internal.may_edit_board(m.board_id, p_account))
+$$;
+
 -- Gives everybody who can open the document through the project access to its pictures, which are read from the storage
 -- of their authors.
 create function internal.show_document_pictures(p_board_id text, p_doc_id text, p_asset_ids text[]) returns void
