@@ -191,6 +191,16 @@ test('opens the newest version if the node was deleted while a member was editin
   expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'second' });
   expect((await ask(owner, 'save', save('third', { baseSaveId: 'second' }))).status).toBe(200);
   expect((await ask(member, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'third' });
+
+  await server.cloud.database.asUser(owner.id, (user) =>
+    user.sql("select rpc_project_duplicate('board_tidied', 'board_tidied_2', 'Copy')"),
+  );
+  expect(await sql('select save_id from api.image_documents where user_id = $1 and id <> $2', [owner.id, DOC])).toEqual(
+    [{ save_id: 'third' }],
+  );
+  await sql('select internal.leave_work_on_projects($1)', [member.id]);
+  await sql('delete from auth.users where id = $1', [member.id]);
+  expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'third' });
 });
 
 test('keeps the version of the board if a removed member still has the document open', async () => {

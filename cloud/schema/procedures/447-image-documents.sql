@@ -38,7 +38,7 @@ begin
       from api.image_documents d
       where d.id = v_old_id and (d.board_id = p_source_board_id
         or d.user_id in (select internal.board_contributors(p_source_board_id)))
-      limit 1;
+      order by d.updated_at desc limit 1;
     if found then
       update board_canvases set nodes_json = internal.readdressed(nodes_json, v_old_id, v_new_id)
       where board_id = p_copy.id and (p_canvas_id is null or id = p_canvas_id);

@@ -20,7 +20,10 @@ begin
     insert into api.image_documents (id, user_id, revision, save_id, doc, preview, updated_at)
     select id, v_document.heir, revision, save_id, doc, preview, updated_at
     from api.image_documents where user_id = p_account and id = v_document.id
-    on conflict do nothing;
+    -- The owner may have an older version of the same document, see `shared_image_document`.
+    on conflict (owner, id) do update set revision = excluded.revision, save_id = excluded.save_id, doc = excluded.doc,
+      preview = excluded.preview, updated_at = excluded.updated_at
+    where image_documents.updated_at < excluded.updated_at;
   end loop;
 
   for v_picture in
