@@ -31,7 +31,7 @@ language plpgsql security definer set search_path = public as $$
 declare
   v_board boards;
   v_document board_collaboration_documents;
-  v_pictures text := internal.pictures_in_document(p_board_id, p_canvas_id);
+  v_pictures text;
   v_was_synced boolean;
 begin
   select * into v_board from boards where id = p_board_id for update;
@@ -39,6 +39,7 @@ begin
     return null;
   end if;
   v_was_synced := v_board.references_synced_revision = v_board.revision;
+  v_pictures := internal.pictures_in_document(p_board_id, p_canvas_id);
   insert into board_collaboration_documents as d (name, board_id, document_id, state, state_revision, materialized_state_revision)
   values (p_name, p_board_id, p_document_id, p_state, 1, 1)
   on conflict (name) do update set document_id = excluded.document_id, state = excluded.state, updated_at = now(),
