@@ -2,6 +2,7 @@
  * Finds out whether the server's content comes from this window or from somebody else. The revision is not enough: it also
  * increases when the row is starred, when another of its boards is edited, or when we saved and the response was lost.
  */
+import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
@@ -37,15 +38,23 @@ export function isSameFingerprint(fingerprint: BodyFingerprint, other: BodyFinge
   return fingerprint.canvas === other?.canvas && fingerprint.planning === other.planning;
 }
 
+/** Returns the edits that the server doesn't have. Copies of earlier releases don't contain the server's content. */
+export function unsyncedEditsOf(
+  boardId: string,
+  {
+    content,
+    base,
+    ancestors,
+  }: { content: BoardContent; base: BoardContent | null; ancestors: readonly BodyFingerprint[] },
+): RowEdits {
+  return base ? { mine: content, base } : { mine: editedParts(boardId, content, ancestors), base };
+}
+
 /**
  * Returns only the parts that were edited since the server's last known content. Merging the others would undo what other
  * people have changed there.
  */
-export function editedParts(
-  boardId: string,
-  content: BoardContent,
-  [stored]: readonly BodyFingerprint[],
-): BoardContent {
+function editedParts(boardId: string, content: BoardContent, [stored]: readonly BodyFingerprint[]): BoardContent {
   const { canvas, planning } = fingerprintOf(boardId, content);
   return toBoardContent({
     ...(canvas !== stored?.canvas && content),

@@ -29,13 +29,19 @@ export interface LocalBodyInfo extends BodyKey {
   keptAt: number;
 }
 
+export interface LocalBody {
+  copy: LocalBodyInfo;
+  content: BoardContent;
+  /** The server's content before the edits. Null if all edits are synced, or if an earlier release stored them. */
+  base: BoardContent | null;
+}
+
 export interface LocalBodies {
   /** `base` is the server's content that the edits are based on. Without it, the one that is already stored is kept. */
   save(copy: LocalBodyInfo, content: BoardContent, base?: BoardContent | null): Promise<void>;
   /** Updates the description without the content. */
   update(copy: LocalBodyInfo): Promise<void>;
-  /** `base` is null if there are no unsynced edits, or if an earlier release stored them. */
-  read(key: BodyKey): Promise<{ copy: LocalBodyInfo; content: BoardContent; base: BoardContent | null } | null>;
+  read(key: BodyKey): Promise<LocalBody | null>;
   /** The descriptions of all copies of the account. */
   list(userId: string): Promise<LocalBodyInfo[]>;
   remove(key: BodyKey): Promise<void>;

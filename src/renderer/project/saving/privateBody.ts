@@ -9,7 +9,7 @@ import type { RowEdits } from '../../../shared/board/collaboration/collaboration
 import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardRows, SaveLatch } from './boardRows.ts';
-import { fingerprintOf, isSameFingerprint, reconcileBody, withAncestor } from './bodyFingerprints.ts';
+import { fingerprintOf, isSameFingerprint, reconcileBody, unsyncedEditsOf, withAncestor } from './bodyFingerprints.ts';
 import type { BodyPlace, SaveOutcome } from './bodySave.ts';
 import type { LocalBodies, LocalBodyInfo } from './localBodies.ts';
 import { createSaveWaiters } from './saveWaiters.ts';
@@ -45,6 +45,8 @@ export type ServerRead = { kind: 'body'; body: ServerBody } | { kind: 'gone' } |
 /** The content with the server version on which it is based. */
 export interface OpenedBody extends Pick<LocalBodyInfo, 'revision' | 'lifecycleVersion' | 'ancestors' | 'unsaved'> {
   content: BoardContent;
+  /** The server's content before the unsynced edits, if it is known. */
+  base?: BoardContent | null;
 }
 
 export interface PrivateBodyOptions {
@@ -382,7 +384,10 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     },
     isSavedLocally,
     /** Returns null if the server has all edits. */
-    unsavedEdits: (): RowEdits | null => (content === savedContent ? null : { mine: content, base: savedContent }),
+    unsavedEdits(): RowEdits | null {
+      if (content === savedContent) return null;
+      return unsyncedEditsOf(boardId, { content, base: savedContent ?? options.opened.base ?? null, ancestors });
+    },
     /** Call it after every edit. Returns at once, with promises for both saves. */
     change(next: BoardContent): CommitReceipt {
       content = next;

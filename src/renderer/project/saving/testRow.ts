@@ -4,7 +4,7 @@ import { BOARD_ID, board, node } from '../../../shared/board/testBoards.ts';
 import { createBoardRows } from './boardRows.ts';
 import { fingerprintOf } from './bodyFingerprints.ts';
 import type { SaveOutcome } from './bodySave.ts';
-import type { LocalBodies } from './localBodies.ts';
+import type { LocalBodies, LocalBody } from './localBodies.ts';
 import { createPrivateBody, type PrivateBodyOptions, type ServerBody, type ServerRead } from './privateBody.ts';
 
 /** "lost": the server saves, but its response is lost. "late": it saves after the request has timed out. */
@@ -44,8 +44,6 @@ export function createTestRow(start: BoardContent = textBoard('start')) {
 }
 
 export type TestRow = ReturnType<typeof createTestRow>;
-
-type LocalBody = NonNullable<Awaited<ReturnType<LocalBodies['read']>>>;
 
 export function createTestLocalBodies(): LocalBodies & { held: Map<string, LocalBody> } {
   const held = new Map<string, LocalBody>();

@@ -263,7 +263,10 @@ it('keeps all edits when sharing starts and ends, also during an outage', async 
   expect(localBodies.held.get(canvasId)).toMatchObject({ copy: { unsaved: true }, content: { nodes: { length: 4 } } });
 });
 
-it('merges offline edits of a closed board that was shared meanwhile without undoing the work of others', async () => {
+it.each([
+  ['closed', false],
+  ['open again without a connection', true],
+])('merges offline edits with the work of others if the board is shared while it is %s', async (_, isReopened) => {
   const { openBoards, answers, canvasId, setMode } = await setUpSharing();
   answers['project:get-board-detail'] = () => ({ id: 'b', revision: 4, canvasId, ...textBoard('sofa', 'chair') });
   setMode('private');
@@ -275,11 +278,14 @@ it('merges offline edits of a closed board that was shared meanwhile without und
   ]);
   await session?.saveLocally();
   await openBoards.close('b');
+  answers['project:get-board-detail'] = () => Promise.reject(new Error('offline'));
+  if (isReopened) await openBoards.open('b', canvasId);
 
   const armchair = node('sofa', { data: { label: 'armchair' } });
   const content = { ...textBoard(), nodes: [armchair, ...textBoard('chair').nodes] };
   vi.mocked(openLiveStorage).mockResolvedValueOnce(sharedDocument(canvasId, content));
   setMode('shared');
+  await openBoards.followSharing();
   const opened = await openBoards.open('b', canvasId);
   expect(opened.ok && labelsOf(opened.session.board.store.getState().content)).toEqual(['armchair', 'rug']);
 });

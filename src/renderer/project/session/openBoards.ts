@@ -8,7 +8,6 @@ import { createRetries } from '../../../shared/async/retries.ts';
 import { resolveBoardAuthority, resolveTeamAssetAuthorityKind } from '../../../shared/board/access/boardAuthority.ts';
 import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
-import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
@@ -18,8 +17,8 @@ import { canReleaseCollaborationHold, decideBoardShareBlocked } from '../access/
 import { isFinal } from '../live/liveState.ts';
 import type { LiveStorageOptions } from '../live/liveStorage.ts';
 import { createUnsentEdits, type LivePlace, type UnsentEdits } from '../live/unsentEdits.ts';
-import { editedParts, fingerprintOf } from '../saving/bodyFingerprints.ts';
-import type { BodyKey, LocalBodies } from '../saving/localBodies.ts';
+import { fingerprintOf, unsyncedEditsOf } from '../saving/bodyFingerprints.ts';
+import type { BodyKey } from '../saving/localBodies.ts';
 import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createBoardReading } from './boardReading.ts';
@@ -31,7 +30,7 @@ import {
   createRowStorage,
   createWorkSession,
 } from './boardSession.ts';
-import { canvasesOf, contentOf, planOpening, type ServerAnswer } from './opening.ts';
+import { canvasesOf, contentOf, planOpening, type ServerAnswer, unsyncedBodyOf } from './opening.ts';
 import { createRowSaving, type RowSavingOptions } from './rowSaving.ts';
 import { createUnsyncedBoards } from './unsyncedBoards.ts';
 
@@ -144,7 +143,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     if (localCopy === 'unreadable') return { ok: false, reason: localCopy };
     const saving = savingOf(scope, canvasId, boardId, localCopy?.copy);
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
-    const unsyncedEdits = localCopy?.copy.unsaved ? unsyncedEditsOf(boardId, localCopy) : null;
+    const unsyncedEdits = localCopy?.copy.unsaved ? unsyncedEditsOf(boardId, unsyncedBodyOf(localCopy)) : null;
     const joining = {
       place: saving.place,
       isOwn: own !== null,
@@ -355,15 +354,6 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     readCanvases,
     drop,
   };
-}
-
-/** Returns the edits that the server doesn't have. Copies of earlier releases don't contain the server's content. */
-function unsyncedEditsOf(
-  boardId: string,
-  { copy, content, base }: NonNullable<Awaited<ReturnType<LocalBodies['read']>>>,
-): RowEdits {
-  if (base) return { mine: toBoardContent(content), base: toBoardContent(base) };
-  return { mine: editedParts(boardId, content, copy.ancestors), base: null };
 }
 
 function identityOf(boardId: string, sessionEpoch: number): BoardSessionIdentity {

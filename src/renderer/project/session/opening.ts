@@ -6,7 +6,7 @@ import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
 import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { fingerprintOf } from '../saving/bodyFingerprints.ts';
-import type { LocalBodyInfo } from '../saving/localBodies.ts';
+import type { LocalBody } from '../saving/localBodies.ts';
 import type { OpenedBody } from '../saving/privateBody.ts';
 
 /** The row with its content, or "gone" if it doesn't exist, or "unreachable" if the server did not answer. */
@@ -24,14 +24,14 @@ export function planOpening({
   isOnlyHere,
 }: {
   answer: ServerAnswer;
-  localCopy: { copy: LocalBodyInfo; content: BoardContent } | null;
+  localCopy: LocalBody | null;
   isOwn: boolean;
   /** The server doesn't have the row; it is listed because this computer has a copy. */
   isOnlyHere: boolean;
 }): Opening {
   const isUnsynced = localCopy?.copy.unsaved || (isOnlyHere && answer.kind === 'gone');
   if (isOwn && localCopy && isUnsynced) {
-    return { kind: 'edit', body: { ...localCopy.copy, unsaved: true, content: toBoardContent(localCopy.content) } };
+    return { kind: 'edit', body: { ...unsyncedBodyOf(localCopy), unsaved: true } };
   }
   if (answer.kind === 'board') return openServerBoard(answer.board, isOwn);
   // Offline, the local copy can be edited. If the server has a newer version, the next save detects it.
@@ -39,6 +39,10 @@ export function planOpening({
     return { kind: 'edit', body: { ...localCopy.copy, content: toBoardContent(localCopy.content) } };
   }
   return { kind: 'closed', reason: answer.kind };
+}
+
+export function unsyncedBodyOf({ copy, content, base }: LocalBody) {
+  return { ...copy, content: toBoardContent(content), base: base && toBoardContent(base) };
 }
 
 export function contentOf(opening: Exclude<Opening, { kind: 'closed' }>): BoardContent {
