@@ -56,14 +56,20 @@ it('stops when the account changes, and also when the same user signs in again',
 });
 
 it('runs queued work only for the account that queued it', async () => {
+  const [started, queued] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const first = runVrAccountOperation(() =>
     enqueueVrProjectMutation(async () => {
+      started.resolve();
+      await queued.promise;
       signIn(USERS[1]);
     }),
   );
-  const second = runVrAccountOperation(() =>
-    enqueueVrProjectMutation(() => files.writeFile(vrConfigPath('vr_project_1'), '')),
-  );
+  await started.promise;
+  const second = runVrAccountOperation(() => {
+    const writing = enqueueVrProjectMutation(() => files.writeFile(vrConfigPath('vr_project_1'), ''));
+    queued.resolve();
+    return writing;
+  });
   await expect(first).rejects.toMatchObject({ code: 'vr_account_changed' });
   await expect(second).rejects.toMatchObject({ code: 'vr_account_changed' });
   const third = runVrAccountOperation(() => enqueueVrProjectMutation(() => vrRootDir()));
