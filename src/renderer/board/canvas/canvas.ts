@@ -3,6 +3,8 @@ import { createStore } from 'zustand/vanilla';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import {
   type DraggingParticipant,
+  type FollowedDrag,
+  followDrags,
   type LiveDragState,
   mergeRemoteDrags,
 } from '../../../shared/board/geometry/liveDrags.ts';
@@ -107,6 +109,7 @@ export function createCanvas({
   const viewport = createViewportControl(undefined, { hasPhoneBar });
   const pictures = createFarPictures(assets);
   let participants: readonly DraggingParticipant[] = [];
+  let drags: readonly FollowedDrag[] = [];
   const state = createStore<CanvasState>(() => ({
     scene: sceneOf(board.store.getState().content, EMPTY_SCENE),
     selection: NOTHING,
@@ -124,7 +127,8 @@ export function createCanvas({
   }));
 
   function sceneOf({ nodes }: BoardContent, before: Scene): Scene {
-    return createScene(mergeRemoteDrags(nodes, participants), before);
+    drags = followDrags(drags, participants, nodes);
+    return createScene(mergeRemoteDrags(nodes, drags), before);
   }
 
   const release = board.store.subscribe(({ content, editable }, before) => {

@@ -3,7 +3,7 @@ import { type Rect, rectBetween } from '../../../shared/board/geometry/rects.ts'
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
-import { sizeOf } from '../canvas/scene.ts';
+import { createScene, sizeOf } from '../canvas/scene.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { assignToFrames, memberPatches } from './frameMembers.ts';
 import { findFreePlace } from './freePlace.ts';
@@ -85,11 +85,12 @@ export function addNode(
   node: BoardNode,
   { editsText = false, merge }: Pick<NewNode, 'editsText' | 'merge'> = {},
 ): void {
-  const { scene } = canvas.state.getState();
   const place = { ...node.position, ...sizeOf(node) };
   const [placed = node] = assignToFrames(canvas, [node]);
   const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [placed] }];
   if (node.type === 'frameNode') {
+    // The visible scene may include unfinished drags of other users. These nodes join the frame when they are released.
+    const scene = createScene(canvas.content().nodes, canvas.state.getState().scene);
     const patches = memberPatches(scene, [...canvas.content().nodes, placed], placed, place);
     if (patches.length) edits.push({ type: 'nodes.patch', patches });
   }

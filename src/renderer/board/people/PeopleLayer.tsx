@@ -21,13 +21,16 @@ export function PeopleLayer({ people, presence }: PeopleLayerProps) {
 
   useEffect(() => canvas.setParticipants(participants), [canvas, participants]);
   usePointerOnBoard(presence.point);
-  useEffect(
-    () =>
-      canvas.state.subscribe(({ selection }, before) => {
-        if (selection.nodes !== before.selection.nodes) presence.select(selection.nodes);
-      }),
-    [canvas, presence],
-  );
+  useEffect(() => {
+    presence.select(canvas.state.getState().selection.nodes);
+    const release = canvas.state.subscribe(({ selection }, before) => {
+      if (selection.nodes !== before.selection.nodes) presence.select(selection.nodes);
+    });
+    return () => {
+      release();
+      presence.leave();
+    };
+  }, [canvas, presence]);
 
   if (!participants.length) return null;
   return (

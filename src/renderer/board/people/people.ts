@@ -38,9 +38,14 @@ export function userColorOf(userId: string): string {
 
 export type OwnPresence = ReturnType<typeof createOwnPresence>;
 
+const NO_PRESENCE: CollaborationPresence = { cursor: null, selection: [], drag: null };
+/** Other users see the last position of a drag for this time, until the edit arrives. */
+const RELEASED_DRAG_MS = 2_000;
+
 /** Combines the separate updates of the canvas into one presence object. */
 export function createOwnPresence({ show }: Pick<BoardPeople, 'show'>) {
-  let presence: CollaborationPresence = { cursor: null, selection: [] };
+  let presence = NO_PRESENCE;
+  let releaseTimer: ReturnType<typeof setTimeout> | undefined;
   const change = (next: Partial<CollaborationPresence>) => {
     presence = { ...presence, ...next };
     show(presence);
@@ -49,10 +54,14 @@ export function createOwnPresence({ show }: Pick<BoardPeople, 'show'>) {
     point: (cursor: Point | null) => change({ cursor }),
     select: (nodeIds: Iterable<string>) => change({ selection: [...nodeIds].slice(0, MAX_SELECTED) }),
     drag(drag: LiveDragState | null): void {
+      clearTimeout(releaseTimer);
       change({ drag });
-      // The next update must not repeat a finished drag. Other users keep showing its last position until the edit
-      // arrives.
-      if (drag?.released) presence = { ...presence, drag: null };
+      if (drag?.released) releaseTimer = setTimeout(() => change({ drag: null }), RELEASED_DRAG_MS);
+    },
+    /** Call this when the board is no longer visible. Otherwise, the pointer would stay on the screens of the others. */
+    leave(): void {
+      clearTimeout(releaseTimer);
+      change(NO_PRESENCE);
     },
   };
 }

@@ -89,3 +89,41 @@ it('writes edits of the schedule again that reached the board, but not the proje
   await second.saveLocally();
   expect([second.binding.snapshot.planning, planning.toJSON()]).toEqual([planned(3), planned(3)]);
 });
+
+it('hides the others while the connection is lost, and shows them the current presence afterwards', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const stored = createBoardCollaborationDocument({ boardId: 'house', documentId, content: toBoardContent({}) });
+  const jun = { sessionId: 'jun', actorUserId: 'jun', cursor: { x: 1, y: 1 }, selection: [] };
+  const answer = { success: true, documentId, state: Y.encodeStateAsUpdate(stored), scope: 'read-write' };
+  let hear: (event: object, payload: object) => void = () => {};
+  let isOnline = true;
+  let shown: unknown = null;
+  const controller = createBoardCollaborationController({
+    place: { userId: 'mina', boardId: 'house', canvasId: 'cv1_house' },
+    unsent: createTestDisk(),
+    slots: createConnectionSlots(),
+    invoke: (async () => ({ ...answer, participants: [jun] })) as never,
+    onEvent: ((_channel: string, listener: typeof hear) => {
+      hear = listener;
+      return () => {};
+    }) as never,
+    send: ((_channel: string, { cursor }: { cursor: unknown }) => {
+      if (isOnline) shown = cursor;
+    }) as never,
+  });
+  await controller.open();
+  const tell = (status: string) => hear({}, { connectionId: controller.ownSession(), type: 'status', status });
+  expect(controller.state.getState().participants).toEqual([jun]);
+
+  isOnline = false;
+  tell('reconnecting');
+  expect(controller.state.getState().participants).toEqual([]);
+  controller.showPresence({ cursor: { x: 7, y: 7 }, selection: [] });
+  await vi.advanceTimersByTimeAsync(1_000);
+  isOnline = true;
+  tell('connected');
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(shown).toEqual({ x: 7, y: 7 });
+});

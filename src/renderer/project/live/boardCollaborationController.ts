@@ -154,6 +154,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     }
     publish({ status: 'connected', reason: null, scope: answer.scope, participants: answer.participants });
     isInstalled = true;
+    presence.repeat();
     for (const event of early.splice(0)) follow(event);
     edits.beginAnew(shared.missingIn(answer.state));
     void edits.push();
@@ -184,8 +185,14 @@ export function createBoardCollaborationController(options: ControllerOptions) {
         if (event.status === 'closed') end(event.reason ?? 'closed', event.detail);
         // The main process has given up and does not retry by itself.
         else if (event.status === 'disconnected' && event.reason === PENDING_REASON) reconnectSoon(event.reason);
-        else publish({ status: event.status, reason: event.reason ?? null });
+        else followStatus(event.status, event.reason ?? null);
     }
+  }
+
+  function followStatus(status: BoardCollaborationState['status'], reason: string | null): void {
+    // Without a connection, nobody knows who is still there. The main process sends the others again after a reconnect.
+    publish({ status, reason, ...(status !== 'connected' && { participants: [] }) });
+    if (status === 'connected') presence.repeat();
   }
 
   function end(reason: string, detail: string | null = null): void {
@@ -202,7 +209,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   function reconnectSoon(reason: string): void {
     if (isDisposed) return;
     if (isNeeded()) {
-      publish({ status: 'reconnecting', reason });
+      publish({ status: 'reconnecting', reason, participants: [] });
       retries.later();
     } else void disconnect();
   }

@@ -7,18 +7,25 @@ const PRESENCE_INTERVAL_MS = 50;
 export function createPresenceFeed(publish: (presence: CollaborationPresence) => void) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let latest: CollaborationPresence | null = null;
+  let isPublished = true;
   const flush = () => {
     timer = undefined;
-    if (!latest) return;
+    if (!latest || isPublished) return;
+    isPublished = true;
     publish(latest);
-    latest = null;
     timer = setTimeout(flush, PRESENCE_INTERVAL_MS);
+  };
+  const publishSoon = () => {
+    isPublished = false;
+    timer ??= setTimeout(flush, 0);
   };
   return {
     show(presence: CollaborationPresence): void {
       latest = presence;
-      timer ??= setTimeout(flush, 0);
+      publishSoon();
     },
+    /** Call this after a reconnect, because what was shown meanwhile has not been sent. */
+    repeat: publishSoon,
     stop: () => clearTimeout(timer),
   };
 }
