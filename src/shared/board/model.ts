@@ -1,5 +1,7 @@
 /** The content of a board as plain data, and the commands that change it. */
 
+import type { BoardHistory } from './editing/history.ts';
+
 export type PlainValue = null | boolean | number | string | PlainValue[] | { [key: string]: PlainValue };
 export type PlainRecord = { [key: string]: PlainValue };
 
@@ -123,8 +125,8 @@ export type CommitResult =
 /** Where an open board is stored: in a private row or a shared document. Both accept the same envelopes. */
 export interface BoardBackEnd {
   readonly content: BoardContent;
-  readonly canUndo: boolean;
-  readonly canRedo: boolean;
+  /** The undo steps of this window. */
+  readonly history: BoardHistory;
   commit(envelope: BoardEnvelope): CommitResult;
   /** Returns null if there is nothing to undo. */
   undo(): CommitResult | null;

@@ -51,12 +51,7 @@ export function createMemoryBackEnd({ boardId, body, persist = memoryReceipt }: 
     get content() {
       return content;
     },
-    get canUndo() {
-      return history.undoEntries.length > 0;
-    },
-    get canRedo() {
-      return history.redoEntries.length > 0;
-    },
+    history,
     commit({ commands, undo = {} }) {
       const outcome = applyBoardCommands(content, commands, boardId);
       if (!outcome.ok) return outcome;

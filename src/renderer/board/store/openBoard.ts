@@ -3,6 +3,7 @@
  * `commitBoardMutation`; a `BoardBackEnd` stores them.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { type BoardHistory, createBoardHistory } from '../../../shared/board/editing/history.ts';
 import type {
   BoardBackEnd,
   BoardCommand,
@@ -48,8 +49,13 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
   let release = backEnd.subscribe(refresh);
 
   function view(): BoardView {
-    const { content, canUndo, canRedo } = backEnd;
-    return { content, canUndo, canRedo, editable: access === 'read-write' && !frozen };
+    const { content, history } = backEnd;
+    return {
+      content,
+      canUndo: history.undoEntries.length > 0,
+      canRedo: history.redoEntries.length > 0,
+      editable: access === 'read-write' && !frozen,
+    };
   }
 
   function refresh(): void {
@@ -97,11 +103,22 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
     },
     undo: () => travel(() => backEnd.undo()),
     redo: () => travel(() => backEnd.redo()),
-    /** Replaces the back end without closing the board. The undo history of the new back end is used from then on. */
+    /** Replaces the back end without closing the board. The new one continues the undo history. */
     setBackEnd(next: BoardBackEnd): void {
       release();
+      next.history.continueFrom(backEnd.history);
       backEnd = next;
       release = next.subscribe(refresh);
+      refresh();
+    },
+    /** Returns a copy of the undo history, for `continueHistory` when the board is opened again. */
+    keepHistory(): BoardHistory {
+      const kept = createBoardHistory();
+      kept.continueFrom(backEnd.history);
+      return kept;
+    },
+    continueHistory(earlier: BoardHistory): void {
+      backEnd.history.continueFrom(earlier);
       refresh();
     },
     setAccess(next: typeof access): void {

@@ -106,7 +106,9 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
     /** Closes the board first, so that its last edits are saved before it goes to the trash. */
     async trashBoard(boardId: string, canvasId: string): Promise<void> {
       const userId = requireUserId();
-      if (openBoards.get(boardId)?.canvasId === canvasId) await openBoards.close(boardId);
+      if (openBoards.get(boardId)?.canvasId === canvasId) {
+        await openBoards.close(boardId, { keepsUndo: true });
+      }
       await change(
         boardId,
         (expectedRevision, expectedUserId) =>

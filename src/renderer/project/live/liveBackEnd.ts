@@ -34,11 +34,8 @@ export function createLiveBackEnd(controller: LiveConnection): BoardBackEnd {
     get content() {
       return controller.binding.snapshot;
     },
-    get canUndo() {
-      return controller.binding.undoEntries.length > 0;
-    },
-    get canRedo() {
-      return controller.binding.redoEntries.length > 0;
+    get history() {
+      return controller.binding.undoManager;
     },
     commit(envelope) {
       const receipt = controller.receipt();

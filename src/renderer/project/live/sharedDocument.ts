@@ -103,6 +103,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
   function replaceDocument(old: CollaborationBinding, update: Uint8Array): void {
     const unsaved = unsavedEdits();
     const next = createDocument(update);
+    next.undoManager.continueFrom(old.undoManager);
     binding = next;
     [storedContent, isBroken] = [next.snapshot, false];
     disposeCollaborationBinding(old);

@@ -233,6 +233,39 @@ it.each([
   expect(opened.ok ? opened.session.viewOnly : opened.reason).toBe(outcome);
 });
 
+it.each([
+  ['sharing has started', 'shared'],
+  ['sharing has ended', 'private'],
+  ['another board of the project was open', null],
+] as const)('can undo and redo after %s, without removing the work of others', async (_, mode) => {
+  const { openBoards, answers, canvasId, setMode } = await setUpSharing();
+  const theirs = () => textBoard('sofa', 'lamp');
+  vi.mocked(openLiveStorage).mockImplementation(async () => sharedDocument(canvasId, theirs()));
+  onTestFinished(() => void vi.mocked(openLiveStorage).mockReset());
+  setMode(mode === 'private' ? 'shared' : 'private');
+  await openBoards.open('b', canvasId);
+  const labels = () => labelsOf(openBoards.get('b')?.board.store.getState().content as BoardContent);
+  openBoards.get('b')?.board.edit([{ type: 'nodes.remove', ids: ['sofa'] }]);
+  await openBoards.get('b')?.saveLocally();
+  if (mode) {
+    setMode(mode);
+    await openBoards.followSharing();
+  } else {
+    await openBoards.open('b', 'Bath');
+    answers['project:get-board-detail'] = () => ({ id: 'b', name: 'House', revision: 5, canvasId, ...theirs() });
+    await openBoards.open('b', canvasId);
+  }
+  const board = openBoards.get('b')?.board;
+  const before = labels();
+  board?.undo();
+  expect(labels().toSorted()).toEqual([...new Set([...before, 'sofa'])].toSorted());
+  board?.redo();
+  expect([labels(), board?.store.getState().canUndo]).toEqual([before, true]);
+  await openBoards.close('b');
+  await openBoards.open('b', canvasId);
+  expect(openBoards.get('b')?.board.store.getState().canUndo).toBe(false);
+});
+
 it('keeps all edits when sharing starts and ends, also during an outage', async () => {
   const { openBoards, canvasId, setMode, localBodies } = await setUpSharing();
   vi.useFakeTimers();

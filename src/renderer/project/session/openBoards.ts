@@ -8,6 +8,7 @@ import { createRetries } from '../../../shared/async/retries.ts';
 import { resolveBoardAuthority, resolveTeamAssetAuthorityKind } from '../../../shared/board/access/boardAuthority.ts';
 import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import type { BoardHistory } from '../../../shared/board/editing/history.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
@@ -67,6 +68,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   const held = new Map<string, Held>();
   /** The closed boards, by board and canvas. Work that is still running can add its result until they are opened again. */
   const ended = new Map<string, WeakRef<BoardSession['board']>>();
+  /** The undo steps of closed boards, by project and canvas. They are kept until the tab of the project is closed. */
+  const histories = new Map<string, Map<string, BoardHistory>>();
   /** Opening and closing the same board must not overlap. */
   const queue = createKeyedQueue();
   /** Counts how often each open board moved between its row and a shared document, so that its page updates. */
@@ -173,12 +176,20 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       if (plan.kind === 'closed') return { ok: false, reason: plan.reason };
       session = createBoardSession(plan, saving);
     }
+    if (!session.viewOnly) continueHistory(session);
     epoch += 1;
     const identity = identityOf(boardId, epoch);
     held.set(boardId, { session, userId, identity, unregister: registry.open(identity, session.work).close });
     opened.setState((count) => count + 1, true);
     if (isOwn && !session.viewOnly) void queue.run(boardId, () => takeLeftoverEdits(saving.place));
     return { ok: true, session };
+  }
+
+  function continueHistory({ boardId, canvasId, board }: BoardSession): void {
+    const earlier = histories.get(boardId)?.get(canvasId);
+    if (!earlier) return;
+    board.continueHistory(earlier);
+    histories.get(boardId)?.delete(canvasId);
   }
 
   /** Sharing ended on another computer before edits of an earlier window reached the shared document. */
@@ -316,7 +327,11 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   function end(open: Held): void {
     if (held.get(open.session.boardId) === open) held.delete(open.session.boardId);
     open.unregister();
-    const { boardId, canvasId, board } = open.session;
+    const { boardId, canvasId, board, viewOnly } = open.session;
+    if (!viewOnly) {
+      const kept = histories.get(boardId) ?? new Map<string, BoardHistory>();
+      histories.set(boardId, kept.set(canvasId, board.keepHistory()));
+    }
     open.session.end();
     ended.set(`${boardId} ${canvasId}`, new WeakRef(board));
     projects.dropBody(boardId);
@@ -330,6 +345,15 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   function drop(boardId: string): void {
     const open = held.get(boardId);
     if (open) end(open);
+    histories.delete(boardId);
+  }
+
+  /** `keepsUndo`: the project stays open, and so do the undo steps of its boards. */
+  function close(boardId: string, { keepsUndo = false } = {}): Promise<void> {
+    return queue.run(boardId, async () => {
+      await saveAndEnd(boardId);
+      if (!keepsUndo) histories.delete(boardId);
+    });
   }
 
   freeze.registerForcePreserve({
@@ -345,7 +369,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     moved,
     opened,
     followSharing,
-    close: (boardId: string): Promise<void> => queue.run(boardId, () => saveAndEnd(boardId)),
+    close,
     unsynced: unsynced.list,
     saveUnsynced: unsynced.save,
     saveProject: unsynced.saveProject,

@@ -77,6 +77,14 @@ export function createBoardHistory({ limit = 200 } = {}) {
       const later = describeStep(before, after);
       for (const entry of undoEntries) entry.step = withLaterChange(entry.step, later);
     },
+    /**
+     * Copies the steps of the same board from before it was closed, or before it moved to another storage. They stay
+     * valid if the board has changed since, because undo only restores what nobody else has edited.
+     */
+    continueFrom(earlier: { undoEntries: readonly UndoEntry[]; redoEntries: readonly UndoEntry[] }): void {
+      undoEntries.unshift(...earlier.undoEntries);
+      redoEntries.unshift(...earlier.redoEntries);
+    },
     undo: (content: BoardContent, write: (content: BoardContent) => void): HistoryMove | null =>
       move(undoEntries, redoEntries, content, write),
     redo: (content: BoardContent, write: (content: BoardContent) => void): HistoryMove | null =>
