@@ -65,6 +65,15 @@ it('lists offline what an earlier list showed, without losing the details', asyn
   expect(await test.history.getById({ historyId: desktopId(1) })).toMatchObject({ prompt: 'oak floor' });
 });
 
+it('never answers a listed entry without its settings as a whole one', async () => {
+  test.state.rows = () => [{ id: desktopId(1), type: 'TEXT_TO_IMAGE', status: 'success' }];
+  await list({ purpose: 'sidebar' });
+  test.state.rows = () => refusal('out of order', 'XX000');
+  await expect(test.history.getById({ historyId: desktopId(1) })).rejects.toThrow('history_details_unavailable');
+  expect(await test.history.getDisplayById({ historyId: desktopId(1) })).toMatchObject({ type: 'TEXT_TO_IMAGE' });
+  expect(await test.history.getById({ historyId: desktopId(2) })).toBeNull();
+});
+
 it('completes offline entries that only the home page has listed before', async () => {
   const row = { id: desktopId(1), type: 'VIDEO', status: 'success', updated_at: 'later' };
   test.state.rows = () => [row];

@@ -1,7 +1,7 @@
 /** Reads the account's history from the server, or from the local copy if the server can't be reached. */
 
 import type { HistoryCalls, HistoryKey, HistoryPageAnswer, HistoryStats } from '../../../shared/channels/history.ts';
-import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { buildHistoryDisplayEntry } from '../../../shared/history/historyDisplayEntry.ts';
 import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
@@ -19,6 +19,7 @@ const MOST_RECIPES = 200;
 interface Form<Entry extends object> {
   operation: string;
   fetch: (user: HistoryUser, key: string) => Promise<Entry | null>;
+  /** Throws if the local copy lacks fields of this form. */
   ofCopy: (entry: HistoryEntry) => Entry;
   recovery: Partial<EndFrameRecoveryOptions>;
   /** Saves the server's entry in the local copy. */
@@ -37,7 +38,10 @@ export function createHistoryReads(parts: HistoryParts) {
       pruneMeanwhile(user);
       return reads.fetchHistoryEntryByKey(user, key);
     },
-    ofCopy: (entry) => entry,
+    ofCopy(entry) {
+      if (local.isComplete(entry.id)) return entry;
+      throw codedError('history_details_unavailable');
+    },
     recovery: {},
     keep: (entry, operation) => local.saveEntriesToCache([entry], operation),
   };

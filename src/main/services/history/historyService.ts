@@ -40,7 +40,7 @@ export const historyService = {
   insertHistoryEntry: async (entry: HistoryEntryDraft) => (await coordinator()).insertHistoryEntry(entry),
   /** Returns null if there is no such entry. */
   readTypeOf: async (historyId: string): Promise<string | null> =>
-    (await (await coordinator()).getById({ historyId }))?.type ?? null,
+    (await (await coordinator()).getDisplayById({ historyId }))?.type ?? null,
   resolveHistoryByJob: async (request: HistoryCalls['history:resolve-by-job']['argument']) =>
     (await coordinator()).resolveHistoryByJob(request),
   migrate: async () => (await import('./local/olderHistoryFiles.ts')).migrate(),

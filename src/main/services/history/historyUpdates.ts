@@ -123,8 +123,9 @@ export function createHistoryUpdates(parts: HistoryParts) {
     return outcome && outcome.historyIds.length > 0 ? outcome : null;
   }
 
-  /** Sends the local copy of an entry that the server lacks. Returns null if this computer has none either. */
+  /** Sends the local copy of an entry that the server lacks. Returns null if this computer has no complete one. */
   async function sendCopy(historyId: string, userId: string, updates: LooseRecord) {
+    if (!local.isComplete(historyId)) return null;
     const changes = await local.applyLocalHistoryUpdateById(historyId, updates);
     const entry = local.getLocalHistoryEntryById(historyId);
     if (!entry) return null;

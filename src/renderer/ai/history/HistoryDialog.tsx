@@ -130,7 +130,7 @@ function RepairedPicture({ entry }: { entry: HistoryEntry }) {
   async function onMissing(): Promise<void> {
     if (repair !== 'none') return;
     setRepair('running');
-    const historyEntry = (await readWholeEntry(entry)) ?? entry;
+    const historyEntry = (await readWholeEntry(entry).catch(() => null)) ?? entry;
     await invokeMain('asset:repair-history-cache', { historyEntry, repairSource: 'history-detail' }).catch((error) =>
       console.warn('[History] a missing picture could not be repaired:', messageOf(error)),
     );

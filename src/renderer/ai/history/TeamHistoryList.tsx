@@ -4,7 +4,6 @@ import { useStore } from 'zustand';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { TeamHistoryCursor, TeamHistoryDetailItem, TeamHistoryPage } from '../../../shared/history/teamHistory.ts';
 import { layersOf } from '../../../shared/layers/layerStack.ts';
-import { textOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { projects, teams } from '../../project/index.ts';
@@ -13,6 +12,7 @@ import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { toolOfEntry } from '../tools/registry.ts';
 import { HistoryGrid } from './HistoryGrid.tsx';
 import { type HistoryListState, useMoreWhileEmpty } from './historyList.ts';
+import { entryOfTeam } from './teamEntries.ts';
 
 interface TeamHistoryListProps {
   canvas: Pick<BoardCanvasCore, 'board' | 'assets'>;
@@ -71,7 +71,7 @@ function useTeamHistory(organizationId: string, { board }: Pick<BoardCanvasCore,
         const answer = await invokeMain('history:query', { organizationId, cursor: from });
         if (!isAccountScopeCurrent(scope)) return;
         const page = answer as TeamHistoryPage<TeamHistoryDetailItem>;
-        const read = page.items.map(entryOf);
+        const read = page.items.map(entryOfTeam);
         setState((before) => {
           const [first, second] = from ? [before.entries, read] : [read, before.entries];
           const known = new Set(first.map(({ id }) => id));
@@ -100,32 +100,5 @@ function useTeamHistory(organizationId: string, { board }: Pick<BoardCanvasCore,
       void read(null);
     },
     more: () => void read(cursor.current),
-  };
-}
-
-/** Converts a team entry to the format of the account's own entries, so that the same tiles can show it. */
-function entryOf({ recipe, result, ...item }: TeamHistoryDetailItem): HistoryEntry {
-  return {
-    id: item.historyId,
-    type: item.type,
-    status: item.status,
-    createdAt: item.createdAt,
-    userId: item.actorUserId,
-    boardId: item.boardId,
-    displayLabel: item.displayLabel,
-    resultAssetId: result?.assetId ?? null,
-    resultMime: result?.mimeType ?? null,
-    previewAssetId: textOf(recipe?.thumbnailAssetId) || null,
-    sourceAssetId: textOf(recipe?.sourceAssetId) || null,
-    engineId: textOf(recipe?.model) || null,
-    // Models are converted by the id of their job.
-    apiGenerationId: textOf(recipe?.jobId) || null,
-    prompt: textOf(recipe?.prompt) || null,
-    options: recipe ?? {},
-    connectedNodes: [],
-    edges: [],
-    hasLocalHistory: true,
-    adminNote: '',
-    isFavorite: false,
   };
 }

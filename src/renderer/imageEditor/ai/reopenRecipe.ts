@@ -29,7 +29,7 @@ export async function reopenRecipe(
   layer: ImageLayer,
   boardId: string | null,
 ): Promise<boolean> {
-  const entry = await readWholeEntry(historyId);
+  const entry = await readWholeEntry(historyId, boardId ?? undefined);
   if (!entry) return false;
   const settings = aiToolOf(tool)?.restore?.(entry) ?? {};
   aiPanel.setState({

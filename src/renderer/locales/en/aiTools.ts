@@ -106,6 +106,7 @@ const aiTools: English<typeof korean> = {
     settings: 'Edit settings',
     gone: 'This image was deleted.',
     notRestored: 'The settings of this result weren’t saved.',
+    settingsNotLoaded: 'Couldn’t load the settings of this result. Try again in a moment.',
   },
   history: { title: 'History', show: 'Show history', hide: 'Hide history' },
   openPage: 'Open full screen',

@@ -47,9 +47,17 @@ export function createLocalHistory({
   const getLocalHistoryEntryById = (historyId: unknown) => entryOf('id = ?', textOf(historyId));
   const getLocalLatestHistoryEntryByNodeId = (nodeId: unknown) => entryOf('node_id = ?', textOf(nodeId));
 
+  /**
+   * Returns false for entries that are only known from a list. Their settings are missing, so they must not be restored
+   * or sent to the server.
+   */
+  function isComplete(historyId: string): boolean {
+    return countRows(openDb(), 'history', 'id = ? AND options IS NOT NULL', [historyId]) > 0;
+  }
+
   /** Does nothing if the entry already exists. The caller must save the database. */
   function insertLocalHistoryEntry(entry: HistoryEntryDraft): void {
-    insertMissingRows(openDb(), 'history', [toSqlRow(entryToHistoryRow(entry, now()))]);
+    insertMissingRows(openDb(), 'history', [completeRowOf(entry)]);
   }
 
   /** Accepts only complete entries, because missing fields are cleared in the copy. Returns how many were written. */
@@ -106,8 +114,14 @@ export function createLocalHistory({
   }
 
   function cacheRowOf(entry: HistoryEntryDraft): SqlRow {
-    const { source_image_url, ...row } = toSqlRow(entryToHistoryRow(entry, now()));
+    const { source_image_url, ...row } = completeRowOf(entry);
     return 'sourceImageUrl' in entry ? { ...row, source_image_url: source_image_url ?? null } : row;
+  }
+
+  /** Always writes the options, because `isComplete` depends on them. */
+  function completeRowOf(entry: HistoryEntryDraft): SqlRow {
+    const row = toSqlRow(entryToHistoryRow(entry, now()));
+    return { ...row, options: row.options ?? '{}' };
   }
 
   /** Returns how many entries were changed: 0 or 1. */
@@ -173,6 +187,7 @@ export function createLocalHistory({
     insertLocalHistoryEntry,
     saveEntriesToCache,
     saveListedEntries,
+    isComplete,
     getLocalHistoryEntryById,
     getLocalLatestHistoryEntryByNodeId,
     getLocalHistoryEntryByKey: (key: unknown) =>

@@ -15,10 +15,10 @@ import { TeamHistoryList } from '../../history/TeamHistoryList.tsx';
 import { teamScopeOf } from '../../run/teamScope.ts';
 import { type AiTool, allAiTools } from '../../tools/registry.ts';
 import { DestinationChoice } from './DestinationChoice.tsx';
-import { openTool, readWholeEntry, stateOfEntry } from './openTool.ts';
+import { openTool, readWholeEntry, reportUnreadSettings, stateOfEntry } from './openTool.ts';
 import styles from './ToolPage.module.css';
 import { type ToolResult, ToolStage } from './ToolStage.tsx';
-import { restoreToolState } from './toolState.ts';
+import { changeToolState, restoreToolState } from './toolState.ts';
 import type { ToolSession } from './useTool.ts';
 
 export interface ToolPageProps {
@@ -138,10 +138,11 @@ const ToolHistory = memo(function ToolHistory({ tool, board, selectedId, onPicke
     pickLabel: t('result.settings'),
     onPick: async (listed: HistoryEntry) => {
       latestPick = listed;
-      const entry = (await readWholeEntry(listed)) ?? listed;
+      const entry = await readWholeEntry(listed).catch(reportUnreadSettings);
       // The user has selected another entry in the meantime, which was loaded first.
       if (latestPick !== listed) return;
-      restoreToolState(tool.id, { ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
+      if (entry) restoreToolState(tool.id, { ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
+      else changeToolState(tool.id, { shown: { kind: 'entry', entry: listed } });
       onPicked();
     },
   };

@@ -1,11 +1,13 @@
 /** Opens the page of a tool, optionally with the picture and the settings of a result. */
 import type { BoardNode } from '../../../../shared/board/model.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { textOf as textIn } from '../../../../shared/records/looseValues.ts';
 import { textOf } from '../../../locales/index.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
 import { addToast } from '../../../ui/index.ts';
-import { getHistoryEntryById } from '../../history/historyReads.ts';
+import { getHistoryEntryById, getTeamHistoryEntry } from '../../history/historyReads.ts';
+import { teamScopeOf } from '../../run/teamScope.ts';
 import { readGeneration } from '../../run/waitingNode.ts';
 import { type AiTool, aiToolOf, toolOfEntry, toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
@@ -24,13 +26,19 @@ export function canReopen({ data }: BoardNode): boolean {
 
 export async function reopenResult(boardId: string, { data }: BoardNode): Promise<void> {
   const made = readGeneration(data);
-  if (!made) return reopenEntry(textIn(data.historyId));
+  if (!made) return reopenEntry(textIn(data.historyId), boardId);
   const { tool, settings, source } = made;
   openTool(tool, { settings, boardId, source: source && { ...source, name: '', boardId } });
 }
 
-export async function reopenEntry(listed: HistoryEntry | string): Promise<void> {
-  const entry = await readWholeEntry(listed);
+export async function reopenEntry(listed: HistoryEntry | string, inBoardId?: string): Promise<void> {
+  let entry: HistoryEntry | null;
+  try {
+    entry = await readWholeEntry(listed, inBoardId);
+  } catch (error) {
+    reportUnreadSettings(error);
+    return;
+  }
   const tool = entry && toolOfEntry(entry);
   if (!entry || !tool?.page) {
     addToast({ type: 'warning', message: textOf('aiTools:result.notRestored') });
@@ -40,13 +48,21 @@ export async function reopenEntry(listed: HistoryEntry | string): Promise<void> 
   openTool(tool.id, { ...stateOfEntry(tool, entry), ...(boardId && { boardId }), shown: { kind: 'entry', entry } });
 }
 
+/** Tells the user that the settings exist, but can't be loaded now. The page must keep its current settings. */
+export function reportUnreadSettings(error: unknown): void {
+  console.warn('[ai] the settings of a result could not be read:', messageOf(error));
+  addToast({ type: 'error', message: textOf('aiTools:result.settingsNotLoaded') });
+}
+
 /**
  * Reads the whole entry. Lists of the account don't contain the options with the settings. Lists of a team do, so those
- * entries are returned unchanged. Returns null if the entry was deleted.
+ * entries are returned unchanged. Returns null if the entry was deleted, and rejects if it can't be read now. Results on
+ * a team's board are in the history of the team.
  */
-export async function readWholeEntry(listed: HistoryEntry | string): Promise<HistoryEntry | null> {
-  if (typeof listed === 'string') return getHistoryEntryById(listed).catch(() => null);
-  return Object.keys(listed.options).length > 0 ? listed : readWholeEntry(listed.id);
+export async function readWholeEntry(listed: HistoryEntry | string, inBoardId?: string): Promise<HistoryEntry | null> {
+  if (typeof listed !== 'string') return Object.keys(listed.options).length > 0 ? listed : readWholeEntry(listed.id);
+  const team = inBoardId ? teamScopeOf(inBoardId) : null;
+  return (team && (await getTeamHistoryEntry(team.organizationId, listed))) ?? getHistoryEntryById(listed);
 }
 
 export function stateOfEntry(tool: AiTool, entry: HistoryEntry): Pick<ToolState, 'settings' | 'source'> {

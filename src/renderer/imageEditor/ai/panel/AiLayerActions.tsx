@@ -2,6 +2,7 @@ import { Columns2, Repeat2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ImageLayer } from '../../../../shared/imageEditor/imageDocument.ts';
+import { reportUnreadSettings } from '../../../ai/kit/page/openTool.ts';
 import { Button } from '../../../ui/index.ts';
 import { notifyEditor } from '../../editor/notices.ts';
 import { useEditorUi, useImageEditor } from '../../page/editorContext.ts';
@@ -22,10 +23,10 @@ export function AiLayerActions({ layer, recipe, boardId, onReopened }: AiLayerAc
   const [isReading, setReading] = useState(false);
   const reopen = async () => {
     setReading(true);
-    const isThere = await reopenRecipe(editor, recipe, layer, boardId).catch(() => false);
+    const isThere = await reopenRecipe(editor, recipe, layer, boardId).catch(reportUnreadSettings);
     setReading(false);
     if (isThere) onReopened();
-    else notifyEditor('imageEditor:ai.noSettings');
+    else if (isThere === false) notifyEditor('imageEditor:ai.noSettings');
   };
   return (
     <div className={styles.layerActions}>
