@@ -125,7 +125,8 @@ export function buildReferencePromptText({
 }
 
 export const restoreCreate: Restore = ({ options, prompt }) => {
-  const { width, height } = recordOf(options.output);
+  // Entries of a team store the size in another field.
+  const { width, height } = recordOf(recordOf(options.output).width ? options.output : options.imageSize);
   return {
     prompt: textOf(recordOf(options.textToImage).prompt) || textOf(options.prompt) || (prompt ?? ''),
     model: textOf(options.modelId) || textOf(options.model),

@@ -61,7 +61,7 @@ export const restoreModel: Restore = (entry) => {
     views: recordOf(options.viewAssetIds) as PlainRecord,
     quadMesh: options.quadMesh === true,
     autoScale: options.autoScale === true || options.autoSize === true,
-    hasTexture: options.texture !== false,
+    hasTexture: options.texture !== false && options.texture !== 'none',
     faceLimit: finiteNumberOf(options.faceLimit),
   });
 };

@@ -89,6 +89,14 @@ test('restores the reference pictures of a created picture', () => {
 });
 
 test.each([
+  ['create', { imageSize: { width: 1536, height: 864 }, size: '1K' }, { aspectRatio: '16:9', size: '1K' }],
+  ['model', { options: { texture: 'none', autoSize: true, faceLimit: 0 } }, { hasTexture: false, autoScale: true }],
+  ['model', { options: { texture: 'standard' } }, { hasTexture: true }],
+])('restores the settings of %s from the history of a team: %j', (tool, options, settings) => {
+  expect(aiToolOf(tool)?.restore?.({ options } as never)).toMatchObject(settings);
+});
+
+test.each([
   [{ optionId: '4k', request: { optionId: '2k' } }, '4k'],
   [{ request: { upscaler: { optionId: '2k' } } }, '2k'],
   [{ requestSummary: { optionId: '4k' } }, '4k'],
