@@ -109,14 +109,18 @@ it('never replaces the job of another account', async () => {
 });
 
 /** Simulates a team's history with the one committed entry. */
-function createTeam({ losesAnswer = false } = {}) {
+function createTeam({ losesAnswer = false, entries = [] as object[] } = {}) {
   let committed: TeamHistoryDetailItem | null = null;
   const commits: LooseRecord[] = [];
   const uploads: LooseRecord[] = [];
   const history = {
     readCommittedTileManagerResult: async () => committed,
+    async readOrganizationHistoryDetails() {
+      if (!entries.length) throw new Error('team_history_details_not_found');
+      return { items: entries } as never;
+    },
     async commitTileManagerResult({ operationId, recipe, resultAssetId, organizationId, projectId, boardId }) {
-      commits.push({ operationId });
+      commits.push({ operationId, recipe });
       const historyId = `team_tile_${operationId.replaceAll('-', '')}`;
       const place = { organizationId, projectId, boardId, historyId, actorUserId: USER };
       committed = { ...place, recipe, result: { assetId: resultAssetId } } as unknown as TeamHistoryDetailItem;
@@ -152,6 +156,28 @@ it.each([false, true])('commits a team tile once, however often it is sent (answ
 
   const other = { ...payload, resultDataUrl: `data:image/png;base64,${Buffer.from('other').toString('base64')}` };
   expect(await submit(other)).toMatchObject({ success: false, error: 'team_tile_operation_conflict' });
+});
+
+it.each([
+  ['a personal history', [], { sourceHistoryId: null, sourceProvenance: 'unknown' }],
+  [
+    'another image',
+    [{ type: 'TEXTURE_EXTRACTION', status: 'success', result: { assetId: RESULT } }],
+    { sourceHistoryId: null },
+  ],
+  [
+    'the team’s texture',
+    [{ type: 'TEXTURE_EXTRACTION', status: 'success', result: { assetId: SOURCE } }],
+    { sourceHistoryId: 'hist_source', sourceProvenance: 'get_texture' },
+  ],
+])('makes team tiles of an image whose history id names %s', async (_, entries, origin) => {
+  const { submit, commits } = createTeam({ entries });
+  const payload = tiles(BOARD, { teamScope });
+  const request = { ...payload.request, source: { ...payload.request?.source, historyId: 'hist_source' } };
+  const answer = await submit({ ...payload, request } as typeof payload);
+  expect(answer).toMatchObject({ success: true });
+  expect(await submit({ ...payload, request } as typeof payload)).toEqual(answer);
+  expect(commits).toMatchObject([{ recipe: origin }]);
 });
 
 it.each([

@@ -185,33 +185,41 @@ function placeOf({ organizationId, projectId, boardId }: Scope) {
 }
 
 async function recipeOf(
-  { request, scope, history, account }: Operation,
+  operation: Operation,
   committed: TeamHistoryDetailItem | null,
 ): Promise<Readonly<TeamTileRecipe>> {
-  const { source, settings, output } = request;
-  let sourceProvenance: unknown = 'unknown';
-  if (committed) sourceProvenance = recordOf(committed.recipe).sourceProvenance;
-  else if (source.historyId) {
-    const { organizationId } = scope;
-    const [entry] = (await history.readOrganizationHistoryDetails({ organizationId, historyIds: [source.historyId] }))
-      .items;
-    account.assertCurrent();
-    if (entry?.status !== 'success' || entry.result?.assetId !== source.assetId) {
-      throw codedError('team_tile_source_history_invalid');
-    }
-    sourceProvenance = tileSourceProvenance(entry.type);
-  }
+  const { source, settings, output } = operation.request;
+  const { sourceHistoryId, sourceProvenance } = committed ? recordOf(committed.recipe) : await readOrigin(operation);
   return normalizeTeamTileRecipe({
     feature: 'tile_manager',
     model: 'local-tile-render',
     tileManagerVersion: VERSION,
     sourceAssetId: source.assetId,
     sourceNodeId: source.nodeId,
-    sourceHistoryId: source.historyId,
+    sourceHistoryId,
     sourceProvenance,
     settings,
     output,
   });
+}
+
+/**
+ * Reads from which result the source was made. An image that was pasted from a board of another owner, or changed since,
+ * names an entry that the team doesn't have. The tiles can still be stored, without their origin.
+ */
+async function readOrigin({ request: { source }, scope: { organizationId }, history, account }: Operation) {
+  const unknown = { sourceHistoryId: null, sourceProvenance: 'unknown' };
+  if (!source.historyId) return unknown;
+  const { items } = await history
+    .readOrganizationHistoryDetails({ organizationId, historyIds: [source.historyId] })
+    .catch((error: unknown) => {
+      if (messageOf(error) === 'team_history_details_not_found') return { items: [] };
+      throw error;
+    });
+  account.assertCurrent();
+  const [entry] = items;
+  if (entry?.status !== 'success' || entry.result?.assetId !== source.assetId) return unknown;
+  return { sourceHistoryId: source.historyId, sourceProvenance: tileSourceProvenance(entry.type) };
 }
 
 function isCommitted(
