@@ -52,6 +52,19 @@ export function buildRemoteSession(projects: Projects, preferred: TabSession | n
   return { currentProjectId: front?.projId ?? null, currentBoardId: front?.boardId ?? null, openTabs };
 }
 
+/**
+ * Keeps the tabs of boards that are not listed yet: those of teams and other users are listed after the own ones. After a
+ * sign-out, this computer no longer knows them either.
+ */
+export function withUnlistedTabs(session: ResolvedSession, { openTabs, ...front }: TabSession): ResolvedSession {
+  const listed = new Map(session.openTabs.map((tab) => [tab.boardId, tab]));
+  return {
+    currentProjectId: listed.get(front.currentBoardId ?? '')?.projId ?? front.currentProjectId,
+    currentBoardId: front.currentBoardId,
+    openTabs: openTabs.map((tab) => listed.get(tab.boardId) ?? tab),
+  };
+}
+
 function scoreOf({ openTabs, currentBoardId }: ResolvedSession): number {
   return openTabs.length * 2 + Number(currentBoardId !== null);
 }

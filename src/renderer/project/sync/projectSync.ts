@@ -21,7 +21,7 @@ import type { BoardRows } from '../saving/boardRows.ts';
 import type { LocalBodies } from '../saving/localBodies.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { NO_PROJECTS, normalizeProjects, type ProjectsState } from '../state/projectsState.ts';
-import type { TabSession, TabSessions } from '../state/tabSession.ts';
+import type { OpenTab, TabSession, TabSessions } from '../state/tabSession.ts';
 import {
   applyBootRecoveryAdoptions,
   applyBootRecoveryConflicts,
@@ -30,7 +30,7 @@ import {
   type Tombstones,
   unlistedBoardIds,
 } from './bootRecovery.ts';
-import { chooseBootSession, type ResolvedSession } from './bootSession.ts';
+import { chooseBootSession, type ResolvedSession, withUnlistedTabs } from './bootSession.ts';
 import { adoptListedProjects, collectTeamProjects, mergeTeamProjectsPreservingOpenBoards } from './projectLists.ts';
 
 export interface SyncResult {
@@ -107,8 +107,9 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     for (const { id, revision } of recovered.flatMap(({ boards }) => boards)) rows.noteRevision(id, revision);
     const held = store.getState().projects;
     const foreign = held.filter(isProjectReadOnly);
-    // Users who only work on shared boards have no projects of their own, but may have open tabs.
-    if (recovered.length + foreign.length === 0) return (await applyRemoteEmpty(scope)) ? { success: true } : SKIPPED;
+    // Users who only work on boards of others have no projects of their own, but may have open tabs.
+    const isEmpty = recovered.length + foreign.length === 0 && (store.getState().isComplete || !lastTabs().length);
+    if (isEmpty) return (await applyRemoteEmpty(scope)) ? { success: true } : SKIPPED;
 
     const next = [...adoptListedProjects(held, recovered), ...foreign];
     applyProjectState({});
@@ -119,13 +120,20 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     return { success: true };
   }
 
+  function lastTabs(): readonly OpenTab[] {
+    return preferredSession === undefined ? store.getState().openTabs : (preferredSession?.openTabs ?? []);
+  }
+
   /**
    * Restores the last tabs at startup. Later, it only removes tabs of deleted boards, and returns null if there are
    * none.
    */
   function chooseTabs(next: readonly ProjectRecord[], foreign: readonly ProjectRecord[]): ResolvedSession | null {
-    const choose = (preferred: TabSession | null) =>
-      chooseBootSession({ remoteProjects: next, localProjects: foreign, preferredSession: preferred }).session;
+    const choose = (preferred: TabSession | null) => {
+      const choice = { remoteProjects: next, localProjects: foreign, preferredSession: preferred };
+      const { session } = chooseBootSession(choice);
+      return preferred && !store.getState().isComplete ? withUnlistedTabs(session, preferred) : session;
+    };
     if (preferredSession !== undefined) {
       const session = choose(preferredSession);
       preferredSession = undefined;
@@ -135,6 +143,12 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     if (openTabs.length === 0) return null;
     const session = choose(tabSessions.buildTabSession(currentBoardId, openTabs));
     return isSameValue(session.openTabs, openTabs) ? null : session;
+  }
+
+  /** Removes the tabs that are in none of the lists. */
+  function closeUnlistedTabs(): void {
+    const session = chooseTabs(store.getState().projects, []);
+    if (session) projects.commitProjectState({ ...session });
   }
 
   async function planRecovery(scope: AccountScope, listed: readonly ProjectRecord[]) {
@@ -242,7 +256,10 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     if (!owned.success || owned.skipped) return owned;
     const hasShared = await syncSharedProjects(scope);
     const hasTeams = await syncTeamProjects(scope);
-    if (hasShared && hasTeams) store.setState({ isComplete: true });
+    if (hasShared && hasTeams) {
+      store.setState({ isComplete: true });
+      closeUnlistedTabs();
+    }
     return owned;
   }
 

@@ -119,6 +119,27 @@ describe('the list of projects', () => {
     expect([listed(window), window.projects.store.getState().openTabs]).toEqual([['theirs'], openTabs]);
   });
 
+  it.each([[[folder('p', 'own')]], [[]]])(
+    'keeps the tabs of team and shared boards after a new sign-in: %j',
+    async (own) => {
+      const window = createTestWindow(own);
+      vi.stubGlobal('tarvexbrdBridge', { flags: { TEAM_PLAN_ENABLED: '1' }, on: () => () => {} });
+      const team = { ...folder('t', 'ours'), scopeType: 'team' };
+      const shared = { ...folder('s', 'theirs'), accessMode: SHARED_BOARD_ACCESS_MODE };
+      const read = window.answers['project:get-all'];
+      window.answers['project:get-all'] = (wish: { sharedOnly?: boolean; allowTeam?: boolean }) => {
+        if (wish.sharedOnly) return [shared];
+        return wish.allowTeam ? [team] : read?.(wish as never);
+      };
+      const tabs = ['ours', 'own', 'gone', 'theirs'].map((boardId) => ({ boardId, projId: 'p' }));
+      window.sync.begin(null, normalizeStoredTabSession({ openTabs: tabs, currentBoardId: 'theirs' }));
+      await window.sync.syncSupabaseProjects();
+      const { openTabs, currentBoardId } = window.projects.store.getState();
+      const kept = ['ours', ...own.map(() => 'own'), 'theirs'];
+      expect([openTabs.map(({ boardId }) => boardId), currentBoardId]).toEqual([kept, 'theirs']);
+    },
+  );
+
   it('keeps boards whose deletion is not confirmed, and allows editing them when they are listed again', async () => {
     const window = createTestWindow([folder('p', 'a')]);
     await keep(window, 'mine');
