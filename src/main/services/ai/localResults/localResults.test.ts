@@ -173,7 +173,7 @@ it.each([
 ])('makes team tiles of an image whose history id names %s', async (_, entries, origin) => {
   const { submit, commits } = createTeam({ entries });
   const payload = tiles(BOARD, { teamScope });
-  const request = { ...payload.request, source: { ...payload.request?.source, historyId: 'hist_source' } };
+  const request = { ...payload.request, source: { assetId: SOURCE, nodeId: 'node', historyId: 'hist_source' } };
   const answer = await submit({ ...payload, request } as typeof payload);
   expect(answer).toMatchObject({ success: true });
   expect(await submit({ ...payload, request } as typeof payload)).toEqual(answer);
