@@ -1,4 +1,5 @@
 /** Defines for each AI feature what its jobs read, what is stored of the request, and what is drawn. */
+import { AI_JOBS, type AiJob } from '../../../src/shared/ai/aiJobTable.ts';
 import { getFeatureBaseName, PRODUCTS } from '../../../src/shared/ai/featureNameRegistry.ts';
 import { getImageEditFeaturePolicy, normalizeImageEditFeature } from '../../../src/shared/ai/imageEditFeaturePolicy.ts';
 import { buildTextureRestoreRecord, textureHistoryFields } from '../../../src/shared/ai/textureRestore.ts';
@@ -43,9 +44,9 @@ export interface Feature {
 export const FEATURES: Readonly<Record<string, Feature>> = {
   'text-to-image': {
     provider: 'stand-in',
-    type: 'text_to_image',
-    historyType: 'TEXT_TO_IMAGE',
-    label: () => PRODUCTS.imgCreate,
+    type: AI_JOBS.textToImage.rowType,
+    historyType: AI_JOBS.textToImage.historyType,
+    label: () => AI_JOBS.textToImage.product,
     inputs: () => [],
     check: requirePrompt,
     summary: (body) => ({ textToImage: textToImageRecipe(body) }),
@@ -60,13 +61,13 @@ export const FEATURES: Readonly<Record<string, Feature>> = {
   'gemini-image': imageEdits('gemini'),
   'gpt-image-2.5': imageEdits('gpt-image-2.5'),
   'bg-remove': {
-    ...fromOnePicture({ type: 'bg_remove', historyType: 'BG_REMOVER', label: PRODUCTS.bgRemove }),
+    ...fromOnePicture(AI_JOBS.bgRemove),
     summary: (body) => ({ bgRemove: { source: body.dimensions ?? null, output: body.dimensions ?? null } }),
     historyOptions: (body) => ({ feature: 'bg-remover', sourceDimensions: body.dimensions ?? null }),
     assign: (_body, pictures) => ({ kind: 'cutOut', source: given(pictures, 'source') }),
   },
   'magic-erase': {
-    ...fromOnePicture({ type: 'magic_erase', historyType: 'MAGIC_ERASE', label: PRODUCTS.magicErase }),
+    ...fromOnePicture(AI_JOBS.magicErase),
     inputs: (body) => [
       { name: 'original', word: 'source', assetId: textOf(body.sourceAssetId) },
       { name: 'source', word: 'prepared_source', assetId: textOf(body.preparedSourceAssetId) },
@@ -86,7 +87,7 @@ export const FEATURES: Readonly<Record<string, Feature>> = {
     }),
   },
   upscaler: {
-    ...fromOnePicture({ type: 'upscaler', historyType: 'UPSCALE', label: PRODUCTS.upscaler }),
+    ...fromOnePicture(AI_JOBS.upscale),
     label: (body) => getUpscaleDisplayLabel(body.optionId),
     check(body) {
       const { width, height } = recordOf(body.dimensions);
@@ -100,10 +101,10 @@ export const FEATURES: Readonly<Record<string, Feature>> = {
     historyOptions: (body) => ({ feature: 'upscaler', ...upscaleRecipe(body) }),
     assign: (body, pictures) => ({ kind: 'enlarge', source: given(pictures, 'source'), optionId: upscaleOption(body) }),
   },
-  texture: textures('texture_extract', 'TEXTURE_EXTRACTION', PRODUCTS.textureExtraction),
-  'seamless-texture': textures('seamless_texture', 'SEAMLESS_TEXTURE', PRODUCTS.seamlessTexture),
+  texture: textures(AI_JOBS.texture),
+  'seamless-texture': textures(AI_JOBS.seamlessTexture),
   '3d': {
-    ...fromOnePicture({ type: 'threed', historyType: 'THREED', label: PRODUCTS.make3d }),
+    ...fromOnePicture(AI_JOBS.model),
     inputs: (body) => [
       ...sourceOf(body),
       ...Object.entries(recordOf(body.viewAssetIds)).map(([side, id]) => ({
@@ -138,8 +139,8 @@ function sourceOf(body: LooseRecord): RequiredInput[] {
   return [{ name: 'source', word: 'source', assetId: textOf(body.sourceAssetId) }];
 }
 
-function fromOnePicture({ type, historyType, label }: { type: string; historyType: string; label: string }) {
-  return { provider: 'stand-in', type, historyType, label: () => label, inputs: sourceOf };
+function fromOnePicture({ rowType, serverType, historyType, product }: AiJob) {
+  return { provider: 'stand-in', type: serverType ?? rowType, historyType, label: () => product, inputs: sourceOf };
 }
 
 function requirePrompt(body: LooseRecord): void {
@@ -202,7 +203,8 @@ function modelOfTier(tier: unknown): string {
   return tier === 'performance' ? 'gemini-3-pro-image' : 'gemini-3.1-flash-image';
 }
 
-function textures(type: string, historyType: string, label: string): Feature {
+function textures(job: AiJob): Feature {
+  const { historyType, rowType, serverType: type = rowType } = job;
   const recipe = ({ featureVariant, texturePipeline, materialAnalysis }: LooseRecord) => ({
     featureVariant: featureVariant ?? type,
     texturePipeline: texturePipeline ?? null,
@@ -210,7 +212,7 @@ function textures(type: string, historyType: string, label: string): Feature {
     materialAnalysis: materialAnalysis ?? null,
   });
   return {
-    ...fromOnePicture({ type, historyType, label }),
+    ...fromOnePicture(job),
     historyType: (body) => textOf(body.historyType) || historyType,
     inputs: (body) => [
       ...sourceOf(body),

@@ -2,6 +2,7 @@
  * Settings of a result that the team's history stores. One unexpected field makes clients reject a whole page of the
  * history, so each recipe is checked with the clients' own rules before its job starts.
  */
+import { aiJobOfRoute } from '../../../src/shared/ai/aiJobTable.ts';
 import { gptImage25Size, isGptImage25 } from '../../../src/shared/ai/gptImage25Options.ts';
 import { normalizeImageEditFeature } from '../../../src/shared/ai/imageEditFeaturePolicy.ts';
 import { TEXTURE_FEATURE_VARIANTS } from '../../../src/shared/ai/textureVariants.ts';
@@ -25,8 +26,6 @@ import { Refusal } from '../refusal.ts';
 import { teamVideoFeature } from './videos.ts';
 
 interface TeamFeature {
-  /** Type of the job. */
-  type: string;
   recipe: (body: LooseRecord, resultAssetId: string) => LooseRecord;
   /** Fields that the job's status contains in addition to the recipe. */
   status?: (recipe: LooseRecord) => LooseRecord;
@@ -34,7 +33,6 @@ interface TeamFeature {
 
 const TEAM_FEATURES: Readonly<Record<string, TeamFeature>> = {
   'text-to-image': {
-    type: 'team_text_to_image',
     recipe: ({ prompt, model, size, ...body }) => ({
       feature: 'text_to_image',
       model,
@@ -61,7 +59,6 @@ const TEAM_FEATURES: Readonly<Record<string, TeamFeature>> = {
     return { model, prompt, ...gptSettings({ ...recordOf(settings), size }) };
   }),
   'bg-remove': {
-    type: 'team_bg_remove',
     recipe: ({ sourceAssetId, dimensions }, resultAssetId) => ({
       feature: 'bg_remove',
       model: 'bria-background-remove',
@@ -75,12 +72,10 @@ const TEAM_FEATURES: Readonly<Record<string, TeamFeature>> = {
     status: ({ source, output }) => ({ dimensions: source, output }),
   },
   'magic-erase': {
-    type: 'team_magic_erase',
     recipe: eraseRecipe,
     status: (recipe) => ({ magicErase: recipe }),
   },
   upscaler: {
-    type: 'team_upscaler',
     recipe({ sourceAssetId, optionId, dimensions }) {
       const { source, options } = calculateUpscaleOptions(recordOf(dimensions));
       const option = options.find(({ id }) => id === textOf(optionId).toLowerCase());
@@ -96,7 +91,6 @@ const TEAM_FEATURES: Readonly<Record<string, TeamFeature>> = {
   texture: textures('texture_extract', 'get_texture'),
   'seamless-texture': textures('seamless_texture', 'seamless_texture'),
   '3d': {
-    type: 'team_threed',
     recipe: ({ sourceAssetId, sourceNodeId, jobId, options }) => ({
       feature: 'threed',
       model: 'tripo-v3.1',
@@ -111,8 +105,11 @@ const TEAM_FEATURES: Readonly<Record<string, TeamFeature>> = {
   video: teamVideoFeature,
 };
 
+/** Returns the type of the job. */
 export function teamTypeOf(feature: string): string {
-  return teamFeature(feature).type;
+  const type = aiJobOfRoute(feature)?.teamType;
+  if (!type) throw new Error(`The feature "${feature}" can't run on team boards.`);
+  return type;
 }
 
 /** Rejects a request if clients could not read its history entry later. */
@@ -139,7 +136,6 @@ function teamFeature(feature: string): TeamFeature {
 
 function imageEdits(settings: (body: LooseRecord) => LooseRecord): TeamFeature {
   return {
-    type: 'team_img_edit',
     recipe: (body) => ({
       feature: normalizeImageEditFeature(body.feature),
       sourceAssetId: body.sourceAssetId,
@@ -157,7 +153,6 @@ function imageEdits(settings: (body: LooseRecord) => LooseRecord): TeamFeature {
 function textures(feature: string, variant: keyof typeof TEXTURE_FEATURE_VARIANTS): TeamFeature {
   const { id, pipeline } = TEXTURE_FEATURE_VARIANTS[variant];
   return {
-    type: `team_${feature}`,
     recipe: (body) => ({
       feature,
       model: TEAM_TEXTURE_MODEL,

@@ -1,4 +1,5 @@
 /** Video jobs: the allowed options, and the settings that the job and its history entry store. */
+import { AI_JOBS } from '../../../src/shared/ai/aiJobTable.ts';
 import { getVideoModelLabel } from '../../../src/shared/ai/generationOptionLabelPolicy.ts';
 import { ALWAYS_AUDIO_VIDEO_MODELS, normalizeTeamVideoOptions } from '../../../src/shared/ai/teamVideoOptions.ts';
 import { teamVideoModelLabel } from '../../../src/shared/ai/teamVideoRecipe.ts';
@@ -13,8 +14,8 @@ const DEFAULT_RESOLUTION = 720;
 
 export const videoFeature: Feature = {
   provider: 'stand-in',
-  type: 'video',
-  historyType: 'VIDEO',
+  type: AI_JOBS.video.rowType,
+  historyType: AI_JOBS.video.historyType,
   label: ({ modelId }) => `${getVideoModelLabel(modelId) || 'Video'} Video`,
   inputs: (body) => [
     { name: 'source', word: 'source', assetId: textOf(body.sourceAssetId) },
@@ -74,7 +75,6 @@ export const videoFeature: Feature = {
 
 /** Video jobs on team boards. Clients validate every field of the recipe. */
 export const teamVideoFeature = {
-  type: 'team_video',
   recipe({ modelId, sourceAssetId, endAssetId, options: asked, promptSummary }: LooseRecord) {
     const options = normalizeTeamVideoOptions(modelId, asked);
     const sourceMode = textOf(endAssetId) ? 'start-end' : 'start-only';

@@ -22,6 +22,7 @@ import {
   SwatchBook,
 } from 'lucide-react';
 import type { ComponentType } from 'react';
+import { AI_JOBS } from '../../shared/ai/aiJobTable.ts';
 import type { PlainRecord } from '../../shared/board/model.ts';
 import { recordOf } from '../../shared/records/looseValues.ts';
 import { showPanel } from '../board/screen/sidePanel.ts';
@@ -79,7 +80,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     label: 'tools:ai.create',
     icon: Sparkles,
     submit: submitCreate,
-    historyTypes: ['TEXT_TO_IMAGE', 'CREATION'],
+    historyTypes: [AI_JOBS.textToImage.historyType, 'CREATION'],
     products: ['imgCreate'],
     restore: restoreCreate,
     takesNoPicture: true,
@@ -141,7 +142,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     label: 'tools:ai.upscale',
     icon: Scaling,
     submit: submitUpscale,
-    historyTypes: ['UPSCALE'],
+    historyTypes: [AI_JOBS.upscale.historyType],
     restore: restoreUpscale,
     page: () => import('./pages/UpscalerPage.tsx'),
     toolbar: { group: 'adjust', run: askForSettings(UpscalePanel) },
@@ -152,7 +153,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     label: 'tools:ai.cutOut',
     icon: ImageMinus,
     submit: submitCutOut,
-    historyTypes: ['BG_REMOVER'],
+    historyTypes: [AI_JOBS.bgRemove.historyType],
     page: () => import('./pages/CutOutPage.tsx'),
     toolbar: { group: 'adjust', run: ({ canvas, item }) => runTool(canvas, item, 'cutOut') },
     dock: { order: 3, Panel: CutOutDock },
@@ -162,7 +163,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     label: 'tools:ai.erase',
     icon: Eraser,
     submit: submitErase,
-    historyTypes: ['MAGIC_ERASE'],
+    historyTypes: [AI_JOBS.magicErase.historyType],
     restore: restoreErase,
     page: () => import('./pages/ErasePage.tsx'),
     toolbar: {
@@ -196,7 +197,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     label: 'tools:ai.texture',
     icon: SwatchBook,
     submit: submitTexture,
-    historyTypes: ['TEXTURE_EXTRACTION'],
+    historyTypes: [AI_JOBS.texture.historyType],
     restore: restoreTexture,
     page: () => import('./pages/TexturePage.tsx'),
     toolbar: { group: 'make', isFor: (picture) => !isTexture(picture), run: openPageOf('texture') },
@@ -206,7 +207,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     label: 'tools:ai.seamless',
     icon: Grid2x2,
     submit: submitSeamless,
-    historyTypes: ['SEAMLESS_TEXTURE', 'SEAMLESS_PRO'],
+    historyTypes: [AI_JOBS.seamlessTexture.historyType, AI_JOBS.localSeamless.historyType],
     page: () => import('./pages/SeamlessPage.tsx'),
     // An extracted texture may still have seams.
     toolbar: { group: 'make', isFor: ({ made }) => made?.tool === 'texture', run: openPageOf('seamless') },
@@ -216,7 +217,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     label: 'tools:ai.tiles',
     icon: BrickWall,
     submit: submitTiles,
-    historyTypes: ['TILE_MANAGER'],
+    historyTypes: [AI_JOBS.tiles.historyType],
     restore: restoreTiles,
     needsBoard: true,
     page: () => import('./pages/TilesPage.tsx'),
@@ -244,7 +245,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     label: 'tools:ai.model',
     icon: Box,
     submit: submitModel,
-    historyTypes: ['THREED'],
+    historyTypes: [AI_JOBS.model.historyType],
     restore: restoreModel,
     page: () => import('./pages/ModelPage.tsx'),
     toolbar: { group: 'make', run: askForSettings(ModelPanel) },
@@ -254,7 +255,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     label: 'tools:ai.video',
     icon: Film,
     submit: submitVideo,
-    historyTypes: ['VIDEO', 'VIDEO_GENERATION'],
+    historyTypes: [AI_JOBS.video.historyType, 'VIDEO_GENERATION'],
     products: ['video'],
     restore: restoreVideo,
     page: () => import('./pages/VideoPage.tsx'),

@@ -79,6 +79,18 @@ export interface RendererJob extends JobResultFields {
   meta: LooseRecord & { taskId: string | null; cancellable?: false };
 }
 
+/**
+ * A job whose result a board still waits for. The server's list lacks jobs of team boards and acknowledged ones. If the
+ * answer doesn't contain an awaited job either, the server has never received it.
+ */
+export interface AwaitedJob {
+  jobId: string;
+  boardId: string | null;
+}
+
+/** The status of a listed job that the server could not be asked about. Ask again later. */
+export const UNREADABLE_JOB = 'unreadable';
+
 export interface OwnedJobEvent {
   id: string;
   ownerUserId: string;
@@ -205,10 +217,10 @@ export interface JobCalls {
   'job:issue-materialization-proof': Call<ProofRequest, ProofAnswer>;
   'job:update-lifecycle': Call<LifecycleUpdate, LifecycleAnswer>;
   /**
-   * Returns the account's running jobs and the finished ones that haven't been acknowledged. If the server can't be
-   * reached, returns the jobs that this computer knows, or rejects with `requireServer`.
+   * Returns the account's running jobs, the finished ones that haven't been acknowledged, and the `awaited` ones. If the
+   * server can't be reached, returns the jobs that this computer knows, or rejects with `requireServer`.
    */
-  'job:list': Call<OfKnownAccount & { requireServer?: boolean }, RendererJob[]>;
+  'job:list': Call<OfKnownAccount & { requireServer?: boolean; awaited?: readonly AwaitedJob[] }, RendererJob[]>;
 }
 
 export interface JobEvents {

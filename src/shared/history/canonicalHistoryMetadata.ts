@@ -2,6 +2,7 @@
  * Derives the nine values that are used to list, name and filter history entries. Each feature stores them in different
  * fields, which are read here in a fixed order. Missing values become null.
  */
+import { ALL_AI_JOBS } from '../ai/aiJobTable.ts';
 import { normalizeImageEditFeature } from '../ai/imageEditFeaturePolicy.ts';
 import { compactTextOf, firstText, isRecord, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 import type { CanonicalHistoryMetadata, HistoryDomain } from './historyEntry.ts';
@@ -27,19 +28,18 @@ const FEATURES_BY_LABEL: readonly (readonly [feature: string, label: RegExp])[] 
   ['detail-edit', /detailedit|detaileditor|imageeditor/],
 ];
 
-const TYPES_BY_FEATURE: Readonly<Record<string, readonly string[]>> = {
+/** Types that are not in the table of AI jobs: those of older versions, and of features that run in the window. */
+const OTHER_TYPES_BY_FEATURE: Readonly<Record<string, readonly string[]>> = {
   img2style: ['IMG2STYLE'],
   conceptToImage: ['CONCEPT_TO_IMAGE', 'CONCEPT2IMG'],
   'detail-edit': ['IMG2IMG'],
-  upscaler: ['UPSCALE'],
-  'bg-remover': ['BG_REMOVER', 'BG_REMOVER_FREE', 'BGREMOVE', 'BACKGROUND_REMOVER'],
-  'magic-erase': ['MAGIC_ERASE', 'MAGICERASE'],
-  'texture-extraction': ['TEXTURE_EXTRACTION', 'GET_TEXTURE', 'TEXTURE'],
-  'seamless-texture': ['SEAMLESS_TEXTURE', 'SEAMLESS_PRO', 'SEAMLESS_FREE'],
-  'tile-manager': ['TILE_MANAGER'],
+  'bg-remover': ['BG_REMOVER_FREE', 'BGREMOVE', 'BACKGROUND_REMOVER'],
+  'magic-erase': ['MAGICERASE'],
+  'texture-extraction': ['GET_TEXTURE', 'TEXTURE'],
+  'seamless-texture': ['SEAMLESS_FREE'],
   'pbr-texture': ['PBR_TEXTURE', 'PBR'],
-  video: ['VIDEO', 'VIDEO_GENERATION'],
-  threed: ['THREED', '3D', '3D_MODEL', 'THREED_CONVERT'],
+  video: ['VIDEO_GENERATION'],
+  threed: ['3D', '3D_MODEL', 'THREED_CONVERT'],
   'scene-classification': ['SCENE_CLASSIFICATION'],
   analysis: ['ANALYZE'],
   sam: ['SAM'],
@@ -48,6 +48,13 @@ const TYPES_BY_FEATURE: Readonly<Record<string, readonly string[]>> = {
   'adjust-tool': ['TOOL_ADJUST'],
   'perspective-tool': ['TOOL_PERSPECTIVE'],
 };
+
+const TYPES_BY_FEATURE: readonly (readonly [feature: string, types: readonly string[]])[] = [
+  ...ALL_AI_JOBS.flatMap(({ historyFeature, historyType }) =>
+    historyFeature ? [[historyFeature, [historyType]] as const] : [],
+  ),
+  ...Object.entries(OTHER_TYPES_BY_FEATURE),
+];
 
 const FEATURES_BY_SURFACE: Readonly<Record<string, readonly string[]>> = {
   'image-edit': ['detail-edit', 'img2style', 'conceptToImage', 'material-visualizer'],
@@ -189,7 +196,7 @@ function resolveFeature(entry: LooseRecord, type: string, parts: Parts): string 
 }
 
 function featureOfType(type: string): string | null {
-  return keyHolding(TYPES_BY_FEATURE, type);
+  return TYPES_BY_FEATURE.find(([, types]) => types.includes(type))?.[0] ?? null;
 }
 
 function resolveSurface(entry: LooseRecord, feature: string | null, type: string): string | null {

@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ALL_AI_JOBS, typesOf } from '../../../shared/ai/aiJobTable.ts';
 import { connect, type LocalDatabase } from '../../db/localDatabase.ts';
 import { bindAppPaths } from '../../utils/appPaths.ts';
 import { createAssetCacheMaintenanceLogRepository } from './assetCacheMaintenanceLogRepository.ts';
@@ -183,8 +184,10 @@ it('keeps only those jobs at startup that can still produce a result', async () 
   const neighbour = path.join(folder, 'temp', '..', 'assets');
   fs.mkdirSync(path.join(folder, 'temp', 'old-success'), { recursive: true });
   const jobs: [id: string, type: string, status: string, ack: number, left?: string][] = [
-    ['local', 'upscale', 'running', 0],
-    ['team', 'team_video', 'running', 0, 'running'],
+    ['drawn here', 'tile_manager', 'running', 0],
+    ...ALL_AI_JOBS.filter(({ runsOn }) => runsOn === 'server')
+      .flatMap(typesOf)
+      .map((type): [string, string, string, number, string] => [`runs as ${type}`, type, 'running', 0, 'running']),
     ['team-tile', 'team_tile_manager', 'running', 0, 'failed'],
     ['team-failed', 'team_upscaler', 'failed', 0, 'failed'],
     ['team-seen', 'team_upscaler', 'failed', 1],

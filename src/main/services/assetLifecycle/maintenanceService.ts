@@ -1,4 +1,5 @@
 /** Cleans up local jobs at each start, and registers the channels for the cleanup of the asset folder. */
+import { ALL_AI_JOBS, typesOf } from '../../../shared/ai/aiJobTable.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
@@ -7,20 +8,10 @@ import { countRows } from '../../db/rows.ts';
 import { deleteTemp } from '../storage/jobStagingFolders.ts';
 import { localAssetCacheCleanupService } from './localAssetCacheCleanupService.ts';
 
-/** These jobs run on the server. The local row is needed to ask for their status after a restart. */
-export const SERVER_SIDE_TEAM_JOB_TYPES = Object.freeze([
-  'team_text_to_image',
-  'team_img_edit',
-  'team_upscaler',
-  'team_bg_remove',
-  'team_magic_erase',
-  'team_texture_extract',
-  'team_seamless_texture',
-  'team_threed',
-  'team_video',
-]);
-/** This job runs locally, but its row alone is enough to show its failure on a board. */
-const TEAM_TILE_JOB_TYPE = 'team_tile_manager';
+/** The server continues these jobs while the program is closed. The local row is needed to find them again. */
+const SERVER_JOB_TYPES = ALL_AI_JOBS.filter(({ runsOn }) => runsOn === 'server').flatMap(typesOf);
+/** The local row is the only trace of a failed job on a team board until its board shows the failure. */
+const TEAM_JOB_TYPES = ALL_AI_JOBS.flatMap(({ teamType }) => teamType ?? []);
 const RESTART_ERROR = '앱 재시작으로 인해 중단된 작업';
 const STAGING_LIFETIME_MS = 24 * 60 * 60 * 1000;
 
@@ -48,7 +39,7 @@ export function createMaintenanceService({
 
   /** Marks local jobs as failed, because their work ended with the last run of the program. */
   function markZombieJobsFailed(): void {
-    const { sql, types } = outside(SERVER_SIDE_TEAM_JOB_TYPES);
+    const { sql, types } = outside(SERVER_JOB_TYPES);
     const zombies = `status = 'running' AND ${sql}`;
     const count = countRows(database(), 'jobs', zombies, types);
     if (count === 0) return;
@@ -74,7 +65,7 @@ export function createMaintenanceService({
   }
 
   function cleanupTerminatedJobs(): void {
-    const { sql, types } = outside([...SERVER_SIDE_TEAM_JOB_TYPES, TEAM_TILE_JOB_TYPE]);
+    const { sql, types } = outside(TEAM_JOB_TYPES);
     const removable = `(status IN ('failed', 'cancelled') AND (ack = 1 OR ${sql})) OR (status = 'success' AND ack = 1)`;
     const counts = database().query<{ status: string; count: number }>(
       `SELECT status, count(*) AS count FROM jobs WHERE ${removable} GROUP BY status`,

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { aiJobOfType } from '../../../shared/ai/aiJobTable.ts';
 import type { TeamOrganization, TeamUsageEntry } from '../../../shared/channels/teamOrganization.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { teams } from '../../project/index.ts';
@@ -7,19 +8,6 @@ import { addToast, Button, Message } from '../../ui/index.ts';
 import { PersonRow } from '../PeopleList.tsx';
 import { formatOrganizationDate } from './organizationDate.ts';
 import styles from './TeamPeople.module.css';
-
-const TOOL_OF_JOB: Readonly<Record<string, UsageTool>> = {
-  team_text_to_image: 'create',
-  team_img_edit: 'edit',
-  team_upscaler: 'upscale',
-  team_bg_remove: 'cutOut',
-  team_magic_erase: 'erase',
-  team_texture_extract: 'texture',
-  team_seamless_texture: 'texture',
-  team_threed: 'model',
-  team_video: 'video',
-};
-type UsageTool = 'create' | 'edit' | 'upscale' | 'cutOut' | 'erase' | 'texture' | 'model' | 'video';
 
 /** Lists what the members created with AI, newest first. */
 export function TeamUsage({ team: { organizationId, usage } }: { team: TeamOrganization }) {
@@ -45,7 +33,7 @@ export function TeamUsage({ team: { organizationId, usage } }: { team: TeamOrgan
 
   /** Returns an empty text for tools that only newer releases know. */
   const toolNameOf = (jobType: string) => {
-    const tool = TOOL_OF_JOB[jobType];
+    const tool = aiJobOfType(jobType)?.usage;
     return tool ? t(`usage.tools.${tool}`) : '';
   };
   if (!last) return <Message title={t('usage.empty')} detail={t('usage.emptyDetail')} />;

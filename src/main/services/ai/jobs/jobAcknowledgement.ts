@@ -2,6 +2,7 @@
  * Acknowledges finished jobs. An image must first be found on a stored board; then the server is informed, and finally
  * the local row is updated. If any step fails, the acknowledgement can be repeated.
  */
+import { aiJobOfType } from '../../../../shared/ai/aiJobTable.ts';
 import { validateJobMaterializationReceipt } from '../../../../shared/ai/jobMaterializationReceipt.ts';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { JobCalls, LifecycleAnswer, LifecycleStep, ProofAnswer } from '../../../../shared/channels/job.ts';
@@ -14,7 +15,6 @@ import type { JobPatch, LocalJobRow } from './jobLifecycle.ts';
 import type { ProofToken, ResultIdentity } from './materializationProofs.ts';
 import { capturePaidAiRequestAccountScope, type PaidAiRequestScope } from './paidAiRequestAccountScope.ts';
 import { normalizeRendererJobStatus } from './rendererJob.ts';
-import { LOCAL_JOB_TYPES, TEAM_TILE_TYPE } from './teamTiles.ts';
 
 type LifecycleRequest = JobCalls['job:update-lifecycle']['argument'];
 
@@ -161,14 +161,16 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
    * status is only compared with the row.
    */
   async function acknowledgeOnServer(row: LocalJobRow, userId: string, account: PaidAiRequestScope): Promise<string> {
-    if (LOCAL_JOB_TYPES.includes(row.type)) return IN_CACHE.source;
-    if (row.type === TEAM_TILE_TYPE) {
+    const isTeam = row.type.startsWith('team_');
+    const isOfServer = aiJobOfType(row.type)?.runsOn !== 'computer';
+    if (!isOfServer && !isTeam) return IN_CACHE.source;
+    if (!isOfServer) {
       const item = await host.readTeamTile(row, account);
       const isSame = row.status === 'success' ? item?.result?.assetId === row.asset_id : !item && !row.asset_id;
       if (!isSame) throw codedError('team_job_terminal_identity_mismatch');
       return 'team-local-history';
     }
-    if (!row.type.startsWith('team_')) {
+    if (!isTeam) {
       await host.remote.ackJob(row.id, userId);
       return API_SERVER;
     }
@@ -195,15 +197,10 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
 
   /** Returns null if the row is on disk, otherwise the answer with the error. */
   async function writeToDisk(patch: JobPatch): Promise<LifecycleAnswer | null> {
-    const write = lifecycle.upsertLocalJobCache(patch, 'job:update-lifecycle local cache', { deferSave: true });
-    if (!write.ok && 'reason' in write) return ownerConflict();
-    try {
-      if (!write.ok) throw write.error;
-      await host.database().save();
-      return null;
-    } catch (error) {
-      return { ...failedStep(error, 'job_local_cache_update_failed'), source: IN_CACHE.source };
-    }
+    const write = await lifecycle.persistJob(patch, 'job:update-lifecycle local cache');
+    if (write.ok) return null;
+    if ('reason' in write) return ownerConflict();
+    return { ...failedStep(write.error, 'job_local_cache_update_failed'), source: IN_CACHE.source };
   }
 
   return Object.freeze({ handleJobIssueMaterializationProof, handleJobUpdateLifecycle });

@@ -32,6 +32,8 @@ const RECEIPT: JobMaterializationReceipt = {
 let jobs: ReturnType<typeof createTestJobs>;
 let host: JobHost;
 let remoteRows: LooseRecord[] | Error;
+/** Jobs that the server doesn't list, because they were acknowledged. */
+let knownJobs: LooseRecord[];
 let storedNodes: unknown[];
 let ackFailures: Error[];
 let acked: string[];
@@ -40,7 +42,7 @@ let resumed: unknown[];
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   jobs = createTestJobs();
-  [remoteRows, storedNodes, ackFailures, acked, resumed] = [[], [], [], [], []];
+  [remoteRows, knownJobs, storedNodes, ackFailures, acked, resumed] = [[], [], [], [], [], []];
   host = {
     session: jobs.session,
     database: () => jobs.database,
@@ -51,6 +53,7 @@ beforeEach(() => {
         if (remoteRows instanceof Error) throw remoteRows;
         return remoteRows;
       },
+      readJobs: async (_scope, ids) => knownJobs.filter(({ id }) => ids.includes(String(id))),
       ackJob: async (jobId) => {
         acked.push(jobId);
         const failure = ackFailures.shift();
@@ -162,6 +165,22 @@ it('lists running and unacknowledged jobs, and prefers the status from the serve
   expect((await list()).map(({ id }) => id)).toEqual(['old failure', 'done', 'still waiting', 'elsewhere']);
   await expect(createJobList(host)({ ...OF_USER, requireServer: true })).rejects.toThrow('job_list_unavailable');
   expect(await createJobList(host)({ expectedUserId: 'user-2' })).toEqual([]);
+});
+
+it('lists no job that was never sent or was placed elsewhere, unless a board still waits for it', async () => {
+  const local = { type: 'upscale', userId: USER, boardId: 'board', status: 'pending' };
+  for (const id of ['never sent', 'placed elsewhere']) jobs.lifecycle.upsertLocalJobCache({ ...local, id }, 'test');
+  const ended = { user_id: USER, type: 'upscaler', status: 'completed', board_id: 'board', result_asset_id: 'new' };
+  knownJobs = ['placed elsewhere', 'undone'].map((id) => ({ ...ended, id, ack: true }));
+  const awaited = ['undone', 'unknown'].map((jobId) => ({ jobId, boardId: 'board' }));
+  const listed = await createJobList(host, () => {})({ ...OF_USER, requireServer: true, awaited });
+  expect(listed.map(({ id, status }) => [id, status])).toEqual([
+    ['done', 'success'],
+    ['undone', 'success'],
+  ]);
+  expect(jobs.row('placed elsewhere')?.ack).toBe(1);
+  // The board's result can be acknowledged once more.
+  expect(jobs.row('undone')).toMatchObject({ ack: 0, status: 'success', asset_id: 'new' });
 });
 
 it('ends a job only when the server confirms it', async () => {

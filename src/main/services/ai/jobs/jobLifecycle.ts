@@ -114,6 +114,21 @@ export function createJobLifecycle({
     }
   }
 
+  /**
+   * Does the same, but resolves only once the row is on the disk, so that it survives a crash. Never rejects.
+   */
+  async function persistJob(patch: JobPatch, context: string): Promise<JobWrite> {
+    const write = upsertLocalJobCache(patch, context, { deferSave: true });
+    if (!write.ok) return write;
+    try {
+      await database().save();
+      return write;
+    } catch (error) {
+      console.warn('[jobs] saving the jobs failed:', context, messageOf(error));
+      return { ok: false, error };
+    }
+  }
+
   function saveLater(context: string): void {
     database()
       .save()
@@ -124,7 +139,7 @@ export function createJobLifecycle({
     return database().query<LocalJobRow>('SELECT * FROM jobs WHERE id = ?', [jobId])[0];
   }
 
-  return Object.freeze({ registerJobOwner, emitJobEvent, upsertLocalJobCache, saveLater });
+  return Object.freeze({ registerJobOwner, emitJobEvent, upsertLocalJobCache, persistJob, saveLater });
 }
 
 export const jobLifecycle = createJobLifecycle();

@@ -7,9 +7,10 @@ import { ACTIVE_SERVER_STATUSES } from '../../../../shared/ai/serverJobStatus.ts
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { readExact, readReceipt } from '../../../../shared/records/exactRecord.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { slicesOf } from '../../../../shared/records/slices.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { accountClient } from '../../../supabase/userDataClient.ts';
-import { COUNTED, rowsOf } from '../../project/remote/remoteRows.ts';
+import { COUNTED, IDS_PER_QUERY, rowsOf } from '../../project/remote/remoteRows.ts';
 import { type AccountRequestOptions, createAccountRequest } from '../server/accountRequest.ts';
 
 const JOB_ACK_ROUTE = '/api/jobs/ack';
@@ -82,6 +83,20 @@ export function createRemoteJobs({ openClient = accountClient, ...options }: Rem
     return withMimeTypes(userId, [...terminal, ...anchored]);
   }
 
+  /**
+   * Returns the personal jobs with these ids, also if they were acknowledged long ago. A missing job has never reached
+   * the server.
+   */
+  async function readJobs(scope: AccountScope, ids: readonly string[]): Promise<LooseRecord[]> {
+    const userId = scope.userId ?? '';
+    const rows: LooseRecord[] = [];
+    for (const some of slicesOf(ids, IDS_PER_QUERY)) {
+      const jobs = openClient(scope).from('jobs').select(COLUMNS, COUNTED).eq('user_id', userId).in('id', some);
+      rows.push(...(await rowsOf(jobs)));
+    }
+    return withMimeTypes(userId, rows);
+  }
+
   async function ackJob(jobId: string, userId: string): Promise<void> {
     const answer = await request(userId, JOB_ACK_ROUTE, { jobId });
     readReceipt(ackShape, answer, { jobId }, () => new Error('job_ack_response_invalid'));
@@ -102,5 +117,5 @@ export function createRemoteJobs({ openClient = accountClient, ...options }: Rem
     }
   }
 
-  return Object.freeze({ listRecoverableJobs, ackJob });
+  return Object.freeze({ listRecoverableJobs, readJobs, ackJob });
 }

@@ -2,7 +2,8 @@
  * Converts a stored job to the form that windows show: as a placeholder node, or with its result. The result has the
  * same fields as in the event that first reported it.
  */
-import { getFeatureBaseName, PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
+import { AI_JOBS, aiJobOfType } from '../../../../shared/ai/aiJobTable.ts';
+import { getFeatureBaseName } from '../../../../shared/ai/featureNameRegistry.ts';
 import type { RendererJob } from '../../../../shared/channels/job.ts';
 import { firstText, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import type { JobPatch } from './jobLifecycle.ts';
@@ -11,6 +12,8 @@ import {
   type JobKind,
   readWatchedJob,
   readWatchSource,
+  rowTypeOf,
+  takesType,
   teamFields,
   type WatchedJob,
 } from './watching/jobKind.ts';
@@ -32,10 +35,6 @@ const WINDOW_STATUSES: ReadonlyMap<string, string> = new Map([
 
 const TYPE_LABELS: Readonly<Record<string, string>> = {
   image: 'Render',
-  tile_manager: PRODUCTS.tileManager,
-  team_tile_manager: PRODUCTS.tileManager,
-  bg_remove_local: PRODUCTS.bgRemove,
-  seamless: 'Seamless Pro',
   seamless_pro: 'Seamless Pro',
   pbr: 'PBR Generator',
 };
@@ -74,7 +73,7 @@ export function jobRowToCachePatch(row: JobRow): JobPatch {
   const { kind, job, completed } = readRow(row);
   return {
     id: job.jobId,
-    type: kind ? kind.rowType(job) : textOf(row.type),
+    type: kind ? rowTypeOf(kind, job) : textOf(row.type),
     status: normalizeRendererJobStatus(row.status),
     userId: job.ownerUserId,
     boardId: job.boardId,
@@ -96,7 +95,7 @@ export function normalizeRendererJobStatus(status: unknown): string {
 
 function readRow(row: JobRow) {
   const type = textOf(row.type);
-  const kind = JOB_KINDS.find((candidate) => candidate.takesType(type));
+  const kind = JOB_KINDS.find((candidate) => takesType(candidate, type));
   const from = readWatchSource(row, {});
   const job = { ...(readWatchedJob(from) as WatchedJob), ...kind?.readFacts(from) };
   const status = {
@@ -106,13 +105,13 @@ function readRow(row: JobRow) {
     resultMime: firstText(row.resultMime, row.mime_type),
     providerJobId: firstText(row.providerJobId, row.provider_job_id),
   };
-  const isTile = type === 'tile_manager' || type === 'team_tile_manager';
+  const known = aiJobOfType(type);
   const completed = kind
     ? kind.completed(job, status)
     : completedJob(job, status, {
         type,
-        label: getFeatureBaseName(type) ?? TYPE_LABELS[type] ?? type,
-        ...(isTile && { type: 'tile_manager', feature: 'tile_manager', historyType: 'TILE_MANAGER' }),
+        label: getFeatureBaseName(type) ?? known?.product ?? TYPE_LABELS[type] ?? type,
+        ...(known === AI_JOBS.tiles && { type: 'tile_manager', feature: 'tile_manager', historyType: 'TILE_MANAGER' }),
       });
   return { kind: kind as JobKind | undefined, job, completed: { ...completed, finalPath: firstText(row.final_path) } };
 }

@@ -1,4 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { UNREADABLE_JOB } from '../../../../shared/channels/job.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { TeamHistoryDetailItem } from '../../../../shared/history/teamHistory.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createJobAcknowledgement } from './jobAcknowledgement.ts';
 import type { JobHost } from './jobHost.ts';
@@ -20,19 +23,25 @@ const STATUS = {
 let jobs: ReturnType<typeof createTestJobs>;
 let host: JobHost;
 let storedNodes: LooseRecord[];
+let tile: TeamHistoryDetailItem | null;
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   jobs = createTestJobs();
   storedNodes = [];
+  tile = null;
   host = {
     session: jobs.session,
     database: () => jobs.database,
     lifecycle: jobs.lifecycle,
     proofs: createMaterializationProofs({ session: jobs.session }),
-    remote: { listRecoverableJobs: async () => [], ackJob: () => Promise.reject(new Error('not a personal job')) },
+    remote: {
+      listRecoverableJobs: async () => [],
+      readJobs: () => Promise.reject(new Error('not a personal job')),
+      ackJob: () => Promise.reject(new Error('not a personal job')),
+    },
     server: { ...jobs.server, cancelJob: jobs.server.getJobStatus },
-    readTeamTile: async () => null,
+    readTeamTile: async () => tile,
     readStoredNodes: async () => storedNodes,
   };
   // The state in which a closed program left the row.
@@ -64,11 +73,27 @@ it.each([
 
 it('does not count as missing while the server is unreachable, and is left out if it belongs to another board', async () => {
   jobs.answers.push(new Error('offline'));
-  expect(await list()).toEqual([]);
-  await expect(list({ requireServer: true })).rejects.toThrow('job_list_unavailable');
+  expect(await list({ requireServer: true })).toMatchObject([{ id: 'job', status: UNREADABLE_JOB }]);
   jobs.answers.splice(0, 1, { ...STATUS, status: 'completed', boardId: 'teamboard_2' });
   expect(await list({ requireServer: true })).toEqual([]);
   expect(jobs.row('job')?.status).toBe('pending');
+});
+
+it('finds the jobs for which a board waits after a sign-out or on another computer, and no others', async () => {
+  jobs.database.run('DELETE FROM jobs');
+  const awaited = [{ jobId: 'job', boardId: BOARD }];
+  const completed = { status: 'completed', type: 'team_bg_remove', resultAssetId: 'picture', tempTaskId: 'run_1' };
+  jobs.answers.push({ ...STATUS, ...completed });
+  const found = [{ id: 'job', type: 'bg_remove', status: 'success', tempTaskId: 'run_1', resultAssetId: 'picture' }];
+  expect(await list({ awaited })).toMatchObject(found);
+  expect(jobs.row('job')).toMatchObject({ type: 'team_bg_remove', status: 'success', user_id: USER });
+
+  jobs.database.run('DELETE FROM jobs');
+  jobs.answers.splice(0, 1, codedError('job_not_found', { status: 404 }));
+  expect(await list({ awaited })).toEqual([]);
+  tile = { result: { assetId: 'pattern' }, recipe: {}, organizationId: 'org_1' } as unknown as TeamHistoryDetailItem;
+  expect(await list({ awaited })).toMatchObject([{ id: 'job', type: 'tile_manager', resultAssetId: 'pattern' }]);
+  expect(jobs.row('job')).toMatchObject({ type: 'team_tile_manager', status: 'success' });
 });
 
 it('leaves out a team job whose answer cannot be read', async () => {

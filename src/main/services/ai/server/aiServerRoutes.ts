@@ -1,5 +1,6 @@
 /** The AI routes of the API server. Errors of the HTTP client are passed on to the caller. */
 
+import { AI_JOBS } from '../../../../shared/ai/aiJobTable.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
@@ -20,29 +21,25 @@ interface AiRouteOptions {
 
 type JobRequest = Pick<AiRequest, 'expectedAccountScope'>;
 
-const SUBMIT = { withJobKey: true };
 const STATUS_REQUEST_TIMEOUT_MS = 30_000;
 const CANCEL_REQUEST_TIMEOUT_MS = 20_000;
 const TEXTURE_REGION_PREP_TIMEOUT_MS = 60_000;
 
-export const submitVideoJob = aiOperation('/api/ai/video/jobs', bodies.buildVideoSubmitBody, SUBMIT);
-export const submitBgRemoveJob = aiOperation('/api/ai/bg-remove/jobs', bodies.buildBgRemoveSubmitBody, SUBMIT);
-export const submitTextToImageJob = aiOperation(
-  '/api/ai/text-to-image/jobs',
-  bodies.buildTextToImageSubmitBody,
-  SUBMIT,
-);
-export const submitMagicEraseJob = aiOperation('/api/ai/magic-erase/jobs', bodies.buildMagicEraseSubmitBody, SUBMIT);
-export const submitUpscalerJob = aiOperation('/api/ai/upscaler/jobs', bodies.buildUpscalerSubmitBody, SUBMIT);
-export const submitTextureJob = aiOperation('/api/ai/texture/jobs', bodies.buildTextureSubmitBody, SUBMIT);
-export const submitSeamlessTextureJob = aiOperation(
-  '/api/ai/seamless-texture/jobs',
+const [GEMINI_ROUTE, GPT_ROUTE] = AI_JOBS.imageEdit.routes;
+
+export const submitVideoJob = jobSubmit(AI_JOBS.video.routes[0], bodies.buildVideoSubmitBody);
+export const submitBgRemoveJob = jobSubmit(AI_JOBS.bgRemove.routes[0], bodies.buildBgRemoveSubmitBody);
+export const submitTextToImageJob = jobSubmit(AI_JOBS.textToImage.routes[0], bodies.buildTextToImageSubmitBody);
+export const submitMagicEraseJob = jobSubmit(AI_JOBS.magicErase.routes[0], bodies.buildMagicEraseSubmitBody);
+export const submitUpscalerJob = jobSubmit(AI_JOBS.upscale.routes[0], bodies.buildUpscalerSubmitBody);
+export const submitTextureJob = jobSubmit(AI_JOBS.texture.routes[0], bodies.buildTextureSubmitBody);
+export const submitSeamlessTextureJob = jobSubmit(
+  AI_JOBS.seamlessTexture.routes[0],
   bodies.buildSeamlessTextureSubmitBody,
-  SUBMIT,
 );
-export const submitThreeDJob = aiOperation('/api/ai/3d/jobs', bodies.buildThreeDSubmitBody, SUBMIT);
-export const submitGeminiImageJob = aiOperation('/api/ai/gemini-image/jobs', bodies.buildGeminiImageSubmitBody, SUBMIT);
-export const submitGptImage25Job = aiOperation('/api/ai/gpt-image-2.5/jobs', bodies.buildGeminiImageSubmitBody, SUBMIT);
+export const submitThreeDJob = jobSubmit(AI_JOBS.model.routes[0], bodies.buildThreeDSubmitBody);
+export const submitGeminiImageJob = jobSubmit(GEMINI_ROUTE, bodies.buildGeminiImageSubmitBody);
+export const submitGptImage25Job = jobSubmit(GPT_ROUTE, bodies.buildGeminiImageSubmitBody);
 
 export const analyzeScene = aiOperation('/api/ai/helpers/gemini/analyze', bodies.buildGeminiAnalyzeBody);
 export const segmentFalSam = aiOperation('/api/ai/helpers/fal/sam-segment', bodies.buildFalSamBody);
@@ -84,7 +81,6 @@ export async function convertThreeDJobFormat(
   return send(jobRoute(jobId, '/convert', '/api/ai/3d/jobs'), { method: 'POST', body, expectedAccountScope });
 }
 
-/** `const submitVideoJob = aiOperation('/api/ai/video/jobs', buildVideoSubmitBody, { withJobKey: true })` */
 export function aiOperation(
   route: `/api/ai/${string}`,
   buildBody: bodies.BodyBuilder,
@@ -100,6 +96,10 @@ export function aiOperation(
       expectedAccountScope: request.expectedAccountScope,
     });
   };
+}
+
+function jobSubmit(route: string, buildBody: bodies.BodyBuilder) {
+  return aiOperation(`/api/ai/${route}/jobs`, buildBody, { withJobKey: true });
 }
 
 /** Returns null if the answer is empty or not an object. */

@@ -1,4 +1,5 @@
 /** The features that use the image-edit pipeline, including text-to-image for models that run there. */
+import { AI_JOBS } from '../../../../../shared/ai/aiJobTable.ts';
 import { getFeatureBaseName } from '../../../../../shared/ai/featureNameRegistry.ts';
 import {
   getImageEditHistoryType,
@@ -29,7 +30,6 @@ export interface ImageEditFacts {
   modelLabel: string;
 }
 
-const TEAM_TYPE = 'team_img_edit';
 /** The history entries of these features contain the full recipe, which is too large for a board. */
 const RECIPES_IN_HISTORY: readonly ImageEditFeature[] = ['img2style', 'conceptToImage', 'detail-edit', 'imgEdit'];
 
@@ -40,9 +40,9 @@ export function imageEditFeatureOfType(type: unknown): ImageEditFeature | null {
 
 export const imageEditJobs: JobKind<ImageEditFacts> = {
   name: 'gemini-image',
-  takesType: (type) => type === TEAM_TYPE || imageEditFeatureOfType(type) !== null,
+  jobs: [AI_JOBS.imageEdit],
   typeRefusal: 'not_gemini_image',
-  rowType: ({ team, feature }) => (team ? TEAM_TYPE : feature),
+  rowType: ({ team, feature }) => (team ? AI_JOBS.imageEdit.teamType : feature),
   progress: { charged: 35, provider_waiting: 70, result_ingesting: 88 },
   exactWords: 'final',
   isAnnounced: true,

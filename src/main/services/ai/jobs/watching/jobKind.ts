@@ -3,6 +3,7 @@
  * that they keep, in the result fields, and in the texts and progress values that users see.
  */
 
+import { type AiJob, aiJobOfType } from '../../../../../shared/ai/aiJobTable.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import {
   firstPresent,
@@ -33,11 +34,10 @@ export type CompletedJob = JobEventDetails<'job:completed'>;
 export interface JobKind<Facts extends object = object> {
   /** Used in log lines and when a row is written. */
   name: string;
-  /** Returns whether a row with this type belongs to this kind of job. */
-  takesType(type: string): boolean;
+  jobs: readonly [AiJob, ...AiJob[]];
   typeRefusal: string;
-  /** Returns the type for the row on this computer. */
-  rowType(job: WatchedJob & Facts): string;
+  /** Returns the type for the row on this computer, if it depends on the request. */
+  rowType?(job: WatchedJob & Facts): string;
   /** Collects the request data that the result will need. */
   readFacts(from: WatchSource): Facts;
   /** Throws if the status belongs to another job, board or organization. */
@@ -141,6 +141,17 @@ export function readWatchedJob({ source, meta, summary, answer }: WatchSource): 
       ? { organizationId: firstText(inScopes('organizationId')), projectId: firstText(inScopes('projectId')) }
       : null,
   };
+}
+
+/** Returns whether a row with this type belongs to this kind of job. */
+export function takesType({ jobs }: Pick<JobKind, 'jobs'>, type: unknown): boolean {
+  const job = aiJobOfType(type);
+  return job !== null && jobs.includes(job);
+}
+
+export function rowTypeOf<Facts extends object>(kind: JobKind<Facts>, job: WatchedJob & Facts): string {
+  const [{ rowType, teamType }] = kind.jobs;
+  return kind.rowType?.(job) ?? (job.team && teamType ? teamType : rowType);
 }
 
 export function firstRecord(...values: readonly unknown[]): LooseRecord | null {

@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { ALL_AI_JOBS, typesOf } from '../../../../../shared/ai/aiJobTable.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../../shared/records/looseValues.ts';
 import { createTestJobs, USER } from '../testJobs.ts';
 import { imageEditJobs } from './imageEditJobs.ts';
-import type { JobKind } from './jobKind.ts';
+import { type JobKind, takesType } from './jobKind.ts';
+import { JOB_KINDS } from './jobKinds.ts';
 import { createJobWatcher } from './jobWatcher.ts';
 import { bgRemoveJobs, magicEraseJobs, upscaleJobs } from './singleImageJobs.ts';
 import { textToImageJobs } from './textToImageJobs.ts';
@@ -163,3 +165,10 @@ it('ignores results of another team board', async () => {
   const cutOut = { fgAssetId: 'asset', maskAssetId: 'asset', bgAssetId: 'photo' };
   expect(jobs.events.at(-1)?.[1]).toMatchObject(cutOut);
 });
+
+it.each(ALL_AI_JOBS.filter(({ runsOn }) => runsOn === 'server').flatMap((job) => typesOf(job).map((type) => [type])))(
+  'follows jobs of the type "%s" in exactly one way',
+  (type) => {
+    expect(JOB_KINDS.filter((kind) => takesType(kind, type))).toHaveLength(1);
+  },
+);

@@ -11,7 +11,15 @@ import { authSessionProvider } from '../../../../supabase/auth/authSessionProvid
 import { getJobStatus, getTeamTextToImageJobStatus } from '../../server/aiServerRoutes.ts';
 import { isConfigured } from '../../server/paidAiServerClient.ts';
 import { type JobLifecycle, type JobPatch, jobLifecycle } from '../jobLifecycle.ts';
-import { type JobKind, readWatchedJob, readWatchSource, teamFields, type WatchedJob } from './jobKind.ts';
+import {
+  type JobKind,
+  readWatchedJob,
+  readWatchSource,
+  rowTypeOf,
+  takesType,
+  teamFields,
+  type WatchedJob,
+} from './jobKind.ts';
 
 export interface JobWatcherOptions {
   lifecycle?: Pick<JobLifecycle, 'emitJobEvent' | 'upsertLocalJobCache'>;
@@ -76,7 +84,7 @@ export function createJobWatcher<Facts extends object>(
     const { type, status, ...given } = recordOf(row);
     const skip = (reason: string): WatchResume => ({ resumed: false, skipped: true, reason });
     if (!server.isConfigured()) return skip('server_not_configured');
-    if (!kind.takesType(textOf(type))) return skip(kind.typeRefusal);
+    if (!takesType(kind, type)) return skip(kind.typeRefusal);
     if (!isActive(textOf(status).toLowerCase())) return skip('not_active');
     const job = readJob({ ...given, type, expectedAccountScope: session.captureAccountScope() }, {});
     if (!job) return skip('missing_job_id');
@@ -200,7 +208,7 @@ export function createJobWatcher<Facts extends object>(
   function writeRow(job: Job, patch: Partial<JobPatch>, options?: { deferSave: boolean }): void {
     const { jobId: id, tempTaskId, boardId, ownerUserId: userId } = job;
     const context = `paid-${kind.name}-server watcher`;
-    const row = { id, type: kind.rowType(job), tempTaskId, boardId, userId, ...patch };
+    const row = { id, type: rowTypeOf(kind, job), tempTaskId, boardId, userId, ...patch };
     lifecycle.upsertLocalJobCache(row, context, options);
   }
 

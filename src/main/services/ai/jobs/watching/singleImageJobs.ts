@@ -1,5 +1,5 @@
 /** Background removal, magic erase and upscale: one input image, one output image. */
-import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
+import { AI_JOBS } from '../../../../../shared/ai/aiJobTable.ts';
 import {
   firstPresent,
   firstText,
@@ -10,15 +10,15 @@ import {
 import { completedJob, firstRecord, type JobKind, requireSameTeamJob, settleIfComplete } from './jobKind.ts';
 
 const PROGRESS = { charged: 25, provider_waiting: 60, result_ingesting: 85 };
-const BG_REMOVER = PRODUCTS.bgRemove;
-const MAGIC_ERASE = PRODUCTS.magicErase;
-const UPSCALER = PRODUCTS.upscaler;
+const { bgRemove, magicErase, upscale } = AI_JOBS;
+const BG_REMOVER = bgRemove.product;
+const MAGIC_ERASE = magicErase.product;
+const UPSCALER = upscale.product;
 
 export const bgRemoveJobs: JobKind<{ dimensions: LooseRecord | null }> = {
   name: 'bg-remove',
-  takesType: among('bg_remove', 'team_bg_remove'),
+  jobs: [bgRemove],
   typeRefusal: 'not_bg_remove',
-  rowType: ({ team }) => (team ? 'team_bg_remove' : 'bg_remove'),
   progress: PROGRESS,
   exactWords: 'all',
   onFinalAnswer: settleIfComplete,
@@ -33,7 +33,7 @@ export const bgRemoveJobs: JobKind<{ dimensions: LooseRecord | null }> = {
       type: 'bg_remove',
       label: BG_REMOVER,
       feature: 'bg_remove',
-      historyType: 'BG_REMOVER',
+      historyType: bgRemove.historyType,
       // PNG keeps the transparent background.
       resultMime: 'image/png',
       mimeType: 'image/png',
@@ -77,9 +77,8 @@ const ERASE_RECONCILE_TEXTS: ReadonlyMap<unknown, string> = new Map([
 
 export const magicEraseJobs: JobKind<MagicEraseFacts> = {
   name: 'magic-erase',
-  takesType: among('magic_erase', 'team_magic_erase'),
+  jobs: [magicErase],
   typeRefusal: 'not_magic_erase',
-  rowType: ({ team }) => (team ? 'team_magic_erase' : 'magic_erase'),
   progress: PROGRESS,
   exactWords: 'all',
   onFinalAnswer: settleIfComplete,
@@ -107,7 +106,7 @@ export const magicEraseJobs: JobKind<MagicEraseFacts> = {
       type: 'magic_erase',
       label: MAGIC_ERASE,
       feature: 'magic_erase',
-      historyType: 'MAGIC_ERASE',
+      historyType: magicErase.historyType,
       // Use the user's own image, not the copy that was prepared for the provider.
       sourceAssetId: job.originalSourceAssetId ?? job.sourceAssetId,
       maskAssetId: job.maskAssetId,
@@ -138,9 +137,8 @@ interface UpscaleFacts {
 
 export const upscaleJobs: JobKind<UpscaleFacts> = {
   name: 'upscaler',
-  takesType: among('upscaler', 'upscale', 'team_upscaler'),
+  jobs: [upscale],
   typeRefusal: 'not_upscaler',
-  rowType: ({ team }) => (team ? 'team_upscaler' : 'upscale'),
   progress: PROGRESS,
   isAnnounced: true,
   onFinalAnswer: settleIfComplete,
@@ -160,7 +158,7 @@ export const upscaleJobs: JobKind<UpscaleFacts> = {
       type: 'upscale',
       label: job.label,
       feature: 'upscaler',
-      historyType: 'UPSCALE',
+      historyType: upscale.historyType,
       modelId: job.modelId,
       optionId: job.optionId,
       output: job.output,
@@ -171,7 +169,3 @@ export const upscaleJobs: JobKind<UpscaleFacts> = {
     failed: `${UPSCALER} failed.`,
   }),
 };
-
-function among(...types: string[]): (type: string) => boolean {
-  return (type) => types.includes(type.toLowerCase());
-}

@@ -1,4 +1,4 @@
-import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
+import { AI_JOBS } from '../../../../../shared/ai/aiJobTable.ts';
 import { firstText, type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { completedJob, firstRecord, type JobKind, requireSameTeamJob } from './jobKind.ts';
 
@@ -11,16 +11,12 @@ interface TextToImageFacts {
   background: string | null;
 }
 
-const LABEL = PRODUCTS.imgCreate;
-const TYPES = ['text_to_image', 'team_text_to_image', 'text-to-image', 'texttoimage', 'txt2img'];
-/** The type of text-to-image jobs that run through the image-edit pipeline. */
-const IMAGE_EDIT_TYPE = 'textToImage';
+const LABEL = AI_JOBS.textToImage.product;
 
 export const textToImageJobs: JobKind<TextToImageFacts> = {
   name: 'text-to-image',
-  takesType: (type) => type !== IMAGE_EDIT_TYPE && TYPES.includes(type.toLowerCase()),
+  jobs: [AI_JOBS.textToImage],
   typeRefusal: 'not_text_to_image',
-  rowType: ({ team }) => (team ? 'team_text_to_image' : 'text_to_image'),
   progress: { charged: 25, provider_waiting: 65, result_ingesting: 88 },
   isAnnounced: true,
   onFinalAnswer: () => 'settle',
@@ -63,7 +59,7 @@ export const textToImageJobs: JobKind<TextToImageFacts> = {
       type: 'text_to_image',
       label: LABEL,
       feature: 'text_to_image',
-      historyType: 'TEXT_TO_IMAGE',
+      historyType: AI_JOBS.textToImage.historyType,
       sourceAssetId: null,
       sourceNodeId: null,
       prompt: job.prompt,

@@ -1,5 +1,6 @@
 /** Textures made from a part of an image, and whole images made seamless. */
 
+import { AI_JOBS } from '../../../../../shared/ai/aiJobTable.ts';
 import { TEXTURE_FEATURE_VARIANTS, type TextureFeatureVariant } from '../../../../../shared/ai/textureVariants.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import {
@@ -21,16 +22,15 @@ interface TextureFacts {
   materialAnalysis: unknown;
 }
 
-const TYPES = ['texture_extract', 'texture', 'seamless_texture', 'team_texture_extract', 'team_seamless_texture'];
 const SCOPE_MISMATCH = 'team_ai_job_scope_mismatch';
 
 export const textureJobs: JobKind<TextureFacts> = {
   name: 'texture',
-  takesType: (type) => TYPES.includes(type.toLowerCase()),
+  jobs: [AI_JOBS.texture, AI_JOBS.seamlessTexture],
   typeRefusal: 'not_texture',
   rowType({ team, isSeamless }) {
-    if (team) return isSeamless ? 'team_seamless_texture' : 'team_texture_extract';
-    return isSeamless ? 'seamless_texture' : 'texture';
+    const { rowType, teamType } = isSeamless ? AI_JOBS.seamlessTexture : AI_JOBS.texture;
+    return team ? teamType : rowType;
   },
   progress: { charged: 25, provider_waiting: 60, result_ingesting: 85 },
   exactWords: 'all',

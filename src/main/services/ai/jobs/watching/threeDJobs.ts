@@ -1,4 +1,4 @@
-import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
+import { AI_JOBS } from '../../../../../shared/ai/aiJobTable.ts';
 import type { JobResultFields } from '../../../../../shared/channels/job.ts';
 import { firstText, type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { completedJob, firstRecord, type JobKind, requireSameTeamJob, settleIfComplete } from './jobKind.ts';
@@ -10,13 +10,12 @@ interface ThreeDFacts {
   providerJobId: string | null;
 }
 
-const LABEL = PRODUCTS.make3d;
+const LABEL = AI_JOBS.model.product;
 
 export const threeDJobs: JobKind<ThreeDFacts> = {
   name: 'threed',
-  takesType: (type) => ['threed', 'team_threed'].includes(type.toLowerCase()),
+  jobs: [AI_JOBS.model],
   typeRefusal: 'not_threed',
-  rowType: ({ team }) => (team ? 'team_threed' : 'threed'),
   progress: { charged: 30, provider_waiting: 70, result_ingesting: 90 },
   exactWords: 'final',
   isAnnounced: true,
@@ -39,7 +38,7 @@ export const threeDJobs: JobKind<ThreeDFacts> = {
       label: job.label,
       modelLabel: LABEL,
       feature: 'threed',
-      historyType: 'THREED',
+      historyType: AI_JOBS.model.historyType,
       // Other formats of the model are requested with the provider's id.
       taskId: firstText(status.providerJobId) ?? job.providerJobId,
       resultMime: mime,

@@ -1,3 +1,4 @@
+import { AI_JOBS } from '../../../../../shared/ai/aiJobTable.ts';
 import { getVideoModelLabel } from '../../../../../shared/ai/generationOptionLabelPolicy.ts';
 import { buildTeamVideoRecipe } from '../../../../../shared/ai/teamVideoRecipe.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
@@ -19,9 +20,8 @@ interface VideoFacts {
 
 export const videoJobs: JobKind<VideoFacts> = {
   name: 'video',
-  takesType: (type) => ['video', 'team_video'].includes(type.toLowerCase()),
+  jobs: [AI_JOBS.video],
   typeRefusal: 'not_video',
-  rowType: ({ team }) => (team ? 'team_video' : 'video'),
   progress: { charged: 20, provider_waiting: 45, result_ingesting: 85, other: 30 },
   delaysMs: [2000, 3000, 5000, 8000, 12_000, 15_000],
   exactWords: 'all',
@@ -66,7 +66,7 @@ export const videoJobs: JobKind<VideoFacts> = {
     const base = completedJob(job, status, {
       type: 'video',
       label,
-      ...(job.team && { feature: 'video', historyType: 'VIDEO' }),
+      ...(job.team && { feature: 'video', historyType: AI_JOBS.video.historyType }),
       resultMime: 'video/mp4',
       mimeType: 'video/mp4',
       mode: 'video',
