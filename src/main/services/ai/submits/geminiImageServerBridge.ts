@@ -4,7 +4,7 @@
  */
 
 import type { AiSubmitResult, RefusedSubmit } from '../../../../shared/channels/ai.ts';
-import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ImageEditContext } from '../images/imageEditContext.ts';
 import {
@@ -16,6 +16,7 @@ import {
 import { prepareProviderInputs } from '../images/providerInput/providerInputs.ts';
 import { assertReferenceLimits } from '../images/referenceLimits.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
+import { imageEditJobs } from '../jobs/watching/imageEditJobs.ts';
 import {
   buildServerPayload,
   type ImageEditPayload,
@@ -26,7 +27,6 @@ import {
 } from './imageEditPayload.ts';
 import { factsOf, failedSubmit, type JobTransport, submitJob } from './jobSubmit.ts';
 import type { SubmitHost } from './submitHost.ts';
-import { closeTeamJobRow, openTeamJobRow } from './teamJobRow.ts';
 
 const NAME = 'gemini-image:submit';
 
@@ -34,10 +34,10 @@ export type GeminiImageServerBridge = ReturnType<typeof createGeminiImageServerB
 
 /** Both functions return null for a request that no server route accepts. */
 export function createGeminiImageServerBridge(host: SubmitHost) {
-  const { server, watchers, lifecycle, assets, markers } = host;
+  const { server, watchers, assets, markers } = host;
 
   async function submitImageEdit(context: ImageEditContext, isGpt: boolean): Promise<AiSubmitResult | null> {
-    const { account, feature, teamScope } = context;
+    const { account, feature } = context;
     const refusal = refuseForRoute(context, isGpt);
     if (refusal) return refused(refusal.error, refusal.message);
     const { configured, envName } = server.getConfigurationSummary();
@@ -67,17 +67,14 @@ export function createGeminiImageServerBridge(host: SubmitHost) {
       return refusedFor(error, `prepared_${kind}_asset_not_server_readable`);
     }
     const payload = buildServerPayload(inputs);
-    const submitted = await submitJob(transportOf(isGpt), payload, account, server);
+    const submitted = await submitJob(transportOf(isGpt), payload, account, host);
     // Keep the images if the server may have a job that uses them.
     if (submitted.kind !== 'failed' || submitted.serverJob !== 'unknown') await releaseReferences(inputs);
     account.assertCurrent();
     if (submitted.kind !== 'failed') {
       return submitted.kind === 'accepted' ? withPreparedPictures(submitted.answer, inputs) : submitted.answer;
     }
-    const { error, isSurelyRefused, serverJob } = submitted;
-    if (teamScope && isSurelyRefused) {
-      closeTeamJobRow(lifecycle, payload, 'team_img_edit', codeOf(error) ?? 'team_ai_submit_rejected');
-    }
+    const { error, serverJob } = submitted;
     const fallback = messageOf(error) || 'gemini_image_submit_failed';
     const failure = failedSubmit(submitted, { error: fallback, message: 'Image generation failed.' });
     return { ...failure, acceptanceUnknown: serverJob === 'unknown' };
@@ -108,18 +105,12 @@ export function createGeminiImageServerBridge(host: SubmitHost) {
   }
 
   function transportOf(isGpt: boolean): JobTransport<ImageEditPayload> {
-    const submit = isGpt ? server.submitGptImage25Job : server.submitGeminiImageJob;
     return {
       name: NAME,
+      kind: imageEditJobs,
       bindsTeamAnswer: true,
       watch: watchers.watchServerGeminiImageJob,
-      async submit(payload) {
-        if (payload.ownerScope && !openTeamJobRow(lifecycle, payload, 'team_img_edit')) {
-          const message = 'Could not save the Team job before submitting.';
-          throw codedError('team_ai_local_receipt_failed', { message });
-        }
-        return submit(payload);
-      },
+      submit: isGpt ? server.submitGptImage25Job : server.submitGeminiImageJob,
     };
   }
 

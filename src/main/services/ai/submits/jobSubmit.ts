@@ -7,9 +7,17 @@ import type { AcceptedSubmit, AiSubmitResult, RefusedSubmit } from '../../../../
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
-import { requireSameTeamJob } from '../jobs/watching/jobKind.ts';
-import { getJobStatus, getTeamTextToImageJobStatus } from '../server/aiServerRoutes.ts';
+import type { JobPatch } from '../jobs/jobLifecycle.ts';
+import {
+  type JobKind,
+  readWatchedJob,
+  readWatchSource,
+  requireSameTeamJob,
+  rowTypeOf,
+} from '../jobs/watching/jobKind.ts';
+import type { getJobStatus, getTeamTextToImageJobStatus } from '../server/aiServerRoutes.ts';
 import type { RequestAccount } from './requestAccount.ts';
+import type { SubmitHost } from './submitHost.ts';
 import type { TeamFields } from './teamRequest.ts';
 
 /** The fields that the server, the watcher and the check after an error all need. */
@@ -24,6 +32,7 @@ export interface JobPayload extends Partial<TeamFields> {
 export interface JobTransport<Payload extends JobPayload> {
   /** Used in log lines. */
   name: string;
+  kind: JobKind;
   submit(payload: Payload): Promise<LooseRecord | null>;
   watch(payload: Payload, answer: LooseRecord): unknown;
   /** Whether the accepted job of a team is checked against the request immediately. */
@@ -55,14 +64,29 @@ export interface JobStatusReads {
 /** Status 409 is not in the list, because it may mean that the server already has the job. */
 const REFUSED_STATUSES: readonly unknown[] = [400, 401, 402, 403, 422];
 
+const NEW_ROW = { status: 'pending', ack: false, error: null } as const;
+
 const MISSING_JOB_CODES: readonly unknown[] = ['job_not_found', 'team_ai_job_not_found'];
 
 export async function submitJob<Payload extends JobPayload>(
   transport: JobTransport<Payload>,
   payload: Payload,
   account: RequestAccount,
-  reads: JobStatusReads = { getJobStatus, getTeamTextToImageJobStatus },
+  { server, lifecycle }: Pick<SubmitHost, 'server' | 'lifecycle'>,
 ): Promise<Submitted> {
+  const row = rowOf(transport.kind, payload);
+  const opened = await lifecycle.persistJob(
+    { ...row, ...NEW_ROW, createdAt: new Date().toISOString() },
+    transport.name,
+  );
+  account.assertCurrent();
+  // Personal jobs are also in the server's list, so they can be found again without the row.
+  if (!opened.ok && payload.ownerScope) {
+    const error = codedError('team_ai_local_receipt_failed', {
+      message: 'Could not save the Team job before submitting.',
+    });
+    return { kind: 'failed', error, serverJob: 'none', isSurelyRefused: true };
+  }
   let error: unknown;
   try {
     return { kind: 'accepted', answer: await submitOnce(transport, payload, account) };
@@ -74,9 +98,13 @@ export async function submitJob<Payload extends JobPayload>(
   if (second.answer) return { kind: 'accepted', answer: second.answer };
   console.warn(`[${transport.name}] server facade failure:`, { jobId: payload.jobId, ...factsOf(error) });
 
-  const found = await findAcceptedJob(transport, payload, account, reads);
+  const found = await findAcceptedJob(transport, payload, account, server);
   if (typeof found === 'string') {
     const isSurelyRefused = !second.isSent && found === 'none' && isRefusal(error);
+    if (isSurelyRefused) {
+      const reason = codeOf(error) ?? 'ai_submit_rejected';
+      lifecycle.upsertLocalJobCache({ ...row, status: 'failed', error: reason, ack: true }, transport.name);
+    }
     return { kind: 'failed', error, serverJob: found, isSurelyRefused };
   }
   const { jobId, status, serverBacked } = found;
@@ -121,6 +149,15 @@ export function statusOf(error: unknown): unknown {
 
 export function factsOf(error: unknown) {
   return { message: messageOf(error), code: codeOf(error) };
+}
+
+/** The row is written before the request is sent. Otherwise, a crash could leave a paid job that nobody looks for. */
+function rowOf(kind: JobKind, payload: JobPayload): JobPatch {
+  const { jobId: id = '', boardId, tempTaskId, ownerUserId: userId } = payload;
+  const from = readWatchSource(payload, {});
+  const job = readWatchedJob(from);
+  const type = job && rowTypeOf(kind, { ...job, ...kind.readFacts(from) });
+  return { id, type, userId, boardId, tempTaskId };
 }
 
 async function submitOnce<Payload extends JobPayload>(

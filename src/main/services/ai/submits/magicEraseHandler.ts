@@ -7,6 +7,7 @@ import type { AiSubmitResult, MagicEraseRequest, RefusedSubmit } from '../../../
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { filledTextsOf, isRecord, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
+import { magicEraseJobs } from '../jobs/watching/singleImageJobs.ts';
 import { factsOf, failedSubmit, type JobPayload, type JobTransport, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import { isMaskReadFailure, isPreparedSourceReadFailure } from './sourceReadFailure.ts';
@@ -26,7 +27,7 @@ type MagicErasePayload = JobPayload & ErasePictures & LooseRecord;
 const NAME = 'magic-erase:submit';
 const DEFAULT_DILATE_PIXELS = 10;
 
-export function createMagicEraseSubmit({ session, server, watchers, assets }: SubmitHost) {
+export function createMagicEraseSubmit({ session, server, watchers, lifecycle, assets }: SubmitHost) {
   return (request: MagicEraseRequest): Promise<AiSubmitResult> =>
     withAccountOf(request, session, async (account) => {
       if (!hasValidScope(request, account.userId)) return TEAM_SCOPE_REFUSAL;
@@ -50,7 +51,7 @@ export function createMagicEraseSubmit({ session, server, watchers, assets }: Su
         return refused(missing, 'Magic Erase needs both a source image and a mask.');
       }
       const payload = buildPayload(request, pictures, account);
-      const submitted = await submitJob(transportOf(request, account), payload, account, server);
+      const submitted = await submitJob(transportOf(request, account), payload, account, { server, lifecycle });
       if (submitted.kind !== 'failed') return submitted.answer;
       const error = messageOf(submitted.error) || 'magic_erase_submit_failed';
       return failedSubmit(submitted, { error, message: 'Magic Erase failed.' });
@@ -81,6 +82,7 @@ export function createMagicEraseSubmit({ session, server, watchers, assets }: Su
       prepareServerAsset(assets, account, { ...picture, log: `[magic-erase:${log}:fallback:submit] asset` });
     return {
       name: NAME,
+      kind: magicEraseJobs,
       submit: server.submitMagicEraseJob,
       watch: watchers.watchServerMagicEraseJob,
       async replaceUnreadable(payload, error) {

@@ -9,6 +9,8 @@ import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { filledTextsOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { orientedSizeOf } from '../images/pictures.ts';
 import { pictureBytes, prepareServerAsset } from '../images/serverReadableAssets.ts';
+import type { JobKind } from '../jobs/watching/jobKind.ts';
+import { bgRemoveJobs, upscaleJobs } from '../jobs/watching/singleImageJobs.ts';
 import { factsOf, failedSubmit, type JobPayload, type JobTransport, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import { isSourceReadFailure } from './sourceReadFailure.ts';
@@ -25,6 +27,7 @@ interface SingleImagePayload extends JobPayload {
 
 interface SingleImageJob<Request> {
   name: string;
+  kind: JobKind;
   product: string;
   /** The product name for messages about the image. */
   sourceProduct: string;
@@ -41,6 +44,7 @@ type SourceRequest = Omit<ImageRequest, 'sourceBase64'>;
 export function createBgRemoveSubmit(host: SubmitHost) {
   return createSingleImageSubmit<ImageRequest>(host, {
     name: 'bg-remove:submit',
+    kind: bgRemoveJobs,
     product: 'BG Remover',
     sourceProduct: 'ZA Ruzurar Uda',
     failure: 'bg_remove_submit_failed',
@@ -59,6 +63,7 @@ export function createBgRemoveSubmit(host: SubmitHost) {
 export function createUpscaleSubmit(host: SubmitHost) {
   return createSingleImageSubmit<UpscaleRequest>(host, {
     name: 'upscaler:submit',
+    kind: upscaleJobs,
     product: 'Upscaler',
     sourceProduct: 'Upscaler',
     failure: 'upscaler_submit_failed',
@@ -76,7 +81,7 @@ export function createUpscaleSubmit(host: SubmitHost) {
 }
 
 function createSingleImageSubmit<Request extends SourceRequest>(
-  { session, server, assets }: SubmitHost,
+  { session, server, lifecycle, assets }: SubmitHost,
   job: SingleImageJob<Request>,
 ) {
   const log = `[${job.name}] source asset`;
@@ -108,7 +113,7 @@ function createSingleImageSubmit<Request extends SourceRequest>(
         expectedAccountScope: account.scope,
         sourceAssetId,
       };
-      const submitted = await submitJob(transportOf(request, account), payload, account, server);
+      const submitted = await submitJob(transportOf(request, account), payload, account, { server, lifecycle });
       if (submitted.kind !== 'failed') return submitted.answer;
       const error = messageOf(submitted.error) || job.failure;
       return failedSubmit(submitted, { error, message: `${job.product} failed.` });
@@ -123,6 +128,7 @@ function createSingleImageSubmit<Request extends SourceRequest>(
   function transportOf(request: Request, account: RequestAccount): JobTransport<SingleImagePayload> {
     return {
       name: job.name,
+      kind: job.kind,
       submit: job.submit,
       watch: job.watch,
       async replaceUnreadable(payload, error) {

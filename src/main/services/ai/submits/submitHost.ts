@@ -29,7 +29,7 @@ export interface SubmitHost {
     | 'watchServerThreeDJob'
     | 'watchServerVideoJob'
   >;
-  lifecycle: Pick<JobLifecycle, 'upsertLocalJobCache'>;
+  lifecycle: Pick<JobLifecycle, 'persistJob' | 'upsertLocalJobCache'>;
   assets: AssetAccess;
   markers: PreparedReferenceMarkers;
 }

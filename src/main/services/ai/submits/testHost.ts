@@ -106,6 +106,10 @@ export function createTestHost({
       watchServerVideoJob: watch,
     },
     lifecycle: {
+      async persistJob(row) {
+        rows.push({ ...row });
+        return { ok: true };
+      },
       upsertLocalJobCache(row) {
         rows.push({ ...row });
         return { ok: true };

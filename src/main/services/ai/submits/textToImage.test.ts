@@ -80,7 +80,7 @@ it('sends a request for the account, and watches the job', async () => {
   expect(answer).toMatchObject({ success: true, jobId: 'job-1', status: 'queued', serverBacked: true });
   expect(sent).toMatchObject([{ jobId: JOB_ID, prompt: 'a bright kitchen', model: 'flux-schnell', ownerUserId: USER }]);
   expect(watched).toHaveLength(1);
-  expect(rows).toEqual([]);
+  expect(rows).toMatchObject([{ id: JOB_ID, type: 'text_to_image', status: 'pending', userId: USER }]);
 });
 
 it.each<[object, string]>([
@@ -98,7 +98,7 @@ it.each<[object, string]>([
   expect(sent).toEqual([]);
 });
 
-it('writes the row of a team job before the submit, and closes it after a refusal', async () => {
+it('writes the row of a job before the submit, and closes it after a refusal', async () => {
   const { rows } = await run({ submits: refused('no_credit'), status: notFound }, TEAM);
   expect(rows).toMatchObject([
     { id: JOB_ID, type: 'team_text_to_image', status: 'pending', ack: false },

@@ -2,12 +2,12 @@
 import { PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
 import type { AiSubmitResult, TextToImageRequest } from '../../../../shared/channels/ai.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { textToImageJobs } from '../jobs/watching/textToImageJobs.ts';
 import type { GeminiImageServerBridge } from './geminiImageServerBridge.ts';
-import { failedSubmit, isRefusal, type JobTransport, submitJob } from './jobSubmit.ts';
+import { failedSubmit, type JobTransport, submitJob } from './jobSubmit.ts';
 import { buildNanoBananaTextToImageContext } from './nanoBananaContext.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
-import { closeTeamJobRow, openTeamJobRow } from './teamJobRow.ts';
 import {
   buildTextToImageSubmitPayload,
   NANO_TEXT_TO_IMAGE_MODEL,
@@ -22,6 +22,7 @@ export function createTextToImageSubmit(
 ) {
   const transport: JobTransport<TextToImagePayload> = {
     name: 'text-to-image:submit',
+    kind: textToImageJobs,
     submit: server.submitTextToImageJob,
     watch: watchers.watchServerTextToImageJob,
   };
@@ -39,15 +40,8 @@ export function createTextToImageSubmit(
         return refused('text_to_image_server_not_configured', `${LABEL} needs the paid AI server URL.`);
       }
       if (payload.model === NANO_TEXT_TO_IMAGE_MODEL) return submitAsImageEdit(request, payload, account);
-      if (payload.ownerScope && !openTeamJobRow(lifecycle, payload, 'team_text_to_image')) {
-        return refused('team_ai_local_receipt_failed', 'Could not save the Team job before submitting.');
-      }
-      const submitted = await submitJob(transport, payload, account, server);
+      const submitted = await submitJob(transport, payload, account, { server, lifecycle });
       if (submitted.kind !== 'failed') return submitted.answer;
-      const { error } = submitted;
-      if (payload.ownerScope && (isRefusal(error) || codeOf(error) === 'team_ai_runtime_disabled')) {
-        closeTeamJobRow(lifecycle, payload, 'team_text_to_image', codeOf(error) ?? 'team_ai_submit_rejected');
-      }
       return failedSubmit(submitted, { error: 'text_to_image_submit_failed', message: `${LABEL} failed.` });
     });
 

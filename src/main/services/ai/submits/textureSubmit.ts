@@ -14,6 +14,7 @@ import { filledTextsOf, type LooseRecord, recordOf, textOf } from '../../../../s
 import type { Picture } from '../images/pictures.ts';
 import { prepareSeamlessRegion, type SeamlessRegionResult } from '../images/seamlessRegion/seamlessRegion.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
+import { textureJobs } from '../jobs/watching/textureJobs.ts';
 import { factsOf, failedSubmit, type JobPayload, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
@@ -96,7 +97,7 @@ export function createSeamlessTextureSubmit(host: SubmitHost) {
   });
 }
 
-function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: TextureTool) {
+function createSubmit({ session, server, watchers, lifecycle, assets }: SubmitHost, tool: TextureTool) {
   return (request: TextureRequest): Promise<TextureAnswer> =>
     withAccountOf(request, session, async (account): Promise<TextureAnswer> => {
       const refusal = tool.refuse?.(request);
@@ -109,7 +110,12 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
       }
       const isAllowed = hasValidScope(request, account.userId) && hasValidDraft(request, tool.teamFeature);
       if (!isAllowed) return { ...TEAM_SCOPE_REFUSAL, serverBacked: true };
-      const transport = { name: tool.name, submit: tool.submit, watch: watchers.watchServerTextureJob };
+      const transport = {
+        name: tool.name,
+        kind: textureJobs,
+        submit: tool.submit,
+        watch: watchers.watchServerTextureJob,
+      };
       // Check this first: the images of a repeated request need not be uploaded again.
       const accepted = await adoptTeamTexture(request, { transport, feature: tool.teamFeature, account, server });
       if (accepted) return accepted;
@@ -164,7 +170,7 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
         historyType: tool.variant.historyType,
         texturePipeline: (!tool.prepares && textOf(request.texturePipeline)) || tool.variant.pipeline,
       };
-      const submitted = await submitJob(transport, payload, account, server);
+      const submitted = await submitJob(transport, payload, account, { server, lifecycle });
       if (submitted.kind === 'failed') {
         const error = messageOf(submitted.error) || tool.failure;
         return failedSubmit(submitted, { error, message: `${tool.product} failed.` });

@@ -16,6 +16,7 @@ import {
   textOf,
 } from '../../../../shared/records/looseValues.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
+import { threeDJobs } from '../jobs/watching/threeDJobs.ts';
 import { failedSubmit, type JobPayload, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
@@ -33,7 +34,7 @@ interface ThreeDPayload extends JobPayload {
 const VIEWS: readonly ThreeDView[] = ['left', 'back', 'right'];
 const NAME = 'threed:submit';
 
-export function createThreeDSubmit({ session, server, watchers, assets }: SubmitHost) {
+export function createThreeDSubmit({ session, server, watchers, lifecycle, assets }: SubmitHost) {
   return (request: ThreeDRequest): Promise<AiSubmitResult> =>
     withAccountOf(request, session, async (account): Promise<AiSubmitResult> => {
       if (!hasValidScope(request, account.userId)) return TEAM_SCOPE_REFUSAL;
@@ -56,8 +57,13 @@ export function createThreeDSubmit({ session, server, watchers, assets }: Submit
         dimensions: request.dimensions ?? request.sourceDimensions ?? null,
         options: optionsOf(request.options),
       };
-      const transport = { name: NAME, submit: server.submitThreeDJob, watch: watchers.watchServerThreeDJob };
-      const submitted = await submitJob(transport, payload, account, server);
+      const transport = {
+        name: NAME,
+        kind: threeDJobs,
+        submit: server.submitThreeDJob,
+        watch: watchers.watchServerThreeDJob,
+      };
+      const submitted = await submitJob(transport, payload, account, { server, lifecycle });
       if (submitted.kind !== 'failed') return submitted.answer;
       const error = messageOf(submitted.error) || 'threed_submit_failed';
       return failedSubmit(submitted, { error, message: '3D generation failed.' });

@@ -7,6 +7,7 @@ import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { filledTextsOf, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid, sha256Hex } from '../../../../shared/records/shapes.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
+import { videoJobs } from '../jobs/watching/videoJobs.ts';
 import { factsOf, failedSubmit, type JobPayload, type JobTransport, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
@@ -30,9 +31,10 @@ type Frames = Pick<VideoPayload, 'sourceAssetId' | 'endAssetId' | 'referenceAsse
 const NAME = 'video:submit';
 const FAILURE = { error: 'video_submit_failed', message: 'Video generation failed.' };
 
-export function createVideoSubmit({ session, server, watchers, assets }: SubmitHost) {
+export function createVideoSubmit({ session, server, watchers, lifecycle, assets }: SubmitHost) {
   const transport: JobTransport<VideoPayload> = {
     name: NAME,
+    kind: videoJobs,
     submit: server.submitVideoJob,
     watch: watchers.watchServerVideoJob,
   };
@@ -58,7 +60,7 @@ export function createVideoSubmit({ session, server, watchers, assets }: SubmitH
         const message = messageOf(error) || FAILURE.message;
         return refused(codeOf(error) ?? message, message);
       }
-      const submitted = await submitJob(transport, payload, account, server);
+      const submitted = await submitJob(transport, payload, account, { server, lifecycle });
       if (submitted.kind !== 'failed') return submitted.answer;
       return failedSubmit(submitted, { ...FAILURE, error: messageOf(submitted.error) || FAILURE.error });
     });
