@@ -187,7 +187,7 @@ export function openRooms(cloud: Cloud) {
     const trial = trialOf(document);
     let closeReason: CloseReason = CLOSE_REASONS.protocolInvalid;
     try {
-      const { changed, repair, changesPlanning } = trial.check(update, { boardId: place.boardId });
+      const { changed, repair, changesPlanning, imageDocuments } = trial.check(update, { boardId: place.boardId });
       if (!changed) return;
       const named = picturesIn(update);
       const known = named.size ? picturesOf(document) : new Set<string>();
@@ -197,7 +197,7 @@ export function openRooms(cloud: Cloud) {
       const repaired = repair ? Y.mergeUpdates([update, repair]) : update;
       // Updates may also name pictures that are already on the board. Only new ones were added by this user.
       const newPictures = [...named.difference(known)];
-      await logUpdate(database, place, { update: repaired, userId, newPictures });
+      await logUpdate(database, place, { update: repaired, userId, newPictures, imageDocuments });
       // Store the board soon: project lists show its pictures, and the row defines which pictures are in use.
       if (newPictures.length) storeThrottle.end(document.name);
       Y.applyUpdate(document, repaired, { source: 'connection', connection });

@@ -7,6 +7,7 @@ import * as Y from 'yjs';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
 import { readBoardDocument } from '../../../src/shared/board/collaboration/documentReading.ts';
 import { createBoardCollaborationDocument } from '../../../src/shared/board/collaboration/documentWriting.ts';
+import { bindToBoard } from '../../../src/shared/board/content/boardBinding.ts';
 import { toBoardContent } from '../../../src/shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../src/shared/board/model.ts';
 import { cleanJsonText } from '../../../src/shared/records/cleanText.ts';
@@ -40,16 +41,25 @@ export async function readDocument(database: Queries, place: Place): Promise<Y.D
   return document;
 }
 
-/** Logs an edit. New pictures in it are read from the storage of its author, and from no other. */
+interface LoggedUpdate {
+  update: Uint8Array;
+  /** Null for guests. */
+  userId: string | null;
+  newPictures: readonly string[];
+  /** Ids of the image documents that the edit adds to nodes. */
+  imageDocuments: readonly string[];
+}
+
+/** Logs an edit. New pictures and image documents in it are read from the account of its author, and from no other. */
 export async function logUpdate(
   database: Queries,
   place: Place,
-  { update, userId, newPictures }: { update: Uint8Array; userId: string | null; newPictures: readonly string[] },
+  { update, userId, newPictures, imageDocuments }: LoggedUpdate,
 ): Promise<void> {
   await database.sql(
     `with logged as (insert into api.collaboration_updates (name, bytes) values ($1, $2))
-     select internal.put_pictures_on_board($3, $4, $5)`,
-    [documentNameOf(place), update, place.boardId, userId, newPictures],
+     select internal.put_pictures_on_board($3, $4, $5), internal.place_image_documents($3, $4, $6)`,
+    [documentNameOf(place), update, place.boardId, userId, newPictures, imageDocuments],
   );
 }
 
@@ -138,20 +148,6 @@ async function storeNew(database: Queries, place: Place, content: BoardContent):
   const document = createBoardCollaborationDocument({ boardId, documentId, content });
   await storeDocument(database, place, document);
   document.destroy();
-}
-
-/** Content that was copied from another board may still contain the id of that board. */
-function bindToBoard(content: BoardContent, boardId: string): BoardContent {
-  const names = ['boardId', 'sourceBoardId'];
-  const bind = <Fields extends object>(fields: Fields): Fields =>
-    Object.fromEntries(
-      Object.entries(fields).map(([name, value]) => [name, names.includes(name) && value != null ? boardId : value]),
-    ) as Fields;
-  const bindRecord = <Item extends { data?: object }>(item: Item): Item => ({
-    ...bind(item),
-    ...(item.data && { data: bind(item.data) }),
-  });
-  return { ...content, nodes: content.nodes.map(bindRecord), edges: content.edges.map(bindRecord) };
 }
 
 function contentOf(canvas: Record<string, unknown>): BoardContent {

@@ -82,6 +82,23 @@ async function createBoard(user: TestUser, boardId: string): Promise<void> {
   ]);
 }
 
+/** Shares the board like the collaboration server does, and adds the member. */
+async function share(boardId: string, member: TestUser): Promise<void> {
+  await sql('select internal.put_own_pictures_on_board($1)', [boardId]);
+  await sql(`select internal.write_sharing_mode($1, 'shared')`, [boardId]);
+  await sql(`select internal.join_board($1, $2, 'reviewer', $3)`, [boardId, member.id, randomUUID()]);
+}
+
+const remove = (boardId: string, member: TestUser) =>
+  sql(`update board_memberships set status = 'revoked' where board_id = $1 and member_user_id = $2`, [
+    boardId,
+    member.id,
+  ]);
+
+/** Adds the document to the board, like an edit of the user does. */
+const place = (boardId: string, user: TestUser) =>
+  sql('select internal.place_image_documents($1, $2, $3)', [boardId, user.id, [DOC]]);
+
 async function createTeamBoard(team: string): Promise<string> {
   const boardId = `teamboard_${randomUUID()}`;
   const [project, folder] = [`teamproj_${team}`, `teamfolder_${team}`];
@@ -160,10 +177,7 @@ test('lets people who share a board edit the same document, and nobody else', as
   await ask(owner, 'create', save('first'));
   await createBoard(owner, 'board_shared');
   expect((await ask(member, 'get', { docId: DOC })).result).toBeNull();
-  await sql(
-    `insert into board_memberships (board_id, member_user_id, source_invite_id) values ('board_shared', $1, $2)`,
-    [member.id, randomUUID()],
-  );
+  await share('board_shared', member);
   expect((await ask(member, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'first' });
   expect((await ask(member, 'save', save('second', { baseSaveId: 'first' }))).result).toMatchObject({ revision: 2 });
   expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'second' });
@@ -176,10 +190,7 @@ test('opens the newest version if the node was deleted while a member was editin
   const [owner, member] = [await signUp(), await signUp()];
   await ask(owner, 'create', save('first'));
   await createBoard(owner, 'board_tidied');
-  await sql(
-    `insert into board_memberships (board_id, member_user_id, source_invite_id) values ('board_tidied', $1, $2)`,
-    [member.id, randomUUID()],
-  );
+  await share('board_tidied', member);
   const [canvas] = await sql(`select nodes_json from board_canvases where board_id = 'board_tidied'`);
   const showNodes = (nodes: unknown) =>
     sql(`update board_canvases set nodes_json = $1 where board_id = 'board_tidied'`, [JSON.stringify(nodes)]);
@@ -187,6 +198,7 @@ test('opens the newest version if the node was deleted while a member was editin
   expect((await ask(member, 'save', save('second', { baseSaveId: 'first' }))).status).toBe(404);
   // The editor then creates the document again, and adds it to the board.
   await ask(member, 'create', save('second'));
+  await place('board_tidied', member);
   await showNodes(canvas?.nodes_json);
   expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'second' });
   expect((await ask(owner, 'save', save('third', { baseSaveId: 'second' }))).status).toBe(200);
@@ -207,10 +219,8 @@ test('keeps the version of the board if a removed member still has the document 
   const [owner, removed] = [await signUp(), await signUp()];
   await ask(owner, 'create', save('first'));
   await createBoard(owner, 'board_closed');
-  await sql(
-    `insert into board_memberships (board_id, member_user_id, source_invite_id, status) values ('board_closed', $1, $2, 'revoked')`,
-    [removed.id, randomUUID()],
-  );
+  await share('board_closed', removed);
+  await remove('board_closed', removed);
   expect((await ask(removed, 'save', save('second', { baseSaveId: 'first' }))).status).toBe(404);
   // The editor then tries to create the document again.
   expect((await ask(removed, 'create', save('second'))).error).toBe('image_doc_save_conflict');
@@ -219,16 +229,90 @@ test('keeps the version of the board if a removed member still has the document 
   expect((await ask(removed, 'create', save('second', copy))).status).toBe(200);
 });
 
-test('keeps a document on a board editable after its author has left the board', async () => {
+test('keeps a document on a board after its author has left, and separates it from the author', async () => {
   const [owner, author] = [await signUp(), await signUp()];
-  await ask(author, 'create', save('first'));
   await createBoard(owner, 'board_left');
-  await sql(
-    `insert into board_memberships (board_id, member_user_id, source_invite_id, status) values ('board_left', $1, $2, 'revoked')`,
-    [author.id, randomUUID()],
-  );
+  await share('board_left', author);
+  await sql(`delete from api.placed_image_documents where board_id = 'board_left'`);
+  await place('board_left', author);
+  const tile = 'e'.repeat(64);
+  await store({ user: author.id }, tile);
+  await ask(author, 'create', save('first', { doc: docOf(DOC, tile) }));
+  await remove('board_left', author);
+
   expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'first' });
-  expect((await ask(owner, 'save', save('second', { baseSaveId: 'first' }))).result).toMatchObject({ revision: 2 });
+  expect(await findOnBoard(server.cloud, owner, 'board_left', tile)).toMatchObject({ owner_user_id: author.id });
+  // The author's editor may still be open.
+  expect((await ask(author, 'save', save('late', { baseSaveId: 'first' }))).error).toBe('image_doc_save_conflict');
+  await store({ user: owner.id }, tile);
+  const next = save('second', { baseSaveId: 'first', doc: docOf(DOC, tile) });
+  expect((await ask(owner, 'save', next)).result).toMatchObject({ revision: 2 });
+  expect((await ask(author, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'first' });
+});
+
+/** Where a former member adds a document of the owner whose id they still know. */
+const ELSEWHERE: Record<string, (owner: TestUser, thief: TestUser) => Promise<void>> = {
+  'on a board that the owner has left': async (owner, thief) => {
+    await createBoard(thief, 'board_trap1');
+    await share('board_trap1', owner);
+    await remove('board_trap1', owner);
+  },
+  'on a board that the owner can edit': async (owner, thief) => {
+    await createBoard(thief, 'board_trap2');
+    await share('board_trap2', owner);
+    // The owner deletes the unknown node and restores it with undo.
+    await place('board_trap2', owner);
+  },
+  'on another board of the owner': async (owner, thief) => {
+    await createBoard(owner, 'board_trap3');
+    await sql(`update board_canvases set nodes_json = '[]' where board_id = 'board_trap3'`);
+    await share('board_trap3', thief);
+    await place('board_trap3', thief);
+    await sql(
+      `update board_canvases set nodes_json = (select nodes_json from board_canvases where id = $1) where board_id = 'board_trap3'`,
+      [`cv_${STOLEN}on another board of the owner`],
+    );
+    // Sharing ends and starts again.
+    await sql(`select internal.write_sharing_mode('board_trap3', 'private')`);
+    await share('board_trap3', thief);
+  },
+};
+const STOLEN = 'board_stolen ';
+
+test.each(Object.entries(ELSEWHERE))('keeps documents closed to former members who add them %s', async (name, add) => {
+  const [owner, thief] = [await signUp(), await signUp()];
+  await ask(owner, 'create', save('first'));
+  await createBoard(owner, STOLEN + name);
+  await share(STOLEN + name, thief);
+  expect((await ask(thief, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'first' });
+  await remove(STOLEN + name, thief);
+  await add(owner, thief);
+
+  expect((await ask(thief, 'get', { docId: DOC })).result).toBeNull();
+  expect((await ask(thief, 'save', save('second', { baseSaveId: 'first' }))).status).toBe(404);
+  expect((await ask(thief, 'copy', { sourceDocId: DOC, docId: randomUUID(), saveId: 'copy' })).status).toBe(404);
+  await sql(`select internal.copy_board(b, b.id || '_2', 'Copy') from boards b where user_id = $1`, [thief.id]);
+  expect(await sql('select id from api.image_documents where user_id = $1', [thief.id])).toEqual([]);
+  expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'first' });
+});
+
+test('opens no pictures of other people whose ids a member only knows', async () => {
+  const [owner, member] = [await signUp(), await signUp()];
+  const secret = 'd'.repeat(64);
+  await store({ user: owner.id }, secret);
+  await ask(owner, 'create', save('first'));
+  await createBoard(owner, 'board_pictures');
+  await share('board_pictures', member);
+  const stolen = save('second', { baseSaveId: 'first', doc: docOf(DOC, secret) });
+  expect(await ask(member, 'save', stolen)).toMatchObject({
+    error: 'image_doc_asset_unavailable',
+    details: { missingAssetIds: [secret] },
+  });
+  // The owner's pictures in the document can be used again.
+  await sql('delete from api.asset_objects where owner_user_id = $1 and asset_id = $2', [member.id, TILE]);
+  expect((await ask(member, 'save', save('second', { baseSaveId: 'first' }))).status).toBe(200);
+  expect(await findOnBoard(server.cloud, member, 'board_pictures', TILE)).toMatchObject({ owner_user_id: owner.id });
+  expect(await findOnBoard(server.cloud, member, 'board_pictures', secret)).toBeUndefined();
 });
 
 test('keeps the documents and pictures of a deleted account on the boards of other people', async () => {
@@ -250,16 +334,16 @@ test('keeps the documents and pictures of a deleted account on the boards of oth
   // This owner has an entry for the same picture, but its file is missing.
   await addPicture(formerOwner, picture);
   await ask(member, 'create', save('first', { doc: docOf(DOC, picture) }));
-  for (const [board, boardOwner, status] of [
-    ['board_of_member', owner, 'active'],
-    ['board_of_former_member', formerOwner, 'revoked'],
+  for (const [board, boardOwner] of [
+    ['board_of_member', owner],
+    ['board_of_former_member', formerOwner],
   ] as const) {
     await createBoard(boardOwner, board);
-    await sql(
-      'insert into board_memberships (board_id, member_user_id, source_invite_id, status) values ($1, $2, $3, $4)',
-      [board, member.id, randomUUID(), status],
-    );
+    await sql(`select internal.write_sharing_mode($1, 'shared')`, [board]);
+    await sql(`select internal.join_board($1, $2, 'reviewer', $3)`, [board, member.id, randomUUID()]);
+    await place(board, member);
   }
+  await remove('board_of_former_member', member);
   const teamBoard = await createTeamBoard('org_left');
   for (const board of ['board_of_member', teamBoard]) {
     await sql('select internal.put_pictures_on_board($1, $2, $3)', [board, member.id, [comment]]);

@@ -91,13 +91,13 @@ async function runOperation(cloud: Cloud, user: CloudUser, request: Operation): 
       case 'get': {
         const owner = await ownerOf(database, own, request.docId);
         const row = await read(database, owner, request.docId);
-        if (row) await showPictures(database, owner, row);
+        if (row) await showPictures(database, owner, owner.userId, row);
         return row && { ...saveOf(row), doc: row.doc, preview: row.preview };
       }
       case 'create':
-        return create(database, own, request);
+        return create(database, user, own, request);
       case 'save':
-        return save(database, await ownerOf(database, own, request.docId), request);
+        return save(database, user, await ownerOf(database, own, request.docId), request);
       case 'copy': {
         const { sourceDocId, docId, saveId } = request;
         // The source of a copy on a team board may be a private document of the user.
@@ -107,7 +107,7 @@ async function runOperation(cloud: Cloud, user: CloudUser, request: Operation): 
         if (!source) throw new Refusal(404, 'image_doc_not_found');
         const copy = { docId, saveId, doc: { ...source.doc, docId }, preview: source.preview };
         // The pictures of the source were checked when it was saved.
-        return create(database, { ...own, isExternal: false }, copy);
+        return create(database, user, { ...own, isExternal: false }, copy);
       }
     }
   });
@@ -122,11 +122,19 @@ async function ownerOf(database: Sql, own: Owner, docId: string): Promise<Owner>
   return shared ? { ...own, id: shared.owner, userId: shared.owner_user_id, sharedBoardId: shared.board_id } : own;
 }
 
-async function showPictures({ sql }: Sql, owner: Owner, { id, doc }: Pick<DocumentRow, 'id' | 'doc'>) {
+/**
+ * Lets everybody on the board read the pictures. `userId` is the account whose storage contains them, or null for those
+ * of a team.
+ */
+async function showPictures(
+  { sql }: Sql,
+  owner: Owner,
+  userId: string | null,
+  { id, doc }: Pick<DocumentRow, 'id' | 'doc'>,
+): Promise<void> {
   const boardId = owner.sharedBoardId ?? owner.boardId;
   if (!boardId) return;
-  const assetIds = [...assetIdsOf(doc)];
-  await sql('select internal.show_document_pictures($1, $2, $3)', [boardId, id, assetIds]);
+  await sql('select internal.show_document_pictures($1, $2, $3, $4)', [boardId, id, userId, [...assetIdsOf(doc)]]);
 }
 
 async function teamRightsOf(cloud: Cloud, user: CloudUser, boardId: string) {
@@ -143,7 +151,7 @@ async function read({ sql }: Sql, owner: Pick<Owner, 'id'>, docId: string, lock 
   return row ?? null;
 }
 
-async function create(database: Sql, owner: Owner, request: NewSave) {
+async function create(database: Sql, user: CloudUser, owner: Owner, request: NewSave) {
   const { docId, saveId, doc, preview: picture } = request;
   const [access] = await database.sql<{ lost: boolean }>('select internal.has_lost_image_document($1, $2) as lost', [
     docId,
@@ -151,7 +159,7 @@ async function create(database: Sql, owner: Owner, request: NewSave) {
   ]);
   // The editor then offers to save the changes as a new document.
   if (access?.lost) throw conflictWith(null);
-  await requireAssets(database, owner, request);
+  await requireAssets(database, user, owner, request);
   await database.sql(
     `insert into api.image_documents (id, user_id, board_id, save_id, doc, preview)
      values ($1, $2, $3, $4, $5, $6) on conflict do nothing`,
@@ -163,20 +171,28 @@ async function create(database: Sql, owner: Owner, request: NewSave) {
   return saveOf(row);
 }
 
-async function save(database: Sql, owner: Owner, request: NewSave & { baseSaveId: string }) {
+async function save(database: Sql, user: CloudUser, owner: Owner, request: NewSave & { baseSaveId: string }) {
   const { docId, baseSaveId, saveId, doc, preview: picture } = request;
   const row = await read(database, owner, docId, 'for update');
   if (!row) throw new Refusal(404, 'image_doc_not_found');
   if (row.save_id === saveId) return saveOf(row);
   if (row.save_id !== baseSaveId) throw conflictWith(row);
-  await requireAssets(database, owner, request);
+  const [access] = await database.sql<{ left: boolean }>('select internal.has_left_image_document($1, $2) as left', [
+    docId,
+    owner.userId === user.id ? user.id : null,
+  ]);
+  // The editor then offers to save the changes as a new document.
+  if (access?.left) throw conflictWith(null);
+  // Before the pictures are checked: those of the previous version may be used again.
+  await showPictures(database, owner, owner.userId, row);
+  await requireAssets(database, user, owner, request);
   const revision = row.revision + 1;
   await database.sql(
     `update api.image_documents set save_id = $3, doc = $4, preview = $5, revision = $6, updated_at = clock_timestamp()
      where owner = $1 and id = $2`,
     [owner.id, docId, saveId, doc, picture, revision],
   );
-  await showPictures(database, owner, { id: docId, doc });
+  await showPictures(database, owner, user.id, { id: docId, doc });
   return saveOf({ ...row, save_id: saveId, revision });
 }
 
@@ -190,20 +206,23 @@ function conflictWith(row: DocumentRow | null): Refusal {
 }
 
 /**
- * Throws a refusal if pictures of the document are missing, because it could never be opened again. For external
- * editors, files of the team that are not on the board count as missing. Otherwise, somebody who only knows the id of a
- * file could read it through a document.
+ * Throws a refusal if pictures of the document are missing, because it could never be opened again. Pictures must belong
+ * to the user or to the team, or be on the board already. Otherwise, somebody who only knows the id of a file could read
+ * it through a document. For the same reason, external editors can't add other files of the team.
  */
-async function requireAssets({ sql }: Sql, owner: Owner, { docId, doc, preview: picture }: NewSave): Promise<void> {
+async function requireAssets({ sql }: Sql, user: CloudUser, owner: Owner, save: NewSave): Promise<void> {
+  const { docId, doc, preview: picture } = save;
   if (doc.docId !== docId) throw new Refusal(400, 'image_doc_request_invalid');
   const needed = [...assetIdsOf(doc), picture.assetId];
   const stored = await sql<{ asset_id: string }>(
-    `select asset_id from api.asset_objects
-     where asset_id = any($1) and (owner_user_id::text = $2
-       or owner_organization_id = $3 and ($5::text is null or asset_id in (
-         select shown.asset_id from api.team_board_assets shown where shown.board_id = $5))
-       or owner_user_id in (select internal.board_contributors($4)))`,
-    [needed, owner.userId, owner.organizationId, owner.sharedBoardId, owner.isExternal ? owner.boardId : null],
+    `select asset_id from api.asset_objects where asset_id = any($1) and (owner_user_id = $2
+       or owner_organization_id = $3 and ($4::text is null or asset_id in (
+         select shown.asset_id from api.team_board_assets shown where shown.board_id = $4)))
+     union select asset_id from internal.objects_on_board($5) where asset_id = any($1)`,
+    [
+      ...[needed, owner.boardId ? null : user.id, owner.organizationId],
+      ...[owner.isExternal ? owner.boardId : null, owner.sharedBoardId],
+    ],
   );
   const known = new Set(stored.map(({ asset_id }) => asset_id));
   const missing = needed.filter((assetId) => !known.has(assetId));

@@ -15,11 +15,6 @@ end $$;
 create trigger settle_references after insert or update or delete on api.image_documents
   for each row execute function internal.settle_image_document_references();
 
-create function internal.image_documents_on(p_nodes json) returns setof text language sql immutable as $$
-  select distinct node #>> '{data,imageDocRef,docId}' from json_array_elements(p_nodes) as node
-  where node ->> 'type' = 'imageDocNode' and node #>> '{data,imageDocRef,docId}' is not null
-$$;
-
 -- Copies the documents of a copied project or board (canvas), so that changes of one don't affect the other.
 create function internal.copy_image_documents(p_source_board_id text, p_copy boards, p_canvas_id text default null) returns void
 language plpgsql set search_path = public as $$
@@ -35,11 +30,9 @@ begin
     insert into api.image_documents (id, user_id, board_id, save_id, doc, preview)
       select v_new_id, p_copy.user_id, case when p_copy.user_id is null then p_copy.id end, d.save_id,
         internal.readdressed(d.doc, v_old_id, v_new_id), d.preview
-      from api.image_documents d
-      where d.id = v_old_id and (d.board_id = p_source_board_id
-        or d.user_id in (select internal.board_contributors(p_source_board_id)))
-      order by d.updated_at desc limit 1;
+      from internal.image_document_on(p_source_board_id, v_old_id) as d;
     if found then
+      perform internal.place_image_documents(p_copy.id, p_copy.user_id, array[v_new_id]);
       update board_canvases set nodes_json = internal.readdressed(nodes_json, v_old_id, v_new_id)
       where board_id = p_copy.id and (p_canvas_id is null or id = p_canvas_id);
     end if;
@@ -60,40 +53,48 @@ end $$;
 create trigger forget_image_documents before delete on boards
   for each row execute function internal.forget_image_documents();
 
--- Returns another account's document if it is on a project that this account may edit. Includes documents of former
--- members, because their work stays on the project. A stranger's document is never returned.
--- Several people can have a document with the same id: if its node is deleted while somebody else edits it, the editor
--- creates it again in their own account. Only the newest one counts. Otherwise, people would overwrite each other's work.
+-- Returns another account's document if it is on a project that this account may edit. If it is on several, the first one
+-- counts: others can only have been added by people who knew the id.
 create function internal.shared_image_document(p_doc_id text, p_account uuid) returns table (owner text, owner_user_id uuid, board_id text)
 language sql stable security definer set search_path = public as $$
   select d.owner, d.user_id, b.id
-  from api.image_documents d
-  join boards b on b.deleted_at is null and b.user_id is not null
+  from boards b
+  join board_canvases c on c.board_id = b.id and c.deleted_at is null and position(to_json(p_doc_id)::text in c.nodes_json::text) > 0
+  cross join internal.image_document_on(b.id, p_doc_id) as d
+  where b.deleted_at is null and b.user_id is not null
     and (b.user_id = p_account or b.id in (select m.board_id from board_memberships m where m.member_user_id = p_account))
-  join board_canvases c on c.board_id = b.id and c.deleted_at is null and position(to_json(d.id)::text in c.nodes_json::text) > 0
-  where d.id = p_doc_id and d.user_id <> p_account
-    and internal.may_edit_board(b.id, p_account) and d.user_id in (select internal.board_contributors(b.id))
-    and not exists (select from api.image_documents own
+    and internal.may_edit_board(b.id, p_account) and p_doc_id in (select internal.image_documents_on(c.nodes_json))
+    and d.user_id <> p_account and not exists (select from api.image_documents own
       where own.owner = p_account::text and own.id = p_doc_id and own.updated_at >= d.updated_at)
-  order by d.updated_at desc limit 1
+  order by (select min(placed_at) from api.placed_image_documents p where p.board_id = b.id and p.doc_id = p_doc_id) nulls first
+  limit 1
+$$;
+
+-- Returns true if the account has placed the document on a project that it can no longer edit. The project has a copy, and
+-- nobody would see further changes of the original.
+create function internal.has_left_image_document(p_doc_id text, p_account uuid) returns boolean
+language sql stable security definer set search_path = public as $$
+  select exists (select from api.placed_image_documents p
+    where p.doc_id = p_doc_id and p.user_id = p_account and not internal.may_edit_board(p.board_id, p_account))
 $$;
 
 -- Returns true if the account has lost access to a project that shows the document. If its editor is still open, it would
--- create the document again, and the people on the project would get that version as the newest one.
+-- create the document again.
 create function internal.has_lost_image_document(p_doc_id text, p_account uuid) returns boolean
 language sql stable security definer set search_path = public as $$
-  select exists (select from board_memberships m join board_canvases c on c.board_id = m.board_id
-    where m.member_user_id = p_account and m.status = 'revoked' and position(to_json(p_doc_id)::text in c.nodes_json::text) > 0
-      and not internal.may_edit_board(m.board_id, p_account))
+  select internal.has_left_image_document(p_doc_id, p_account)
+    or exists (select from board_memberships m join board_canvases c on c.board_id = m.board_id
+      where m.member_user_id = p_account and m.status = 'revoked' and position(to_json(p_doc_id)::text in c.nodes_json::text) > 0
+        and not internal.may_edit_board(m.board_id, p_account))
 $$;
 
--- Gives everybody who can open the document through the project access to its pictures, which are read from the storage
--- of their authors.
-create function internal.show_document_pictures(p_board_id text, p_doc_id text, p_asset_ids text[]) returns void
+-- Gives everybody who can open the document through the project access to its pictures. They are read from the storage of
+-- this account, which must be the author of the document or of the save that added them.
+create function internal.show_document_pictures(p_board_id text, p_doc_id text, p_account uuid, p_asset_ids text[]) returns void
 language sql security definer set search_path = public as $$
   insert into api.board_pictures (board_id, asset_id, user_id)
     select p_board_id, asset_id, owner_user_id from api.asset_objects
-    where asset_id = any(p_asset_ids) and owner_user_id in (select internal.board_contributors(p_board_id))
+    where asset_id = any(p_asset_ids) and owner_user_id = p_account
     on conflict do nothing;
   insert into api.asset_references (ref_type, ref_id, asset_id, board_id)
     select 'image_document_on_board', p_board_id || ':' || p_doc_id, asset_id, p_board_id from unnest(p_asset_ids) as asset_id
@@ -103,3 +104,39 @@ language sql security definer set search_path = public as $$
     select id, asset_id from boards, unnest(p_asset_ids) as asset_id where id = p_board_id and user_id is null
     on conflict do nothing;
 $$;
+
+-- Gives project owners copies of the documents that an account has placed on their projects. Without a project, this
+-- includes all projects. The documents then stay on the project, but the account no longer sees or changes them.
+create function internal.hand_over_image_documents(p_account uuid, p_board_id text default null) returns void
+language plpgsql security definer set search_path = public as $$
+declare
+  v_document record;
+begin
+  for v_document in
+    select distinct b.id as board_id, b.user_id as heir, p.doc_id as id
+    from api.placed_image_documents p
+    join boards b on b.id = p.board_id and b.user_id <> p_account
+    join board_canvases c on c.board_id = b.id and position(to_json(p.doc_id)::text in c.nodes_json::text) > 0
+    where p.user_id = p_account and b.id = coalesce(p_board_id, b.id)
+  loop
+    perform internal.show_document_pictures(v_document.board_id, id, p_account, array(select internal.asset_ids_in(json_build_array(doc, preview))))
+    from api.image_documents where user_id = p_account and id = v_document.id;
+    insert into api.image_documents (id, user_id, revision, save_id, doc, preview, updated_at)
+    select id, v_document.heir, revision, save_id, doc, preview, updated_at
+    from api.image_documents where user_id = p_account and id = v_document.id
+    -- The owner may have an older version of the same document, see `image_document_on`.
+    on conflict (owner, id) do update set revision = excluded.revision, save_id = excluded.save_id, doc = excluded.doc,
+      preview = excluded.preview, updated_at = excluded.updated_at
+    where image_documents.updated_at < excluded.updated_at;
+    insert into api.placed_image_documents (board_id, doc_id, user_id)
+    values (v_document.board_id, v_document.id, v_document.heir) on conflict do nothing;
+  end loop;
+end $$;
+
+create function internal.keep_image_documents_of_member() returns trigger language plpgsql as $$
+begin
+  perform internal.hand_over_image_documents(new.member_user_id, new.board_id);
+  return null;
+end $$;
+create trigger keep_image_documents after update of status on board_memberships
+  for each row when (old.status = 'active' and new.status = 'revoked') execute function internal.keep_image_documents_of_member();

@@ -4,28 +4,9 @@
 create function internal.leave_work_on_projects(p_account uuid) returns void
 language plpgsql security definer set search_path = public as $$
 declare
-  v_document record;
   v_picture record;
 begin
-  for v_document in
-    select distinct b.id as board_id, b.user_id as heir, d.id
-    from board_memberships m
-    join boards b on b.id = m.board_id and b.user_id <> p_account
-    join board_canvases c on c.board_id = b.id
-    join api.image_documents d on d.user_id = p_account and position(to_json(d.id)::text in c.nodes_json::text) > 0
-    where m.member_user_id = p_account
-  loop
-    perform internal.show_document_pictures(v_document.board_id, id, array(select internal.asset_ids_in(json_build_array(doc, preview))))
-    from api.image_documents where user_id = p_account and id = v_document.id;
-    insert into api.image_documents (id, user_id, revision, save_id, doc, preview, updated_at)
-    select id, v_document.heir, revision, save_id, doc, preview, updated_at
-    from api.image_documents where user_id = p_account and id = v_document.id
-    -- The owner may have an older version of the same document, see `shared_image_document`.
-    on conflict (owner, id) do update set revision = excluded.revision, save_id = excluded.save_id, doc = excluded.doc,
-      preview = excluded.preview, updated_at = excluded.updated_at
-    where image_documents.updated_at < excluded.updated_at;
-  end loop;
-
+  perform internal.hand_over_image_documents(p_account);
   for v_picture in
     select p.board_id, b.user_id as heir, w.org_id, o.asset_id, o.object_key, o.file_ext, o.mime_type, o.size_bytes
     from api.board_pictures p

@@ -5,6 +5,7 @@
  * final decision and provides the error codes.
  */
 import * as Y from 'yjs';
+import { recordOf, textOf } from '../../records/looseValues.ts';
 import { isSameValue } from '../content/plainValues.ts';
 import { keepsOrder } from '../editing/changes.ts';
 import {
@@ -28,6 +29,8 @@ import { type SelectedRecords, trackSelectedRecords, watchSelection } from './se
 export interface TrialOutcome extends Pick<CollaborationUpdatePreview, 'changed' | 'repair'> {
   /** Whether the update changes the planning, which belongs to the whole project. */
   changesPlanning: boolean;
+  /** Ids of the image documents that the update adds to nodes. */
+  imageDocuments: readonly string[];
 }
 
 export interface DocumentTrial {
@@ -69,9 +72,11 @@ export function createDocumentTrial(document: Y.Doc): DocumentTrial {
       // Yjs would keep the update waiting forever, and its author would believe that it was saved.
       if (isIncomplete) throw contractError('board_collaboration_update_invalid');
       const preview = previewBoardCollaborationUpdate(document, update, expected, { mend: true });
-      const [before, after] = [document, preview.document].map((state) => documentTypes(state).planning.toJSON());
+      const [before, after] = [documentTypes(document), documentTypes(preview.document)];
+      const changesPlanning = !isSameValue(before.planning.toJSON(), after.planning.toJSON());
+      const imageDocuments = addedImageDocuments(before, after, after.collections.nodes.records.keys());
       preview.document.destroy();
-      return { ...preview, changesPlanning: !isSameValue(before, after) };
+      return { ...preview, changesPlanning, imageDocuments };
     },
   };
 }
@@ -106,7 +111,7 @@ function tryUpdate(
     const news = Y.diffUpdate(update, Y.encodeStateVector(document));
     const written = record(copy, () => Y.applyUpdate(document, update), selection.stop);
     if (document.share.size !== topLevelCount) return null;
-    if (!written) return { changed: false, repair: null, changesPlanning: false };
+    if (!written) return { changed: false, repair: null, changesPlanning: false, imageDocuments: [] };
 
     const isTied = written.fields.some((field) => TIES.has(field)) || written.types.some((type) => !type._item);
     const mended = isTied ? record(copy, () => document.transact(() => repairMergedDocument(types))) : null;
@@ -117,13 +122,27 @@ function tryUpdate(
     if (changesPlanning) assertPlanning(types.planning);
     assertChangedRecords(types, changes, boardId);
     selection.assertAllowed(news, current);
-    return { changed: true, repair: mended?.update ?? null, changesPlanning };
+    const imageDocuments = addedImageDocuments(documentTypes(current), types, changes.records.nodes);
+    return { changed: true, repair: mended?.update ?? null, changesPlanning, imageDocuments };
   } catch {
     // The full preview finds out which rule was broken.
     return null;
   } finally {
     changes.stop();
   }
+}
+
+function addedImageDocuments(before: DocumentTypes, after: DocumentTypes, nodeIds: Iterable<string>): string[] {
+  return [...nodeIds].flatMap((id) => {
+    const [old, current] = [before, after].map(({ collections }) => imageDocumentOf(collections.nodes.records.get(id)));
+    return current && current !== old ? [current] : [];
+  });
+}
+
+function imageDocumentOf(node: unknown): string | null {
+  const data: unknown = node instanceof Y.Map ? node.get('data') : null;
+  const ref: unknown = data instanceof Y.Map ? data.get('imageDocRef') : recordOf(data).imageDocRef;
+  return textOf(recordOf(ref instanceof Y.Map ? ref.toJSON() : ref).docId) || null;
 }
 
 type ChangedType = Y.Transaction['changed'] extends Map<infer Type, unknown> ? Type : never;
