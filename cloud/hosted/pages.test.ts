@@ -167,7 +167,7 @@ test('copies the pages, sheets and slides of a board to its new project', async 
   expect(projects).toEqual(Array(3).fill({ board_id: 'board_target' }));
 });
 
-test('copies a page only for editors of both projects, and only if its pictures are available', async () => {
+test('copies a page with its pictures, but only for editors of both projects', async () => {
   const { sql } = cloud.backEnd.database;
   const place = 'user_id, project_id, board_folder_id, real_project_id, name';
   await sql(`insert into boards (id, ${place}) select 'board_other', ${place} from boards where id = $1`, [BOARD]);
@@ -188,7 +188,9 @@ test('copies a page only for editors of both projects, and only if its pictures 
   expect(await copy(guest, pictured, BOARD, 'Again')).toMatchObject({ success: true, boardId: BOARD, title: 'Again' });
   expect(await copy(guest, plain, 'board_other')).toMatchObject({ error: 'page_edit_forbidden' });
   expect(await copy(stranger, plain, BOARD)).toMatchObject({ error: 'page_not_found' });
-  expect(await copy(owner, pictured, 'board_other')).toMatchObject({ error: 'item_copy_foreign_assets' });
+  expect(await copy(owner, pictured, 'board_other')).toMatchObject({ success: true });
+  const stored = await sql('select from api.asset_objects where owner_user_id = $1', [owner.userId]);
+  expect(stored, 'the copy keeps its picture when the guest deletes the account').toHaveLength(1);
 });
 
 test('keeps a note from outside until a program has placed its card', async () => {

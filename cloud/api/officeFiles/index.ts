@@ -126,15 +126,10 @@ export const family: RouteFamily = {
       return { body: { success: true, file: copied.file } };
     },
 
+    /** Called before a project or board is copied. There is nothing to prepare: the copy shares the stored bytes. */
     async 'POST /api/office-files/copy-set'({ user, body }, cloud) {
       const request = requireBody(copySet, body, INVALID);
       await requireBoard(cloud, user, request.boardId);
-      await cloud.database.sql('select internal.prepare_office_copies($1, $2, $3, $4)', [
-        request.boardId,
-        request.canvasId ?? null,
-        request.copyKey,
-        user.id,
-      ]);
       return { body: { success: true } };
     },
   },

@@ -1,7 +1,34 @@
--- Returns the ids of the pages, sheets and slides that have a card on a board (canvas).
+-- Replaces an id in a JSON value.
+create function internal.readdressed(p_record json, p_old_id text, p_new_id text) returns json language sql immutable as $$
+  select replace(p_record::text, to_json(p_old_id)::text, to_json(p_new_id)::text)::json
+$$;
+
+-- Replaces ids by their new ones.
+create function internal.readdressed(p_record json, p_new_ids jsonb) returns json language plpgsql immutable as $$
+declare
+  v_text text := p_record::text;
+  v_id record;
+begin
+  for v_id in select * from jsonb_each(p_new_ids) loop
+    v_text := replace(v_text, to_json(v_id.key)::text, v_id.value::text);
+  end loop;
+  return v_text::json;
+end $$;
+
+-- The documents of all projects, including deleted ones.
+create function internal.documents() returns table (id text, kind text, board_id text, place integer, deleted_at timestamptz)
+language sql stable as $$
+  select id, 'page', board_id, sort_order, deleted_at from public.pages
+  union all select id, 'sheet', board_id, 0, deleted_at from api.sheets
+  union all select id, 'slides', board_id, 0, deleted_at from api.drawing_documents
+  union all select id, 'office', board_id, 0, null from api.office_files
+  union all select id::text, 'file', board_id, 0, removed_at from api.file_library_files
+$$;
+
+-- Returns the ids of the documents that have a card on a board (canvas).
 create function internal.items_on_canvas(p_canvas_id text) returns setof text language sql stable set search_path = public as $$
-  select item from board_canvases, json_array_elements(nodes_json) as node,
-    unnest(array[node #>> '{data,pageId}', node #>> '{data,sheetId}', node #>> '{data,documentId}']) as item
+  select item from board_canvases, json_array_elements(nodes_json) as node, unnest(array[node #>> '{data,pageId}',
+    node #>> '{data,sheetId}', node #>> '{data,documentId}', node #>> '{data,officeFileId}', node #>> '{data,libraryItemId}']) as item
   where id = p_canvas_id and item is not null
 $$;
 
@@ -21,10 +48,9 @@ returns setof text language sql stable set search_path = public as $$
     select to_json(media_asset_ids) from api.drawing_documents where board_id = p_board_id and deleted_at is null
       and (p_canvas_id is null or (p_with_items and id in (select internal.items_on_canvas(p_canvas_id))))
     union all
-    select d.doc from board_canvases c, json_array_elements(c.nodes_json) as node, api.image_documents d
+    select d.doc from board_canvases c, internal.image_documents_on(c.nodes_json) as doc_id,
+      internal.image_document_on(p_board_id, doc_id) as d
     where c.board_id = p_board_id and c.deleted_at is null and c.id = coalesce(p_canvas_id, c.id)
-      and node ->> 'type' = 'imageDocNode' and d.id = node #>> '{data,imageDocRef,docId}'
-      and d.user_id in (select internal.board_contributors(p_board_id))
   )
   select distinct asset_id from internal.objects_on_board(p_board_id)
   where asset_id in (select internal.asset_ids_in(content) from body)
@@ -45,14 +71,40 @@ create function internal.without_placeholders(p_nodes json) returns json languag
   where node #>> '{data,isGhost}' is distinct from 'true'
 $$;
 
+-- Leaves out the connections to placeholders.
+create function internal.edges_between(p_edges json, p_nodes json) returns json language sql stable as $$
+  select coalesce(json_agg(edge order by place), '[]') from json_array_elements(p_edges) with ordinality as e(edge, place)
+  where edge ->> 'source' in (select node ->> 'id' from json_array_elements(p_nodes) as node)
+    and edge ->> 'target' in (select node ->> 'id' from json_array_elements(p_nodes) as node)
+$$;
+
 create function internal.copy_canvas(p_canvas_id text, p_new_id text, p_board_id text, p_name text, p_position integer)
 returns void language sql set search_path = public as $$
   insert into board_canvases (id, board_id, name, position, nodes_json, edges_json, draw_strokes_map_json, flow_strokes_json,
     global_references_json, object_analysis_json)
-  select p_new_id, p_board_id, p_name, p_position, internal.without_placeholders(nodes_json), edges_json, draw_strokes_map_json,
+  select p_new_id, p_board_id, p_name, p_position, internal.readdressed(nodes, board_id, p_board_id),
+    internal.readdressed(internal.edges_between(edges_json, nodes), board_id, p_board_id), draw_strokes_map_json,
     flow_strokes_json, global_references_json, object_analysis_json
-  from board_canvases where id = p_canvas_id
+  from board_canvases, internal.without_placeholders(nodes_json) as nodes where id = p_canvas_id
 $$;
+
+-- Gives a copied project, or one of its copied boards (canvases), its own documents. Otherwise, its cards would show those
+-- of the source, and lose them when the source is deleted.
+create function internal.own_documents(p_copy boards, p_source_board_id text, p_canvas_id text default null) returns void
+language plpgsql set search_path = public as $$
+declare
+  v_ids text[] := array(select item from board_canvases c, internal.items_on_canvas(c.id) as item
+    where c.board_id = p_copy.id and c.id = coalesce(p_canvas_id, c.id));
+  v_new_ids jsonb;
+begin
+  if p_canvas_id is null then
+    v_ids := v_ids || array(select id from internal.documents() where board_id = p_source_board_id);
+  end if;
+  v_new_ids := internal.copy_documents(v_ids, p_copy, coalesce(p_canvas_id, p_copy.id));
+  update board_canvases set nodes_json = internal.readdressed(nodes_json, v_new_ids)
+  where board_id = p_copy.id and id = coalesce(p_canvas_id, id) and v_new_ids <> '{}';
+  perform internal.copy_image_documents(p_source_board_id, p_copy, p_canvas_id);
+end $$;
 
 create function internal.new_canvas_id() returns text language sql volatile as $$
   select 'cv_' || translate(encode(substr(uuid_send(gen_random_uuid()) || uuid_send(gen_random_uuid()), 1, 24), 'base64'), '+/', '-_')
@@ -61,11 +113,12 @@ $$;
 create function internal.copy_answer(p_copy boards, p_replay boolean) returns jsonb language sql stable as $$
   select jsonb_build_object('success', true, 'boardId', p_copy.id, 'title', p_copy.name, 'replay', p_replay,
     'canvases', internal.canvas_list(p_copy.id), 'skipped', '{}'::jsonb,
-    'counts', jsonb_build_object('canvases', jsonb_array_length(internal.canvas_list(p_copy.id))))
+    'counts', jsonb_build_object('canvases', jsonb_array_length(internal.canvas_list(p_copy.id))) || (
+      select coalesce(jsonb_object_agg(case kind when 'page' then 'pages' when 'sheet' then 'sheets' when 'file' then 'library' else kind end, number), '{}')
+      from (select kind, count(*) as number from internal.documents() where board_id = p_copy.id and deleted_at is null group by kind) as counted))
 $$;
 
--- Copies a project within its folder, with all its boards, pages, sheets, slides, library files and prepared office
--- files.
+-- Copies a project within its folder, with all its boards and documents.
 create function internal.copy_board(p_source boards, p_new_board_id text, p_name text) returns boards
 language plpgsql set search_path = public as $$
 declare
@@ -85,12 +138,7 @@ begin
   ) as source;
   perform internal.keep_pictures_of_copy(array(select asset_id from api.board_pictures where board_id = p_source.id
     union select asset_id from api.team_board_assets where board_id = p_source.id), p_source.id, v_copy.id);
-  perform internal.copy_pages(p_source.id, v_copy);
-  perform internal.copy_sheets(p_source.id, v_copy);
-  perform internal.copy_drawings(p_source.id, v_copy);
-  perform internal.copy_image_documents(p_source.id, v_copy);
-  perform internal.copy_library_files(p_source.id, v_copy);
-  perform internal.adopt_office_copies(v_copy.id, v_copy.id);
+  perform internal.own_documents(v_copy, p_source.id);
   perform internal.settle_board_references(v_copy.id);
   perform internal.recount_folder(v_copy.project_id);
   return v_copy;
@@ -120,8 +168,6 @@ begin
   if internal.takes_foreign_pictures(p_source_board_id, null, v_account) then
     return '{"success": false, "error": "project_copy_foreign_assets"}';
   end if;
-  -- The client has already asked for this, but continues if that request fails.
-  perform internal.prepare_office_copies(p_source_board_id, null, p_new_board_id, v_account);
   v_copy := internal.copy_board(v_source, p_new_board_id, p_title);
   return internal.copy_answer(v_copy, false);
 end $$;
@@ -143,15 +189,7 @@ begin
   perform internal.copy_canvas(p_source_canvas_id, p_new_canvas_id, p_target.id, v_name,
     internal.next_canvas_position(p_target.id));
   select * into v_source from board_canvases where id = p_source_canvas_id;
-  perform internal.copy_image_documents(v_source.board_id, p_target, p_new_canvas_id);
-  if v_source.board_id <> p_target.id then
-    perform internal.copy_library_files(v_source.board_id, p_target, p_new_canvas_id);
-    -- Otherwise, deleting the source project would also delete what these cards show.
-    perform internal.copy_pages(v_source.board_id, p_target, p_new_canvas_id);
-    perform internal.copy_sheets(v_source.board_id, p_target, p_new_canvas_id);
-    perform internal.copy_drawings(v_source.board_id, p_target, p_new_canvas_id);
-  end if;
-  perform internal.adopt_office_copies(p_new_canvas_id, p_target.id, p_new_canvas_id);
+  perform internal.own_documents(p_target, v_source.board_id, p_new_canvas_id);
   v_pictures := array(select internal.asset_ids_in(json_build_array(v_source.nodes_json, v_source.global_references_json,
     v_source.object_analysis_json, v_source.draw_strokes_map_json)));
   perform internal.keep_pictures_of_copy(v_pictures, v_source.board_id, p_target.id);
@@ -183,7 +221,5 @@ begin
   if internal.takes_foreign_pictures(p_source_board_id, p_source_canvas_id, v_account, p_source_board_id <> p_target_board_id) then
     return internal.canvas_answer(v_target, 'project_copy_foreign_assets');
   end if;
-  perform internal.prepare_office_copies(p_source_board_id, p_source_canvas_id, p_new_canvas_id, v_account,
-    p_source_board_id <> p_target_board_id);
   return internal.add_canvas_copy(v_target, p_source_canvas_id, p_new_canvas_id, p_name, p_copy_suffix);
 end $$;

@@ -16,16 +16,6 @@ language sql stable set search_path = public as $$
   where asset_id = any(p_asset_ids) and internal.owning_organization(p_board_id) is null
 $$;
 
--- Returns whether a copy would lose pictures. The copy refers to the same stored pictures, so somebody on the target
--- project must have them.
-create function internal.leaves_pictures_behind(p_asset_ids text[], p_from_board_id text, p_to_board_id text) returns boolean
-language sql stable set search_path = public as $$
-  select exists (select internal.pictures_within_reach(p_asset_ids, p_from_board_id)
-    except select asset_id from api.asset_objects where asset_id = any(p_asset_ids) and case
-      when internal.owning_organization(p_to_board_id) is null then owner_user_id in (select internal.board_contributors(p_to_board_id))
-      else owner_organization_id = internal.owning_organization(p_to_board_id) end)
-$$;
-
 -- Returns the target project for a copy, or null fields if this account may not copy there. Items can be copied within
 -- a project, or to another project of the same person or team.
 create function internal.board_for_copy(p_from_board_id text, p_to_board_id text) returns boards

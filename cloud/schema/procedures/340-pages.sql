@@ -77,27 +77,6 @@ create function internal.next_page_place(p_board_id text) returns integer langua
   select coalesce(max(sort_order) + 1, 0) from pages where board_id = p_board_id and deleted_at is null
 $$;
 
--- Copies the pages of a copied project, or those on a copied board (canvas), and updates the cards.
-create function internal.copy_pages(p_source_board_id text, p_copy boards, p_canvas_id text default null) returns void
-language plpgsql set search_path = public as $$
-declare
-  v_source pages;
-  v_page pages;
-begin
-  for v_source in select * from pages where board_id = p_source_board_id and deleted_at is null
-    and (p_canvas_id is null or id in (select internal.items_on_canvas(p_canvas_id)))
-  loop
-    insert into pages (id, board_id, user_id, title, icon, content, sort_order)
-    values ('page_' || gen_random_uuid(), p_copy.id, p_copy.user_id, v_source.title, v_source.icon, v_source.content,
-      case when p_canvas_id is null then v_source.sort_order else internal.next_page_place(p_copy.id) end)
-    returning * into v_page;
-    perform internal.keep_pictures_of_copy(array(select internal.asset_ids_in(v_source.content)), p_source_board_id, p_copy.id);
-    perform internal.note_page_pictures(v_page);
-    update board_canvases set nodes_json = replace(nodes_json::text, to_json(v_source.id)::text, to_json(v_page.id)::text)::json
-    where board_id = p_copy.id and id = coalesce(p_canvas_id, id) and position(v_source.id in nodes_json::text) > 0;
-  end loop;
-end $$;
-
 -- A repeated request returns the same result, because the first response may have been lost.
 create function rpc_page_create_with_lease(p_page_id text, p_board_id text, p_title text, p_content json, p_holder_session_id uuid)
 returns json language plpgsql security definer set search_path = public as $$
@@ -156,36 +135,34 @@ begin
   return json_build_object('success', true, 'page', v_page);
 end $$;
 
--- The copy refers to the same stored pictures, so the target project must be able to read them.
+create function internal.insert_page_copy(p_new_id text, p_source pages, p_target boards, p_title text) returns void
+language plpgsql set search_path = public as $$
+declare
+  v_page pages;
+begin
+  perform internal.bring_pictures(array(select internal.asset_ids_in(p_source.content)), p_source.board_id, p_target);
+  insert into pages (id, board_id, user_id, title, icon, content, sort_order)
+  values (p_new_id, p_target.id, p_target.user_id, p_title, p_source.icon, p_source.content, internal.next_page_place(p_target.id))
+  returning * into v_page;
+  perform internal.note_page_pictures(v_page);
+end $$;
+
 create function internal.copy_page(p_page_id text, p_target_board_id text, p_title text) returns jsonb
 language plpgsql set search_path = public as $$
 declare
   v_found record := internal.page_for_editing(p_page_id);
   v_source pages := v_found.page;
   v_target boards := internal.board_for_copy(v_source.board_id, p_target_board_id);
-  v_page pages;
-  v_file api.office_files;
-  v_file_copy api.office_files;
+  v_id text := 'page_' || gen_random_uuid();
 begin
   if v_found.refusal is not null or v_target.id is null then
     return internal.refusal(coalesce(v_found.refusal, 'page_edit_forbidden'));
-  elsif internal.leaves_pictures_behind(array(select internal.asset_ids_in(v_source.content)), v_source.board_id, v_target.id) then
-    return internal.refusal('item_copy_foreign_assets');
   end if;
   -- Otherwise, links in the copy would open and change the office files of the other project.
-  for v_file in select * from api.office_files
-    where board_id = v_source.board_id and board_id <> v_target.id and position(id in v_source.content::text) > 0
-  loop
-    v_file_copy := internal.insert_office_copy(internal.new_office_file_id(), v_file, v_file.version, v_target.id, v_file.title, auth.uid());
-    v_source.content := replace(v_source.content::text, to_json(v_file.id)::text, to_json(v_file_copy.id)::text)::json;
-  end loop;
-  insert into pages (id, board_id, user_id, title, icon, content, sort_order)
-  values ('page_' || gen_random_uuid(), v_target.id, v_target.user_id, coalesce(p_title, v_source.title), v_source.icon,
-    v_source.content, internal.next_page_place(v_target.id))
-  returning * into v_page;
-  perform internal.keep_pictures_of_copy(array(select internal.asset_ids_in(v_source.content)), v_source.board_id, v_target.id);
-  perform internal.note_page_pictures(v_page);
-  return internal.copied_item(v_page.id, v_target, v_page.title);
+  v_source.content := internal.readdressed(v_source.content,
+    internal.copy_documents(internal.office_files_linked_in(array[p_page_id]), v_target, v_id));
+  perform internal.insert_page_copy(v_id, v_source, v_target, coalesce(p_title, v_source.title));
+  return internal.copied_item(v_id, v_target, coalesce(p_title, v_source.title));
 end $$;
 
 create function internal.restore_page(p_page_id text) returns boolean language plpgsql set search_path = public as $$

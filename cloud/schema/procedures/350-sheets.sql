@@ -203,22 +203,6 @@ create function internal.new_sheet_id() returns text language sql volatile as $$
   select 'sheet_' || gen_random_uuid()
 $$;
 
--- Copies the sheets of a copied project, or those on a copied board (canvas), and updates the cards.
-create function internal.copy_sheets(p_source_board_id text, p_copy boards, p_canvas_id text default null) returns void
-language plpgsql set search_path = public as $$
-declare
-  v_source api.sheets;
-  v_sheet api.sheets;
-begin
-  for v_source in select * from api.sheets where board_id = p_source_board_id and deleted_at is null
-    and (p_canvas_id is null or id in (select internal.items_on_canvas(p_canvas_id)))
-  loop
-    v_sheet := internal.insert_sheet(internal.new_sheet_id(), p_copy.id, v_source.title, v_source.snapshot);
-    update board_canvases set nodes_json = replace(nodes_json::text, to_json(v_source.id)::text, to_json(v_sheet.id)::text)::json
-    where board_id = p_copy.id and id = coalesce(p_canvas_id, id) and position(v_source.id in nodes_json::text) > 0;
-  end loop;
-end $$;
-
 create function internal.copy_sheet(p_sheet_id text, p_target_board_id text, p_title text) returns jsonb
 language plpgsql set search_path = public as $$
 declare

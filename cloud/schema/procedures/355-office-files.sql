@@ -178,62 +178,21 @@ create function internal.new_office_file_id() returns text language sql volatile
   select 'office_' || left(encode(uuid_send(gen_random_uuid()), 'hex'), 8) || left(encode(uuid_send(gen_random_uuid()), 'hex'), 16)
 $$;
 
--- Creates a new file from one version of another file. Both use the same stored bytes.
-create function internal.insert_office_copy(p_id text, p_source api.office_files, p_version integer, p_board_id text, p_title text, p_account uuid)
+-- Creates a new file from the newest version of another file. Both use the same stored bytes.
+create function internal.insert_office_copy(p_id text, p_source api.office_files, p_board_id text, p_title text)
 returns api.office_files language plpgsql set search_path = public as $$
 declare
   v_file api.office_files;
 begin
   insert into api.office_files (id, board_id, kind, title) values (p_id, p_board_id, p_source.kind, p_title) returning * into v_file;
   insert into api.office_file_versions (file_id, version, sha256, size_bytes, preview_sha256, saved_by)
-  select p_id, 1, sha256, size_bytes, preview_sha256, p_account from api.office_file_versions where file_id = p_source.id and version = p_version;
+  select p_id, 1, sha256, size_bytes, preview_sha256, auth.uid() from api.office_file_versions where file_id = p_source.id and version = p_source.version;
   insert into api.objects (bucket, key, sha256, size, content_type, cache_control)
   select o.bucket, internal.office_file_folder(p_id) || o.sha256, o.sha256, o.size, o.content_type, o.cache_control
   from api.office_file_versions v join api.objects o
     on o.key in (internal.office_file_folder(p_source.id) || v.sha256, internal.office_file_folder(p_source.id) || v.preview_sha256)
-  where v.file_id = p_source.id and v.version = p_version on conflict do nothing;
+  where v.file_id = p_source.id and v.version = p_source.version on conflict do nothing;
   return v_file;
-end $$;
-
--- Chooses the files for a copy of a project or of one of its boards (canvases). Repeated requests change nothing. No file
--- may be left out, because its card in the copy would open and change the original file. `p_with_items` is true if the
--- board is copied to another project, because its pages are then copied too.
-create function internal.prepare_office_copies(p_board_id text, p_canvas_id text, p_copy_key text, p_account uuid,
-  p_with_items boolean default false) returns integer
-language sql set search_path = public as $$
-  with old as (delete from api.office_file_copies where created_at < now() - interval '1 hour'),
-  prepared as (
-    insert into api.office_file_copies (id, copy_key, file_id, version, user_id)
-    select internal.new_office_file_id(), p_copy_key, f.id, f.version, p_account from api.office_files f
-    where f.board_id = p_board_id and (p_canvas_id is null or exists (
-      select from board_canvases c where c.id = p_canvas_id and c.board_id = p_board_id and position(f.id in c.nodes_json::text) > 0)
-      or (p_with_items and exists (select from pages p where p.board_id = p_board_id and p.deleted_at is null
-        and p.id in (select internal.items_on_canvas(p_canvas_id)) and position(f.id in p.content::text) > 0)))
-    on conflict do nothing returning 1
-  )
-  select count(*)::integer from prepared
-$$;
-
--- Moves the prepared files to the copy and updates its cards. In another project, links in the copied pages are updated
--- too. Otherwise, they would open and change the files of the original project. Returns the number of files.
-create function internal.adopt_office_copies(p_copy_key text, p_board_id text, p_canvas_id text default null) returns integer
-language plpgsql set search_path = public as $$
-declare
-  v_copy api.office_file_copies;
-  v_source api.office_files;
-  v_count integer := 0;
-begin
-  for v_copy in delete from api.office_file_copies where copy_key = p_copy_key and user_id = coalesce(auth.uid(), user_id) returning * loop
-    select * into v_source from api.office_files where id = v_copy.file_id;
-    perform internal.insert_office_copy(v_copy.id, v_source, v_copy.version, p_board_id, v_source.title, v_copy.user_id);
-    update board_canvases set nodes_json = replace(nodes_json::text, to_json(v_source.id)::text, to_json(v_copy.id)::text)::json
-    where board_id = p_board_id and id = coalesce(p_canvas_id, id) and position(v_source.id in nodes_json::text) > 0;
-    update pages set content = replace(content::text, to_json(v_source.id)::text, to_json(v_copy.id)::text)::json
-    where board_id = p_board_id and v_source.board_id <> p_board_id and position(v_source.id in content::text) > 0
-      and (p_canvas_id is null or id in (select internal.items_on_canvas(p_canvas_id)));
-    v_count := v_count + 1;
-  end loop;
-  return v_count;
 end $$;
 
 -- The API server calls this as the signed-in account. Returns null if the account can't see the file or can't copy it
@@ -250,7 +209,6 @@ begin
   if v_source.id is null or v_target.id is null then
     return null;
   end if;
-  v_copy := internal.insert_office_copy(internal.new_office_file_id(), v_source, v_source.version, v_target.id,
-    coalesce(p_title, v_source.title), auth.uid());
+  v_copy := internal.insert_office_copy(internal.new_office_file_id(), v_source, v_target.id, coalesce(p_title, v_source.title));
   return internal.office_file_record(v_copy);
 end $$;

@@ -278,28 +278,22 @@ language sql stable security definer set search_path = public as $$
     and internal.board_role(b.id, internal.signed_in_account()) is not null
 $$;
 
--- Replaces the document's id in its manifest or in a page.
-create function internal.readdressed(p_record json, p_old_id text, p_new_id text) returns json language sql immutable as $$
-  select replace(p_record::text, to_json(p_old_id)::text, to_json(p_new_id)::text)::json
-$$;
-
-create function internal.insert_drawing_copy(p_source api.drawing_documents, p_board boards, p_title text) returns api.drawing_documents
+create function internal.insert_drawing_copy(p_new_id text, p_source api.drawing_documents, p_board boards, p_title text) returns void
 language plpgsql as $$
 declare
-  v_id text := 'drawing_' || replace(gen_random_uuid()::text, '-', '');
   v_copy api.drawing_documents;
 begin
+  perform internal.bring_pictures(p_source.media_asset_ids, p_source.board_id, p_board);
   insert into api.drawing_documents (id, board_id, created_by, manifest, media_asset_ids)
-  values (v_id, p_board.id, internal.signed_in_account(), internal.readdressed(p_source.manifest, p_source.id, v_id)::jsonb
+  values (p_new_id, p_board.id, internal.signed_in_account(), internal.readdressed(p_source.manifest, p_source.id, p_new_id)::jsonb
     -- Documents of teams don't contain a `boardId`.
     || jsonb_build_object('title', p_title, 'boardId', case when p_board.user_id is not null then p_board.id end),
     p_source.media_asset_ids)
   returning * into v_copy;
   insert into api.drawing_pages (document_id, id, revision, body)
-  select v_id, id, 1, internal.readdressed(body, p_source.id, v_id) from api.drawing_pages
+  select p_new_id, id, 1, internal.readdressed(body, p_source.id, p_new_id) from api.drawing_pages
   where document_id = p_source.id and body is not null;
   perform internal.note_drawing_pictures(v_copy);
-  return v_copy;
 end $$;
 
 create function internal.copy_drawing(p_document_id text, p_target_board_id text, p_title text) returns jsonb language plpgsql as $$
@@ -307,33 +301,13 @@ declare
   v_found record := internal.editable_drawing(p_document_id);
   v_source api.drawing_documents := v_found.document;
   v_target public.boards := internal.board_for_copy(v_source.board_id, p_target_board_id);
-  v_copy api.drawing_documents;
+  v_id text := 'drawing_' || replace(gen_random_uuid()::text, '-', '');
 begin
   if v_found.refusal is not null or v_target.id is null then
     return internal.refusal(coalesce(v_found.refusal, 'markup_edit_forbidden'));
-  elsif internal.leaves_pictures_behind(v_source.media_asset_ids, v_source.board_id, v_target.id) then
-    return internal.refusal('item_copy_foreign_assets');
   elsif not internal.has_room_for_drawing(v_target.id) then
     return internal.refusal('markup_board_document_limit');
   end if;
-  perform internal.keep_pictures_of_copy(v_source.media_asset_ids, v_source.board_id, v_target.id);
-  v_copy := internal.insert_drawing_copy(v_source, v_target, coalesce(p_title, v_source.title));
-  return internal.copied_item(v_copy.id, v_target, v_copy.title);
-end $$;
-
--- Copies the documents of a copied project, or those on a copied board (canvas), and updates the cards.
-create function internal.copy_drawings(p_source_board_id text, p_copy boards, p_canvas_id text default null) returns void
-language plpgsql set search_path = public as $$
-declare
-  v_source api.drawing_documents;
-  v_document api.drawing_documents;
-begin
-  for v_source in select * from api.drawing_documents where board_id = p_source_board_id and deleted_at is null
-    and (p_canvas_id is null or id in (select internal.items_on_canvas(p_canvas_id)))
-  loop
-    perform internal.keep_pictures_of_copy(v_source.media_asset_ids, p_source_board_id, p_copy.id);
-    v_document := internal.insert_drawing_copy(v_source, p_copy, v_source.title);
-    update board_canvases set nodes_json = internal.readdressed(nodes_json, v_source.id, v_document.id)
-    where board_id = p_copy.id and id = coalesce(p_canvas_id, id) and position(v_source.id in nodes_json::text) > 0;
-  end loop;
+  perform internal.insert_drawing_copy(v_id, v_source, v_target, coalesce(p_title, v_source.title));
+  return internal.copied_item(v_id, v_target, coalesce(p_title, v_source.title));
 end $$;

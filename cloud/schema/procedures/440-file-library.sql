@@ -58,26 +58,11 @@ begin
   return v_id;
 end $$;
 
--- Copies the library files of a copied project, or those on the cards of a copied board (canvas), and updates the
--- cards.
-create function internal.copy_library_files(p_source_board_id text, p_target boards, p_canvas_id text default null) returns void
-language plpgsql set search_path = public as $$
-declare
-  v_owner uuid := (select user_id from boards where id = p_source_board_id);
-  v_file api.file_library_files;
-  v_new_id uuid;
-begin
-  for v_file in select * from api.file_library_files f where f.board_id = p_source_board_id and f.removed_at is null
-    and (p_canvas_id is null or exists (select from board_canvases where id = p_canvas_id and position(f.id::text in nodes_json::text) > 0))
-  loop
-    insert into api.file_library_files (id, object_id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, created_by, created_at)
-    values (gen_random_uuid(), v_file.object_id, p_target.id, case when v_owner is not distinct from p_target.user_id then v_file.category_id end,
-      v_file.name, v_file.size_bytes, v_file.checksum_sha256, v_file.has_preview, v_file.created_by, v_file.created_at)
-    returning id into v_new_id;
-    update board_canvases set nodes_json = replace(nodes_json::text, to_json(v_file.id)::text, to_json(v_new_id)::text)::json
-    where board_id = p_target.id and id = coalesce(p_canvas_id, id) and position(v_file.id::text in nodes_json::text) > 0;
-  end loop;
-  update board_canvases set nodes_json = regexp_replace(nodes_json::text,
-    format('"libraryBoardId"\s*:\s*"%s"', p_source_board_id), format('"libraryBoardId":"%s"', p_target.id), 'g')::json
-  where board_id = p_target.id and id = coalesce(p_canvas_id, id) and position('"libraryBoardId"' in nodes_json::text) > 0;
-end $$;
+create function internal.insert_library_copy(p_new_id uuid, p_file_id uuid, p_target boards) returns void
+language sql set search_path = public as $$
+  insert into api.file_library_files (id, object_id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, created_by, created_at)
+  -- Categories belong to a person or team.
+  select p_new_id, f.object_id, p_target.id, case when b.user_id is not distinct from p_target.user_id then f.category_id end,
+    f.name, f.size_bytes, f.checksum_sha256, f.has_preview, f.created_by, f.created_at
+  from api.file_library_files f join boards b on b.id = f.board_id where f.id = p_file_id
+$$;

@@ -1,0 +1,200 @@
+-- Copies documents to other projects: pages, sheets, slides, office files and files of the library. Everything that
+-- copies cards uses `copy_documents`: a copied project or board (canvas), a project that keeps one version after a
+-- conflict, and pasted cards. Within a project, copied cards show the same document.
+
+-- Copies the documents that the account can read, with their pictures and the office files that their pages link to.
+-- Returns the new ids by old id. A repeated request with the same key makes no second copy.
+create function internal.copy_documents(p_ids text[], p_target boards, p_key text, p_with_trash boolean default false) returns jsonb
+language plpgsql set search_path = public as $$
+declare
+  v_document record;
+  v_new_id text;
+  v_new_ids jsonb := '{}';
+begin
+  for v_document in
+    select d.* from internal.documents() d
+    where d.id = any(p_ids || internal.office_files_linked_in(p_ids)) and d.board_id <> p_target.id and (d.deleted_at is null or p_with_trash)
+      and auth.uid() in (select internal.board_people(d.board_id))
+    -- Office files come before the pages that link to them.
+    order by d.kind, d.place, d.id
+  loop
+    v_new_id := internal.id_of_copy(v_document.kind, p_key || v_document.id);
+    if not exists (select from internal.documents() where id = v_new_id) then
+      perform internal.copy_document(v_document.kind, v_document.id, v_new_id, p_target, v_new_ids);
+    end if;
+    v_new_ids := v_new_ids || jsonb_build_object(v_document.id, v_new_id);
+  end loop;
+  return v_new_ids;
+end $$;
+
+create function internal.copy_document(p_kind text, p_id text, p_new_id text, p_target boards, p_new_ids jsonb) returns void
+language plpgsql set search_path = public as $$
+declare
+  v_page pages;
+  v_sheet api.sheets;
+  v_drawing api.drawing_documents;
+  v_office_file api.office_files;
+begin
+  case p_kind
+    when 'page' then
+      select * into v_page from pages where id = p_id;
+      v_page.content := internal.readdressed(v_page.content, p_new_ids);
+      perform internal.insert_page_copy(p_new_id, v_page, p_target, v_page.title);
+    when 'sheet' then
+      select * into v_sheet from api.sheets where id = p_id;
+      perform internal.insert_sheet(p_new_id, p_target.id, v_sheet.title, v_sheet.snapshot);
+    when 'slides' then
+      select * into v_drawing from api.drawing_documents where id = p_id;
+      perform internal.insert_drawing_copy(p_new_id, v_drawing, p_target, v_drawing.title);
+    when 'office' then
+      select * into v_office_file from api.office_files where id = p_id;
+      perform internal.insert_office_copy(p_new_id, v_office_file, p_target.id, v_office_file.title);
+    when 'file' then
+      perform internal.insert_library_copy(p_new_id::uuid, p_id::uuid, p_target);
+  end case;
+end $$;
+
+-- Each kind has its own format of ids.
+create function internal.id_of_copy(p_kind text, p_key text) returns text language sql immutable as $$
+  select case p_kind
+    when 'page' then 'page_' || md5(p_key)::uuid
+    when 'sheet' then 'sheet_' || md5(p_key)::uuid
+    when 'slides' then 'drawing_' || md5(p_key)
+    when 'office' then 'office_' || left(md5(p_key), 24)
+    when 'file' then md5(p_key)::uuid::text end
+$$;
+
+create function internal.office_files_linked_in(p_page_ids text[]) returns text[] language sql stable set search_path = public as $$
+  select coalesce(array_agg(f.id), '{}') from pages p join api.office_files f on f.board_id = p.board_id
+  where p.id = any(p_page_ids) and position(to_json(f.id)::text in p.content::text) > 0
+$$;
+
+-- Makes the pictures of a document readable on another project. Its people may not see the storage that contains them, so
+-- the account, or the team of the project, gets copies. Only pictures that the account can see are copied. Otherwise,
+-- knowing the id of a picture would be enough to read it.
+create function internal.bring_pictures(p_asset_ids text[], p_from_board_id text, p_target boards) returns void
+language plpgsql set search_path = public as $$
+declare
+  v_organization_id text := case when p_target.user_id is null then internal.owning_organization(p_target.id) end;
+  v_heir uuid := case when p_target.user_id is not null then auth.uid() end;
+  v_picture api.asset_objects;
+begin
+  for v_picture in
+    select distinct on (asset_id) * from (
+      select * from api.asset_objects where owner_user_id = auth.uid() and asset_id = any(p_asset_ids)
+      union all select * from internal.objects_on_board(p_from_board_id) where asset_id = any(p_asset_ids)
+      union all select object.* from unnest(p_asset_ids) as id, internal.team_object(p_from_board_id, auth.uid(), id) as object
+    ) as found
+    order by asset_id, owner_user_id = auth.uid() desc nulls last
+  loop
+    perform internal.store_picture_for(v_picture, v_heir, v_organization_id);
+    perform internal.put_pictures_on_board(p_target.id, v_heir, array[v_picture.asset_id]);
+    insert into api.team_board_assets (board_id, asset_id)
+    select p_target.id, v_picture.asset_id where v_organization_id is not null on conflict do nothing;
+  end loop;
+end $$;
+
+-- Stores a picture for another account or team. Both files have the same bytes.
+create function internal.store_picture_for(p_picture api.asset_objects, p_heir uuid, p_organization_id text) returns void
+language plpgsql set search_path = public as $$
+declare
+  v_key text := case when p_heir is null then format('organizations/%s/%s.%s', p_organization_id, p_picture.asset_id, p_picture.file_ext)
+    else format('users/%s/assets/%s.%s', p_heir, p_picture.asset_id, p_picture.file_ext) end;
+begin
+  insert into api.asset_objects (asset_id, owner_user_id, owner_organization_id, object_key, file_ext, mime_type, size_bytes)
+  values (p_picture.asset_id, p_heir, p_organization_id, v_key, p_picture.file_ext, p_picture.mime_type, p_picture.size_bytes)
+  on conflict do nothing;
+  -- Also restores the file of an existing entry if it is missing.
+  insert into api.objects (bucket, key, sha256, size, content_type, cache_control)
+  select source.bucket, kept.object_key, source.sha256, source.size, source.content_type, source.cache_control
+  from api.objects source, api.asset_objects kept
+  where source.key = p_picture.object_key and kept.asset_id = p_picture.asset_id
+    and (kept.owner_user_id = p_heir or kept.owner_organization_id = p_organization_id)
+  on conflict do nothing;
+end $$;
+
+-- Copies the documents of pasted cards, and returns their ids. Documents that are in the project already keep their id.
+create function rpc_board_documents_copy(p_document_ids text[], p_target_board_id text, p_key text) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account();
+  v_target boards;
+begin
+  select * into v_target from boards where id = p_target_board_id and deleted_at is null for share;
+  if not found or not internal.may_edit_board(p_target_board_id, v_account) then
+    return internal.refusal('board_not_found');
+  end if;
+  return jsonb_build_object('success', true, 'newIds', internal.copy_documents(p_document_ids, v_target, v_account || p_key, true)
+    || (select coalesce(jsonb_object_agg(id, id), '{}') from internal.documents() where id = any(p_document_ids) and board_id = v_target.id));
+end $$;
+
+-- Moves the originals to the trash after their cards were cut and pasted in another project. Documents stay if another
+-- card shows them, somebody is editing them, or they belong to somebody else. Returns the ids of the slides, which the
+-- program has to delete itself because it has copies of them.
+create function rpc_board_documents_trash_cut(p_document_ids text[], p_target_board_id text, p_cut_node_ids text[]) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account();
+  v_document record;
+  v_page pages;
+  v_slides text[] := '{}';
+begin
+  for v_document in
+    select d.id, d.kind from internal.documents() d
+    where d.id = any(p_document_ids) and d.deleted_at is null and d.board_id <> p_target_board_id
+      and d.kind in ('page', 'sheet', 'slides') and internal.may_edit_board(d.board_id, v_account)
+      and (internal.board_for_copy(d.board_id, p_target_board_id)).id is not null
+      and (internal.live_edit_lease(d.id)).item_id is null
+      and not exists (select from board_canvases c, json_array_elements(c.nodes_json) as node
+        where c.board_id = d.board_id and c.deleted_at is null and position(to_json(d.id)::text in node::text) > 0
+          and node ->> 'id' <> all(p_cut_node_ids))
+  loop
+    case v_document.kind
+      when 'page' then
+        update pages set deleted_at = now(), updated_at = clock_timestamp() where id = v_document.id returning * into v_page;
+        perform internal.note_page_pictures(v_page);
+      when 'sheet' then update api.sheets set deleted_at = now(), updated_at = clock_timestamp() where id = v_document.id;
+      when 'slides' then v_slides := v_slides || v_document.id;
+    end case;
+  end loop;
+  return jsonb_build_object('success', true, 'slides', v_slides);
+end $$;
+
+-- Gives the account its own copies of what colleagues have added to a shared project: pictures and image documents. The
+-- account can read theirs only while the project shows them, so a program needs the copies before it cuts their nodes.
+create function rpc_board_files_keep(p_board_id text, p_asset_ids text[], p_image_document_ids text[]) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account();
+  v_asset_ids text[] := p_asset_ids;
+  v_document api.image_documents;
+  v_pictures text[];
+  v_picture api.asset_objects;
+begin
+  if not internal.may_edit_board(p_board_id, v_account) then
+    return internal.refusal('board_not_found');
+  end if;
+  for v_document in
+    select d.* from board_canvases c, internal.image_documents_on(c.nodes_json) as id, internal.image_document_on(p_board_id, id) as d
+    where c.board_id = p_board_id and c.deleted_at is null and id = any(p_image_document_ids) and d.user_id <> v_account
+  loop
+    v_pictures := array(select internal.asset_ids_in(json_build_array(v_document.doc, v_document.preview)));
+    perform internal.show_document_pictures(p_board_id, v_document.id, v_document.user_id, v_pictures);
+    v_asset_ids := v_asset_ids || v_pictures;
+    insert into api.image_documents (id, user_id, save_id, doc, preview, updated_at)
+    -- Must be older than the original, which stays the newest version if the cut is undone.
+    values (v_document.id, v_account, v_document.save_id, v_document.doc, v_document.preview, v_document.updated_at - interval '1 ms')
+    on conflict (owner, id) do update set save_id = excluded.save_id, doc = excluded.doc, preview = excluded.preview,
+      revision = image_documents.revision + 1, updated_at = excluded.updated_at
+    where image_documents.updated_at < excluded.updated_at;
+  end loop;
+  perform internal.settle_board_references(p_board_id);
+  for v_picture in
+    select object.* from internal.objects_on_board(p_board_id) as object
+    where object.asset_id = any(v_asset_ids) and object.owner_user_id <> v_account
+      and exists (select from api.asset_references r where r.board_id = p_board_id and r.asset_id = object.asset_id)
+  loop
+    perform internal.store_picture_for(v_picture, v_account, null);
+  end loop;
+  return '{"success": true}';
+end $$;
