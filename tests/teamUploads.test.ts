@@ -223,7 +223,7 @@ test('assigns an image of an AI draft to the team, and releases it with the draf
   expect(released).toEqual({ ok: true, count: 1 });
 });
 
-test('blocks only the affected account when its upload store contains an unknown file', async () => {
+test('uploads images although the folder of unfinished uploads contains unknown and damaged files', async () => {
   const image = await newImage();
   const start = (expectedUserId: string): Promise<Calls['asset:team-upload-v2-start']['answer']> => {
     const { bytes, nodeId, operationId } = image;
@@ -231,9 +231,9 @@ test('blocks only the affected account when its upload store contains an unknown
     return program.invoke('asset:team-upload-v2-start', upload);
   };
   const folder = join(program.userData, 'team-pending-image-replay-v3', userId);
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(join(folder, randomUUID()), { recursive: true });
   writeFileSync(join(folder, '.DS_Store'), '');
-  await expect(start(userId)).rejects.toThrow('team_asset_upload_v2_store_corrupt');
+  expect(await start(userId)).toMatchObject({ state: 'verified_pending_snapshot' });
 
   const { id: jun } = (await signInAs(cloud, JUN)).user;
   await cloud.sql("insert into organization_members select id, $1, 'editor' from organizations", [jun]);

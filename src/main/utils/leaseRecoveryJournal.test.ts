@@ -25,7 +25,6 @@ const codes: LeaseJournalCodes = {
   corrupt: 'corrupt',
   conflict: 'conflict',
   transitionInvalid: 'transition_invalid',
-  entryUnsafe: 'entry_unsafe',
 };
 const kind = {
   folderName: 'recovery',
@@ -90,40 +89,27 @@ it('reads the more advanced of two files left by a crash and deletes the other',
 });
 
 describe('a folder that another program changed', () => {
-  it.each([
-    ['a foreign file', 'entry_unsafe', () => fs.writeFileSync(userFile('notes.txt'), '')],
-    ['broken JSON', 'corrupt', () => fs.writeFileSync(userFile(`${WRITE}.acquired.json`), '{')],
-    [
-      'an unknown key',
-      'invalid',
-      () => fs.writeFileSync(userFile(`${WRITE}.acquired.json`), JSON.stringify({ ...acquired, more: 1 })),
-    ],
-    [
-      'a contradictory history',
-      'conflict',
-      () =>
-        fs.writeFileSync(
-          userFile(`${WRITE}.acquired.json`),
-          JSON.stringify({ ...acquired, createdAt: '2026-01-02T03:04:05.679Z' }),
-        ),
-    ],
-    [
-      'a symbolic link to a file',
-      'file_unsafe',
-      () => fs.symlinkSync('/etc/passwd', userFile(`${WRITE}.acquired.json`)),
-    ],
-    [
-      'a symbolic link to a folder',
-      'directory_unsafe',
-      () => {
-        fs.renameSync(userFile(''), `${userDataDir}/elsewhere`);
-        fs.symlinkSync(`${userDataDir}/elsewhere`, path.join(userDataDir, 'recovery', USER));
-      },
-    ],
-  ])('throws an error for %s', async (_case, code, touch) => {
+  const write = (content: unknown) => fs.writeFileSync(userFile(`${WRITE}.acquired.json`), JSON.stringify(content));
+  it.each<[string, boolean, () => void]>([
+    ['a foreign file', true, () => fs.writeFileSync(userFile('notes.txt'), '')],
+    ['an empty file', false, () => fs.writeFileSync(userFile(`${WRITE}.acquired.json`), '')],
+    ['an unknown key', false, () => write({ ...acquired, more: 1 })],
+    ['a contradictory history', false, () => write({ ...acquired, createdAt: '2026-01-02T03:04:05.679Z' })],
+    ['a symbolic link', false, () => fs.symlinkSync('/etc/passwd', userFile(`${WRITE}.acquired.json`))],
+  ])('never blocks the other writes: %s', async (_case, isKept, touch) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
     await journal().createPrepared(prepared);
     touch();
-    await expect(journal().list(USER)).rejects.toMatchObject({ code });
+    const other = { ...prepared, writeId: '33333333-3333-4333-8333-333333333333' };
+    await journal().createPrepared(other);
+    for (const _again of [1, 2]) expect(await journal().list(USER)).toEqual(isKept ? [prepared, other] : [other]);
+  });
+
+  it('is refused behind a symbolic link', async () => {
+    await journal().createPrepared(prepared);
+    fs.renameSync(userFile(''), `${userDataDir}/elsewhere`);
+    fs.symlinkSync(`${userDataDir}/elsewhere`, path.join(userDataDir, 'recovery', USER));
+    await expect(journal().list(USER)).rejects.toThrow('directory_unsafe');
   });
 });
 

@@ -9,6 +9,7 @@ import { codedError, codeOf } from '../../shared/errors/codedError.ts';
 import { readExact } from '../../shared/records/exactRecord.ts';
 import { isUuid } from '../../shared/records/shapes.ts';
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
+import { setAsideDamaged } from './damagedFiles.ts';
 import { createDurableFiles } from './durableFiles.ts';
 
 /** Ordered from the first state to the last. */
@@ -31,7 +32,6 @@ export interface LeaseJournalCodes {
   corrupt: string;
   conflict: string;
   transitionInvalid: string;
-  entryUnsafe: string;
 }
 
 /** Set exactly one of the two folders. */
@@ -58,7 +58,7 @@ export interface LeaseRecoveryJournal<Journaled extends LeaseRecord> {
   createPrepared(record: Journaled): Promise<Journaled>;
   promoteAcquired(record: Journaled): Promise<Journaled>;
   markReleasing(record: Journaled): Promise<Journaled>;
-  /** Returns the latest record of every write, sorted by write id. Fails if any file is invalid. */
+  /** Returns the latest record of every write, sorted by write id. */
   list(userId: string): Promise<Journaled[]>;
   /** Returns false if there was nothing to remove. */
   remove(userId: string, writeId: string): Promise<boolean>;
@@ -106,26 +106,40 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
     return committed;
   }
 
-  /** Returns the records of one write, latest state first. */
+  /**
+   * Returns the records of one write, latest state first. Sets them aside if they are damaged: the lease then expires on
+   * the server, but other writes continue.
+   */
   async function loadStates(userId: string, writeId: string, { create = false } = {}): Promise<Journaled[]> {
     if (!(await openUserFolder(userId, create))) return [];
-    const records: Journaled[] = [];
-    for (const state of LEASE_STATES) {
-      const record = await readState(statePath(userId, writeId, state));
-      if (record) records.unshift(record);
+    const paths = LEASE_STATES.map((state) => statePath(userId, writeId, state));
+    try {
+      const records: Journaled[] = [];
+      for (const path of paths) {
+        const record = await readState(path);
+        if (record) records.unshift(record);
+      }
+      assertLineage(records);
+      return records;
+    } catch (error) {
+      if (!Object.values(codes).includes(codeOf(error) ?? '')) throw error;
+      const stored = await Promise.all(paths.map(files.statusOf));
+      const damaged = paths.filter((_path, index) => stored[index]);
+      await setAsideDamaged(damaged, error, storage);
+      return [];
     }
-    assertLineage(records);
-    return records;
   }
 
   async function readState(path: string): Promise<Journaled | null> {
+    const bytes = await files.read(path, { unsafe: codes.fileUnsafe });
+    if (!bytes) return null;
+    let value: unknown;
     try {
-      const bytes = await files.read(path, { unsafe: codes.fileUnsafe });
-      return bytes && check(JSON.parse(bytes.toString('utf8')));
-    } catch (error) {
-      const own = Object.values(codes).includes(codeOf(error) ?? '');
-      throw own ? error : codedError(codes.corrupt, { cause: error });
+      value = JSON.parse(bytes.toString('utf8'));
+    } catch (cause) {
+      throw codedError(codes.corrupt, { cause });
     }
+    return check(value);
   }
 
   async function openUserFolder(userId: string, create: boolean): Promise<boolean> {
@@ -176,11 +190,9 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
 
     async list(userId: string) {
       if (!(await openUserFolder(userId, false))) return [];
-      const writeIds = new Set<string>();
-      for (const name of await storage.readDir(userFolder(userId))) {
-        if (name.startsWith('.')) continue;
-        writeIds.add(writeIdOf(name) ?? refuse(codes.entryUnsafe));
-      }
+      // Other programs add files of their own, for example ".DS_Store" or copies of a synchronized folder.
+      const names = await storage.readDir(userFolder(userId));
+      const writeIds = new Set(names.flatMap((name) => writeIdOf(name) ?? []));
       const records: Journaled[] = [];
       for (const writeId of [...writeIds].sort()) records.push(...(await loadStates(userId, writeId)).slice(0, 1));
       return records;
@@ -221,8 +233,4 @@ function writeIdOf(fileName: string): string | null {
 function agree(records: readonly object[], keys: readonly string[]): boolean {
   const values = records.map((record) => JSON.stringify(keys.map((key) => Reflect.get(record, key))));
   return new Set(values).size <= 1;
-}
-
-function refuse(code: string): never {
-  throw codedError(code);
 }

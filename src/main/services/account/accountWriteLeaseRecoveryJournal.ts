@@ -62,7 +62,6 @@ const KIND: LeaseJournalKind<WriteLeaseJournalRecord> = {
     corrupt: 'account_write_lease_journal_corrupt',
     conflict: 'account_write_lease_journal_conflict',
     transitionInvalid: 'account_write_lease_journal_transition_invalid',
-    entryUnsafe: 'account_write_lease_journal_entry_unsafe',
   },
 };
 

@@ -212,13 +212,13 @@ describe('images', () => {
     expect((await openForTest(rootDir).load(document.id)).overlayMedia).toEqual([kept.media]);
   });
 
-  test('opens documents whose folders contain files of the operating system', async () => {
+  test('opens documents whose folders contain damaged or foreign files', async () => {
     const page = { sourceBuffer: await testPicture('#a11'), importBatchId: BATCH };
     await repository.importRenderedPage({ ...latest(document), ...page });
     writeFileSync(fileOf('imports', '.DS_Store'), '');
+    writeFileSync(fileOf('imports', 'damaged.json'), '');
     await expect(openForTest(rootDir).load(document.id)).resolves.toBeTruthy();
-    writeFileSync(fileOf('imports', 'notes.txt'), '');
-    await expect(openForTest(rootDir).load(document.id)).rejects.toThrow('drawing_document_import_journal_invalid');
+    expect(readdirSync(fileOf('imports', 'damaged'))).toHaveLength(1);
   });
 });
 

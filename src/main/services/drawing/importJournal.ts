@@ -8,16 +8,15 @@ import {
   assertDrawingPageId,
 } from '../../../shared/drawing/drawingIds.ts';
 import type { DrawingManifest } from '../../../shared/drawing/drawingManifest.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { setAsideDamaged } from '../../utils/damagedFiles.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import type { DrawingFiles } from './drawingFiles.ts';
 import * as paths from './drawingPaths.ts';
 import { jsonBytes } from './recordJson.ts';
 
 const SCHEMA_VERSION = 1;
-/** File managers create these in folders that they show. */
-const SYSTEM_FILE = /^(?:\..*|Thumbs\.db|desktop\.ini)$/i;
 
 export interface DrawingImportJournalEntry {
   documentId: string;
@@ -60,10 +59,17 @@ export function createDrawingImportJournal({
     const folder = paths.drawingDocumentImportJournalDir(manifest.id, rootDir);
     if (await localFiles.exists(folder)) {
       for (const item of await localFiles.readDir(folder, { withFileTypes: true })) {
-        if (item.isFile()) await reconcileFile(manifest, localFiles.join(folder, item.name));
+        const file = localFiles.join(folder, item.name);
+        // A damaged entry only leaves some unused files behind, so the document can still be opened.
+        if (item.isFile()) await reconcileFile(manifest, file).catch((error) => setAsideIfDamaged(file, error));
       }
     }
     settled.add(manifest.id);
+  }
+
+  function setAsideIfDamaged(file: string, error: unknown): Promise<void> {
+    if (codeOf(error)?.startsWith('drawing_')) return setAsideDamaged([file], error, localFiles);
+    throw error;
   }
 
   async function reconcileFile(manifest: DrawingManifest, file: string): Promise<void> {
@@ -72,9 +78,10 @@ export function createDrawingImportJournal({
       await localFiles.removeFile(file);
       return;
     }
-    if (SYSTEM_FILE.test(name)) return;
-    const entry = name.endsWith('.json') ? normalizeEntry(await localFiles.readJson(file)) : null;
-    if (entry?.documentId !== manifest.id) throw codedError('drawing_document_import_journal_invalid');
+    // Other programs add files of their own, for example ".DS_Store".
+    if (!name.endsWith('.json')) return;
+    const entry = normalizeEntry(await localFiles.readJson(file));
+    if (entry.documentId !== manifest.id) throw codedError('drawing_document_import_journal_invalid');
     const page = manifest.pages.find(({ id }) => id === entry.pageId);
     if (page && page.importBatchId !== entry.importBatchId)
       throw codedError('drawing_document_import_journal_conflict');

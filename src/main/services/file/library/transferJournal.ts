@@ -1,9 +1,11 @@
 /** Stores every upload in a small file, so that it continues after a quit or a crash. */
 import { z } from 'zod';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
+import { parsedJson } from '../../../../shared/records/looseValues.ts';
 import { isUuid, sha256Hex, uuid } from '../../../../shared/records/shapes.ts';
+import { setAsideDamaged } from '../../../utils/damagedFiles.ts';
 import { durableFiles } from '../../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
@@ -69,23 +71,34 @@ export function createTransferJournal(baseDir: string) {
 
   async function read(file: string): Promise<TransferRecord> {
     const bytes = await durableFiles.read(file, { unsafe: INVALID, maxBytes: MAX_RECORD_BYTES });
-    return parseRecord(JSON.parse(String(bytes)));
+    return parseRecord(parsedJson(String(bytes)));
+  }
+
+  async function readOwn(file: string, userId: string): Promise<TransferRecord> {
+    const record = await read(file);
+    const isOwn = record.userId === userId && files.basename(file) === `${record.id}.json`;
+    if (!isOwn) throw codedError('file_library_journal_identity_mismatch');
+    return record;
   }
 
   return {
+    /** Sets damaged records aside, because the other uploads must continue. */
     async list(userId: string): Promise<TransferRecord[]> {
       const folder = await folderOf(userId);
       const names = (await files.readDir(folder)).filter((name) => isUuid(name.replace(/\.json$/, '')));
       const records = names.filter((name) => name.endsWith('.json'));
       if (records.length > MAX_RECORDS) throw codedError('file_library_journal_full');
-      return Promise.all(
-        records.map(async (name) => {
-          const record = await read(files.join(folder, name));
-          const isOwn = record.userId === userId && name === `${record.id}.json`;
-          if (!isOwn) throw codedError('file_library_journal_identity_mismatch');
-          return record;
-        }),
-      );
+      const read = records.map(async (name) => {
+        const path = files.join(folder, name);
+        try {
+          return await readOwn(path, userId);
+        } catch (error) {
+          if (!codeOf(error)?.startsWith('file_library_')) throw error;
+          await setAsideDamaged([path], error);
+          return null;
+        }
+      });
+      return (await Promise.all(read)).filter((record) => record !== null);
     },
 
     async put(record: TransferRecord): Promise<void> {
@@ -108,10 +121,7 @@ export function createTransferJournal(baseDir: string) {
   };
 }
 
-/**
- * Throws if a later start could not read the record, because one unreadable record would hide all uploads of the
- * account.
- */
+/** Throws if a later start could not read the record. */
 function textOf(record: TransferRecord): string {
   const text = JSON.stringify(parseRecord(record));
   if (Buffer.byteLength(text) > MAX_RECORD_BYTES) throw codedError(INVALID);

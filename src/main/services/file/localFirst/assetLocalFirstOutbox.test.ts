@@ -141,6 +141,7 @@ describe('after a crash', () => {
     write(nameOf(twin, 2, 'uploading'), { ...twin, revision: 2, state: 'uploading' });
     write(nameOf(liar, 1, 'uploading'), liar);
     fs.writeFileSync(at(USER, `.${good.operationId}.half.tmp`), '{');
+    fs.writeFileSync(at(USER, '.DS_Store'), '');
 
     const { records, issues, entryCount } = await open().list(USER);
     expect(records).toMatchObject([{ operationId: good.operationId, revision: 2 }]);
@@ -150,18 +151,18 @@ describe('after a crash', () => {
       ['revision_conflict', true],
     ]);
     expect(entryCount).toBe(3);
-    expect(fs.readdirSync(at(USER))).toEqual([nameOf(good, 2, 'uploading')]);
+    expect(fs.readdirSync(at(USER)).sort()).toEqual(['.DS_Store', nameOf(good, 2, 'uploading')]);
     expect(fs.readdirSync(at('quarantine'))).toHaveLength(4);
     expect((await open().list(USER)).issues).toEqual([]);
   });
 
-  it('never follows a link, and writes nothing next to it', async () => {
+  it('never follows a link, and continues without it', async () => {
     const record = await open().create(newRecord());
     fs.writeFileSync(path.join(folder, 'elsewhere.json'), JSON.stringify(record));
     fs.symlinkSync(path.join(folder, 'elsewhere.json'), at(USER, nameOf(newRecord(), 1, 'prepared')));
     const outbox = open();
     expect((await outbox.list(USER)).issues).toMatchObject([{ code: 'corrupt_entry', quarantined: false }]);
-    await expect(outbox.create(newRecord())).rejects.toThrow('asset_local_first_outbox_backpressure');
+    await outbox.create(newRecord());
   });
 });
 

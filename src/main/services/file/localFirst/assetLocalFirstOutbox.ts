@@ -48,7 +48,7 @@ export function createAssetLocalFirstOutbox({
 
   async function requireWritable(userId: string): Promise<OutboxScan> {
     const scanned = await scan(userId);
-    if (scanned.issues.some(({ quarantined }) => !quarantined)) throw backpressure();
+    requireRoom(scanned);
     return scanned;
   }
 
@@ -91,7 +91,7 @@ export function createAssetLocalFirstOutbox({
         const stored = scanned.records.find(({ operationId }) => operationId === record.operationId);
         if (stored && !haveSameLineage(stored, record)) throw codedError('asset_local_first_outbox_conflict');
         if (stored) return stored;
-        if (scanned.issues.some(({ quarantined }) => !quarantined)) throw backpressure();
+        requireRoom(scanned);
         if ((await retireFinished(scanned)) >= maxEntries) throw backpressure();
         return publish(record);
       });
@@ -141,6 +141,11 @@ export function createAssetLocalFirstOutbox({
 
     inspectConfig: () => ({ baseDir: folder.baseDir, assetRoot: folder.assetRoot, maxEntries }),
   });
+}
+
+/** Damaged files never block other uploads, even if they can't be moved to the quarantine. */
+function requireRoom({ issues }: OutboxScan): void {
+  if (issues.some(({ code }) => code === 'physical_entry_backpressure')) throw backpressure();
 }
 
 function backpressure(): Error {

@@ -16,6 +16,7 @@ import {
 
 const FOLDER_NAME = 'asset-local-first-outbox';
 const MAX_RECORD_BYTES = 32 * 1024;
+const OWN_NAME = /^\.?[0-9a-f-]{36}\./;
 const FILE_NAME = new RegExp(`^([0-9a-f-]{36})\\.(\\d{8})\\.(?:${OUTBOX_STATES.join('|')})\\.json$`);
 
 export type OutboxIssue =
@@ -82,7 +83,8 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
   async function scan(userId: string): Promise<OutboxScan> {
     const folder = accountFolder(userId);
     if (!(await openFolders(folder))) return EMPTY;
-    const names = await storage.readDir(folder);
+    // Other programs add files of their own, for example ".DS_Store" or copies of a synchronized folder.
+    const names = (await storage.readDir(folder)).filter((name) => OWN_NAME.test(name));
     const issues: OutboxIssue[] = [];
     if (names.length > 3 * maxEntries) {
       issues.push({ code: 'physical_entry_backpressure', count: names.length, quarantined: false });

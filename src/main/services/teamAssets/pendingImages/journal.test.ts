@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { crashAtStep } from '../testDisk.ts';
 import {
   createTeamPendingImageReplayJournal as createJournal,
@@ -117,8 +117,9 @@ describe('a pending image', () => {
   it('is refused when its board has reached the limit', async () => {
     const journal = open({ maxEntries: 1 });
     await journal.checkpoint(image());
-    await expect(journal.checkpoint(image(SECOND))).rejects.toThrow('journal_budget_exceeded');
-    await journal.checkpoint(image(SECOND, { boardId: 'other' }));
+    const other = image(SECOND, { nodeId: 'other' });
+    await expect(journal.checkpoint(other)).rejects.toThrow('journal_budget_exceeded');
+    await journal.checkpoint({ ...other, boardId: 'other' });
     await journal.checkpoint(image(FIRST, DONE));
   });
 
@@ -131,30 +132,28 @@ describe('a pending image', () => {
 });
 
 describe('damage', () => {
-  it.each<[string, () => void, string]>([
-    ['a foreign file', () => fs.writeFileSync(account('.DS_Store'), ''), 'journal_corrupt'],
-    ['a lost newest record', () => fs.rmSync(verified(FIRST)), 'journal_rollback_detected'],
-    ['a lost first record', () => fs.rmSync(prepared(FIRST)), 'journal_chain_invalid'],
+  const OTHER = Buffer.concat([PNG, PNG]);
+  it.each<[string, () => void, string[]]>([
+    ['a foreign file', () => fs.writeFileSync(account('.DS_Store'), ''), [FIRST, SECOND]],
+    ['a lost newest record', () => fs.rmSync(verified(FIRST)), [SECOND]],
+    ['a lost first record', () => fs.rmSync(prepared(FIRST)), [SECOND]],
     [
       'an edited record',
       () => fs.writeFileSync(verified(FIRST), fs.readFileSync(verified(FIRST), 'utf8').replace('"x": 0', '"x": 1')),
-      'journal_digest_invalid',
+      [SECOND],
     ],
-    ['a changed image', () => fs.writeFileSync(file, Buffer.alloc(PNG.length)), 'journal_source_mismatch'],
-    ['a lost image', () => fs.rmSync(file), 'journal_source_unavailable'],
-  ])('makes reading fail: %s', async (_case, damage, code) => {
+    ['a changed image', () => fs.writeFileSync(file, Buffer.alloc(PNG.length)), [SECOND]],
+    ['a lost image', () => fs.rmSync(file), [SECOND]],
+  ])('never blocks other images: %s', async (_case, damage, left) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
     const journal = open();
     for (const change of [{}, DONE]) await journal.checkpoint(image(FIRST, change));
     damage();
-    await expect(journal.list(USER, 'board')).rejects.toThrow(`team_pending_image_${code}`);
-  });
-
-  it('to one image does not prevent removing another', async () => {
-    const journal = open();
-    for (const id of [FIRST, SECOND]) await journal.checkpoint(image(id));
-    fs.writeFileSync(prepared(FIRST), 'nothing');
-    await expect(journal.list(USER, 'board')).rejects.toThrow('journal_corrupt');
-    expect(await journal.remove(identityOf(image(SECOND)), 'abandoned')).toMatchObject({ duplicate: false });
+    const sourceAssetId = createHash('sha256').update(OTHER).digest('hex');
+    const localPath = path.join(path.dirname(file), `${sourceAssetId}.png`);
+    fs.writeFileSync(localPath, OTHER);
+    await journal.checkpoint(image(SECOND, { sourceAssetId, localPath, sizeBytes: OTHER.length }));
+    for (const _again of [1, 2]) expect((await pendingIds()).sort()).toEqual(left);
   });
 });
 

@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
+import { setAsideDamaged } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
 import {
@@ -144,26 +145,24 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
       readHead,
       publishHead,
 
-      /**
-       * Returns the files by image, and their total number. `hasForeign` is true if a file does not belong to the
-       * journal.
-       */
-      async list(): Promise<{ operations: Map<string, OperationFiles>; count: number; hasForeign: boolean }> {
+      /** Returns the files by image. Ignores the files of other programs, for example ".DS_Store". */
+      async list(): Promise<Map<string, OperationFiles>> {
         const names = (await open()) ? await storage.readDir(folder) : [];
         const operations = new Map<string, OperationFiles>();
-        let hasForeign = false;
         for (const name of names) {
           const [kind, operationId] = parseName(name) ?? [];
-          if (!kind || !operationId) {
-            hasForeign = true;
-            continue;
-          }
+          if (!kind || !operationId) continue;
           const own = operations.get(operationId) ?? { operationId, records: [], hasHead: false, temporary: [] };
           operations.set(operationId, own);
           if (kind === 'head') own.hasHead = true;
           else own[kind].push(name);
         }
-        return { operations, count: names.length, hasForeign };
+        return operations;
+      },
+
+      setAside({ operationId, records, hasHead }: OperationFiles, reason: unknown): Promise<void> {
+        const names = [...records, ...(hasHead ? [headName(operationId)] : [])];
+        return setAsideDamaged(names.map(pathOf), reason, storage);
       },
 
       async publishRecord(record: TeamPendingImageRecord): Promise<TeamPendingImageRecord> {

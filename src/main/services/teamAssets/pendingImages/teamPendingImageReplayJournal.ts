@@ -3,7 +3,7 @@
  * instead of starting a second one.
  */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
 import { type LocalFileStorage, localFileStorageService } from '../../storage/localFileStorageService.ts';
@@ -65,19 +65,32 @@ export function createTeamPendingImageReplayJournal({
 
   /** Returns all pending images of the account, and deletes the remaining files of finished ones. */
   async function scan(folder: PendingImageFolder): Promise<Map<string, OperationFiles>> {
-    const { operations, count, hasForeign } = await folder.list();
-    if (count > 3 * maxAccountEntries) throw backpressure();
-    if (hasForeign) throw codedError('team_pending_image_journal_corrupt');
+    const operations = await folder.list();
     for (const own of operations.values()) {
       // Temporary files are left by a crash. If even the first write was interrupted, the image has no other files.
       await folder.removeTemporary(own);
       if (own.records.length > 0) continue;
-      if (own.hasHead && (await folder.readHead(own.operationId)).state !== 'terminal') continue;
-      if (own.hasHead) await folder.removeEnded(own);
+      const head = own.hasHead ? await unlessDamaged(folder, own, () => folder.readHead(own.operationId)) : null;
+      if (head?.state === 'terminal') await folder.removeEnded(own);
+      else if (head) await folder.setAside(own, codedError('team_pending_image_journal_rollback_detected'));
       operations.delete(own.operationId);
     }
-    if (operations.size > maxAccountEntries) throw backpressure();
     return operations;
+  }
+
+  /** Sets a damaged image aside and returns null, so that it doesn't block the others. */
+  async function unlessDamaged<Result>(
+    folder: PendingImageFolder,
+    own: OperationFiles,
+    read: () => Promise<Result>,
+  ): Promise<Result | null> {
+    try {
+      return await read();
+    } catch (error) {
+      if (!codeOf(error)?.startsWith('team_pending_image_journal_')) throw error;
+      await folder.setAside(own, error);
+      return null;
+    }
   }
 
   async function readBoard(
@@ -85,9 +98,12 @@ export function createTeamPendingImageReplayJournal({
     operations: Map<string, OperationFiles>,
     boardId: string,
   ): Promise<TeamPendingImageRecord[]> {
-    const stored = [];
-    for (const own of operations.values()) stored.push(await folder.read(own));
-    return stored.flatMap((operation) => (operation?.record?.boardId === boardId ? [operation.record] : []));
+    const records = [];
+    for (const own of operations.values()) {
+      const stored = await unlessDamaged(folder, own, () => folder.read(own));
+      if (stored?.record?.boardId === boardId) records.push(stored.record);
+    }
+    return records;
   }
 
   function requireBudget(records: readonly { sizeBytes: number }[]): void {
@@ -97,11 +113,14 @@ export function createTeamPendingImageReplayJournal({
     }
   }
 
+  async function requireAssetRoot(): Promise<void> {
+    const root = await storage.lstat(assetRoot).catch(() => null);
+    if (!root?.isDirectory()) throw codedError('team_pending_image_journal_asset_root_unsafe');
+  }
+
   /** Returns the bytes of the image if they still match the record. */
   async function readImage({ localPath, sizeBytes, sourceAssetId }: TeamPendingImageRecord): Promise<Uint8Array> {
     const unavailable = () => codedError('team_pending_image_journal_source_unavailable');
-    const root = await storage.lstat(assetRoot).catch(() => null);
-    if (!root?.isDirectory()) throw codedError('team_pending_image_journal_asset_root_unsafe');
     const paths = await Promise.all([storage.realpath(assetRoot), storage.realpath(localPath)]).catch(() => null);
     if (!paths) throw unavailable();
     const [realRoot, realPath] = paths;
@@ -123,13 +142,18 @@ export function createTeamPendingImageReplayJournal({
         const operations = await scan(folder);
         const own = operations.get(input.operationId);
         if (!own && operations.size >= maxAccountEntries) throw backpressure();
-        const stored = own ? await folder.read(own) : null;
+        const stored = own ? await unlessDamaged(folder, own, () => folder.read(own)) : null;
         if (stored?.isEnded) throw codedError('team_pending_image_journal_terminal');
         const current = stored?.record ?? null;
         const record = nextRecord(input, current, now());
         if (current && !isSameLineage(current, record)) throw conflict();
         if (current?.state === record.state) return current;
-        if (!current) requireBudget([...(await readBoard(folder, operations, record.boardId)), record]);
+        if (!current) {
+          // An expired upload is replaced by a new one of the same node, also if the board has reached the limit.
+          const pending = await readBoard(folder, operations, record.boardId);
+          requireBudget([...pending.filter(({ nodeId }) => nodeId !== record.nodeId), record]);
+        }
+        await requireAssetRoot();
         await readImage(record);
         return folder.publishRecord(record);
       });
@@ -142,10 +166,16 @@ export function createTeamPendingImageReplayJournal({
     ): Promise<readonly { record: TeamPendingImageRecord; bytes: Uint8Array }[]> {
       if (!isPendingAccount(userId, boardId)) throw codedError('team_pending_image_journal_scope_invalid');
       return withAccount(userId, async (folder) => {
-        const records = await readBoard(folder, await scan(folder), boardId);
-        requireBudget(records);
+        const operations = await scan(folder);
+        const records = await readBoard(folder, operations, boardId);
+        // Without this folder, all images would count as damaged.
+        if (records.length > 0) await requireAssetRoot();
         const images = [];
-        for (const record of records) images.push({ record, bytes: await readImage(record) });
+        for (const record of records) {
+          const own = operations.get(record.operationId);
+          const bytes = own && (await unlessDamaged(folder, own, () => readImage(record)));
+          if (bytes) images.push({ record, bytes });
+        }
         return images.sort((one, other) => (one.record.createdAt < other.record.createdAt ? -1 : 1));
       });
     },
@@ -157,8 +187,8 @@ export function createTeamPendingImageReplayJournal({
       const image = exactIdentity(input, terminal);
       return withAccount(image.userId, async (folder) => {
         // Read only this image's own files: other damaged ones must not prevent removing it.
-        const own = (await folder.list()).operations.get(image.operationId);
-        const stored = own ? await folder.read(own) : null;
+        const own = (await folder.list()).get(image.operationId);
+        const stored = own ? await unlessDamaged(folder, own, () => folder.read(own)) : null;
         if (!own || !stored) return { ok: true, duplicate: true };
         const identityDigest = terminalIdentityDigest(image, terminal);
         if (stored.isEnded) {

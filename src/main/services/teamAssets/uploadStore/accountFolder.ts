@@ -1,10 +1,11 @@
 /**
  * All uploads of one account. Every call of the store first reads the whole folder and repairs the effects of a crash.
- * If an entry can't have been written by the store, it is not touched, and the call fails.
+ * Damaged uploads are set aside, so that the others continue. Files of other programs are ignored.
  */
 import { randomUUID } from 'node:crypto';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
+import { setAsideDamaged } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
 import { conflict, corrupt, createOperationFolders } from './operationFolder.ts';
@@ -77,10 +78,9 @@ export function createAccountFolders(
     const pathOf = (name: string) => storage.join(account, name);
 
     async function listEntries(): Promise<Map<string, Entry[]>> {
-      const names = await folders.list(account);
-      if (names.length > 3 * caps.maxRecords) throw backpressure();
-      const groups = Map.groupBy(names.map(parseEntry), ({ operationId }) => operationId);
-      for (const group of groups.values()) if (!isPossible(group.map(({ kind }) => kind))) throw corrupt();
+      const entries = (await folders.list(account)).flatMap((name) => parseEntry(name) ?? []);
+      if (entries.length > 3 * caps.maxRecords) throw backpressure();
+      const groups = Map.groupBy(entries, ({ operationId }) => operationId);
       return new Map([...groups].sort(([one], [other]) => (one < other ? -1 : 1)));
     }
 
@@ -88,20 +88,41 @@ export function createAccountFolders(
     async function read({ repair }: { repair: boolean }): Promise<AccountContent> {
       const content: AccountContent = { records: new Map(), staged: new Map(), residue: { sources: 0, bytes: 0 } };
       for (const [operationId, group] of await listEntries()) {
-        const named = (kind: Kind) => group.find((entry) => entry.kind === kind);
-        const deleted = named('deleted');
-        if (deleted) {
-          await operations.checkDeleted(pathOf(deleted.name), accountId, operationId, deleted.detail);
-          if (repair) await folders.removeThrough(pathOf(deleted.name), deleted.name);
-          continue;
+        try {
+          await readOperation(operationId, group, content, repair);
+        } catch (error) {
+          if (!isDamage(error)) throw error;
+          content.records.delete(operationId);
+          if (repair) await setAside(group, error);
         }
-        const record = named('operation') ? await operations.read(pathOf(operationId), operationId, { repair }) : null;
-        if (record && record.accountId !== accountId) throw conflict();
-        if (record) content.records.set(operationId, record);
-        const staging = named('discardedStaging') ?? named('staging');
-        if (staging) await readStaging(staging, record, content, repair);
       }
       return content;
+    }
+
+    function setAside(group: readonly Pick<Entry, 'name'>[], reason: unknown): Promise<void> {
+      const paths = group.map(({ name }) => pathOf(name));
+      return setAsideDamaged(paths, reason, storage);
+    }
+
+    async function readOperation(
+      operationId: string,
+      group: readonly Entry[],
+      content: AccountContent,
+      repair: boolean,
+    ): Promise<void> {
+      if (!isPossible(group.map(({ kind }) => kind))) throw corrupt();
+      const named = (kind: Kind) => group.find((entry) => entry.kind === kind);
+      const deleted = named('deleted');
+      if (deleted) {
+        await operations.checkDeleted(pathOf(deleted.name), accountId, operationId, deleted.detail);
+        if (repair) await folders.removeThrough(pathOf(deleted.name), deleted.name);
+        return;
+      }
+      const record = named('operation') ? await operations.read(pathOf(operationId), operationId, { repair }) : null;
+      if (record && record.accountId !== accountId) throw conflict();
+      if (record) content.records.set(operationId, record);
+      const staging = named('discardedStaging') ?? named('staging');
+      if (staging) await readStaging(staging, record, content, repair);
     }
 
     async function readStaging(
@@ -214,15 +235,14 @@ export function createAccountFolders(
         ({ retryTransferState, expectedAuthorityKind }) =>
           retryTransferState === 'reserved' && (allowExternalEditor || expectedAuthorityKind === 'team_member'),
       );
-      const isOwn = (prior: OperationRecord) => {
-        const retry = records.get(prior.retryOperationId ?? '');
-        return !retry || isRetryOf(retry, prior);
-      };
-      const targets = new Set(reserved.map(({ retryOperationId }) => retryOperationId));
-      if (targets.size < reserved.length || !reserved.every(isOwn)) throw retryCollision();
       for (const prior of reserved) {
-        const changed = await transferSource(prior, records.get(prior.retryOperationId ?? ''));
-        for (const record of changed) records.set(record.operationId, record);
+        const retry = records.get(prior.retryOperationId ?? '');
+        if (retry && !isRetryOf(retry, prior)) {
+          await setAside([{ name: prior.operationId }], retryCollision());
+          records.delete(prior.operationId);
+          continue;
+        }
+        for (const record of await transferSource(prior, retry)) records.set(record.operationId, record);
       }
     }
 
@@ -276,13 +296,19 @@ function byAcknowledgement(one: OperationRecord, other: OperationRecord): number
   return key(one) < key(other) ? -1 : 1;
 }
 
-function parseEntry(name: string): Entry {
+/** Returns false for errors of the disk, after which the same upload may be readable again. */
+function isDamage(error: unknown): boolean {
+  return codeOf(error)?.startsWith('team_asset_upload_v2_') === true;
+}
+
+/** Returns null for names that the store doesn't use. */
+function parseEntry(name: string): Entry | null {
   for (const [kind, pattern] of ENTRY_NAMES) {
     const [, operationId, detail = ''] = pattern.exec(name) ?? [];
     if (!isUuid(operationId)) continue;
     if (kind === 'operation' || kind === 'deleted' || isUuid(detail)) return { name, kind, operationId, detail };
   }
-  throw corrupt();
+  return null;
 }
 
 /** An operation has at most one folder of each kind, and none besides one that is being deleted. */

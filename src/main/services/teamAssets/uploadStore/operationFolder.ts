@@ -22,7 +22,6 @@ import {
 } from './operationRecord.ts';
 import type { SafeFolders } from './safeFolders.ts';
 
-const MAX_ENTRIES = 8;
 const MAX_HEAD_BYTES = 8 * 1024;
 const MAX_RECORD_BYTES = 64 * 1024;
 const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}';
@@ -45,22 +44,21 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
    */
   const soundSources = new Map<string, string>();
 
-  /**
-   * Returns the names in the folder by kind. Throws if an entry is not from the store, because it could be somebody's
-   * data.
-   */
+  /** Returns the names in the folder by kind. Ignores the files of other programs, for example ".DS_Store". */
   async function listEntries(folder: string, maxRecords: 1 | 2): Promise<Entries> {
-    const names = await folders.list(folder);
     const entries: Entries = { head: [], record: [], source: [], recordStaging: [], headStaging: [] };
-    const found = names.map((name) => ({ name, entry: ENTRY_KINDS.find((known) => known.name.test(name)) }));
-    for (const { name, entry } of found) if (entry) entries[entry.kind].push(name);
+    const found = (await folders.list(folder)).flatMap((name) => {
+      const entry = ENTRY_KINDS.find((known) => known.name.test(name));
+      return entry ? { name, entry } : [];
+    });
+    for (const { name, entry } of found) entries[entry.kind].push(name);
     const isBounded = Object.entries(entries).every(
       ([kind, { length }]) => length <= (kind === 'record' ? maxRecords : 1),
     );
-    if (names.length > MAX_ENTRIES || !isBounded || found.some(({ entry }) => !entry)) throw corrupt();
+    if (!isBounded) throw corrupt();
     for (const { name, entry } of found) {
       const status = await files.statusOf(storage.join(folder, name));
-      if (!status?.isFile() || status.size > (entry?.maxBytes ?? 0)) throw pathInvalid();
+      if (!status?.isFile() || status.size > entry.maxBytes) throw pathInvalid();
     }
     return entries;
   }

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { TeamAssetRendererResult } from '../../../../shared/teamAssets/uploadV2ChannelMessages.ts';
 import type {
   TeamAssetAbandonReason,
@@ -17,7 +17,7 @@ import {
 } from './teamAssetUploadV2OperationStore.ts';
 
 const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
-const [USER, OTHER_USER, FIRST, SECOND] = [uuid(1), uuid(2), uuid(11), uuid(12)];
+const [USER, FIRST, SECOND] = [uuid(1), uuid(11), uuid(12)];
 const PNG = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), Buffer.from('a picture')]);
 const ASSET = createHash('sha256').update(PNG).digest('hex');
 const DAY = 24 * 60 * 60 * 1000;
@@ -48,6 +48,7 @@ const abandoned = (reasonCode: TeamAssetAbandonReason): TeamAssetUploadV2Termina
 let userDataDir: string;
 let time: number;
 beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
   userDataDir = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tarvexbrd-uploads-')));
   time = Date.UTC(2030, 0, 1);
 });
@@ -253,38 +254,33 @@ describe('a folder with unexpected content', () => {
     const name = fs.readdirSync(account(FIRST)).find((entry) => entry.startsWith('record-')) ?? '';
     return account(FIRST, name);
   };
-  it.each<[string, () => void, string]>([
-    ['a foreign file', () => fs.writeFileSync(account('.DS_Store'), ''), 'store_corrupt'],
-    ['a foreign file beside an image', () => fs.writeFileSync(account(FIRST, 'x.txt'), ''), 'store_corrupt'],
-    [
-      'a damaged image',
-      () => fs.writeFileSync(account(FIRST, 'source.png'), Buffer.alloc(PNG.length)),
-      'store_source_invalid',
-    ],
-    ['a missing record', () => fs.rmSync(record()), 'store_corrupt'],
+  it.each<[string, () => void, string[]]>([
+    ['a foreign file', () => fs.writeFileSync(account('.DS_Store'), ''), [FIRST, SECOND]],
+    ['a foreign file beside an image', () => fs.writeFileSync(account(FIRST, 'x.txt'), ''), [FIRST, SECOND]],
+    ['a damaged image', () => fs.writeFileSync(account(FIRST, 'source.png'), Buffer.alloc(PNG.length)), [SECOND]],
+    ['a missing record', () => fs.rmSync(record()), [SECOND]],
     [
       'an edited record',
       () => fs.writeFileSync(record(), fs.readFileSync(record(), 'utf8').replace('"x": 0', '"x": 7')),
-      'store_digest_invalid',
+      [SECOND],
     ],
-    ['a record that is no JSON', () => fs.writeFileSync(record(), 'nothing'), 'store_corrupt'],
+    ['a record that is no JSON', () => fs.writeFileSync(record(), 'nothing'), [SECOND]],
     [
       'a folder behind a link',
       () => {
         fs.renameSync(account(FIRST), path.join(userDataDir, 'elsewhere'));
         fs.symlinkSync(path.join(userDataDir, 'elsewhere'), account(FIRST));
       },
-      'store_path_invalid',
+      [SECOND],
     ],
-  ])('blocks the account for %s, but no other one', async (_case, damage, code) => {
+  ])('never blocks other uploads: %s', async (_case, damage, left) => {
     const store = open();
     await store.start(image());
     damage();
-    const before = fs.readdirSync(account(), { recursive: true });
-    await expect(store.list(listing)).rejects.toThrow(`team_asset_upload_v2_${code}`);
-    await expect(store.start(image(SECOND))).rejects.toThrow(`team_asset_upload_v2_${code}`);
-    expect(fs.readdirSync(account(), { recursive: true })).toEqual(before);
-    expect((await store.start(image(FIRST, { accountId: OTHER_USER }))).replayed).toBe(false);
+    await store.start(image(SECOND));
+    expect((await store.list(listing)).map(({ operationId }) => operationId)).toEqual(left);
+    const aside = fs.existsSync(account('damaged')) ? fs.readdirSync(account('damaged')) : [];
+    expect(aside).toHaveLength(2 - left.length);
   });
 
   it('completes a folder that was never moved into place', async () => {

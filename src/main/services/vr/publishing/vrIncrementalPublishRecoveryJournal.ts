@@ -296,14 +296,10 @@ export function createVrIncrementalPublishRecoveryJournal() {
     listPinnedAssetIds: (): Promise<readonly string[]> =>
       runQueued(async () => {
         if (!(await openFolder(rootDir()))) return [];
-        const userIds = await storage.readDir(rootDir());
-        if (!userIds.every(isUuid)) throw journalError('pin_entry_invalid');
+        const userIds = (await storage.readDir(rootDir())).filter(isUuid);
         const pinned = new Set<string>();
         let count = 0;
         for (const userId of userIds) {
-          const names = await storage.readDir(storage.join(rootDir(), userId));
-          if (!names.every((name) => isUuid(name) || TRANSIENT_NAME.test(name)))
-            throw journalError('pin_entry_invalid');
           const entries = await list(userId);
           count += entries.length;
           for (const { assetIds } of entries) for (const assetId of assetIds) pinned.add(assetId);

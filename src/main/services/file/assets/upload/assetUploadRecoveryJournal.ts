@@ -64,7 +64,6 @@ const KIND: LeaseJournalKind<AssetUploadRecoveryRecord> = {
     corrupt: 'asset_upload_recovery_journal_corrupt',
     conflict: 'asset_upload_recovery_journal_conflict',
     transitionInvalid: 'asset_upload_recovery_transition_invalid',
-    entryUnsafe: 'asset_upload_recovery_entry_unsafe',
   },
 };
 
