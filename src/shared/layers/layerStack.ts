@@ -4,9 +4,11 @@
  * can show the layers without loading that record.
  */
 import { z } from 'zod';
+import { textFingerprint } from '../board/content/fingerprint.ts';
 import type { BoardNode } from '../board/model.ts';
+import { recordOf } from '../records/looseValues.ts';
 import { sha256Hex, wholeNumber } from '../records/shapes.ts';
-import { LAYER_ADJUST_LIMIT } from './layerAdjust.ts';
+import { LAYER_ADJUST_LIMIT, layerAdjustOf } from './layerAdjust.ts';
 
 export const MAX_LAYERS = 20;
 /** The longest side of a frame in pixels. */
@@ -154,10 +156,40 @@ export function isValidLayerStackSnapshot(value: unknown): value is LayerStackSn
   return hasDistinctIds(ids) && isValidLayerStackView(parsed.data.view, new Set(ids));
 }
 
+/**
+ * Stored in the image's node beside its layers. When several people change the layers at the same time, the layers are
+ * merged, but the node still shows the image of only one of them.
+ */
+export type LayerImage = { assetId: string; fingerprint: string };
+
+export function layerImageOf(stack: LayerStackSnapshot, assetId: string): LayerImage {
+  const shown = visibleLayers(stack).map((layer) => [
+    layer.layerId,
+    layer.opacity,
+    Object.values(layerAdjustOf(layer)),
+  ]);
+  const { width, height } = stack.frame;
+  return { assetId, fingerprint: textFingerprint(JSON.stringify([width, height, shown])) };
+}
+
 /** Returns the layers of an image on a board, or null if it has none or was cropped or replaced in the meantime. */
 export function layersOf({ data }: Pick<BoardNode, 'data'>): LayerStackSnapshot | null {
-  const { layerStack, assetId } = data;
-  return isValidLayerStackSnapshot(layerStack) && layerStack.view.assetId === assetId ? layerStack : null;
+  const { layerStack, layerImage, assetId } = data;
+  if (!isValidLayerStackSnapshot(layerStack)) return null;
+  return [layerStack.view.assetId, recordOf(layerImage).assetId].includes(assetId) ? layerStack : null;
+}
+
+/** Returns true if the image of the node has to be created again, because it doesn't show all changes of its layers. */
+export function isLayerImageOutdated(node: Pick<BoardNode, 'data'>): boolean {
+  const { assetId, fingerprint } = recordOf(node.data.layerImage);
+  // Images from older versions of the program have no fingerprint.
+  if (!fingerprint || assetId !== node.data.assetId) return false;
+  const stack = layersOf(node);
+  return stack !== null && layerImageOf(stack, '').fingerprint !== fingerprint;
+}
+
+export function visibleLayers({ layers, view }: Pick<LayerStackSnapshot, 'layers' | 'view'>): Layer[] {
+  return layers.filter(({ layerId, opacity }) => view.visibleLayerIds.includes(layerId) && opacity > 0);
 }
 
 /**

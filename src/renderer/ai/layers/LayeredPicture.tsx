@@ -1,8 +1,8 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import type { LayerStackSnapshot } from '../../../shared/layers/layerStack.ts';
+import { isLayerImageOutdated, type LayerStackSnapshot, layersOf } from '../../../shared/layers/layerStack.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { NodeView, NodeViewProps } from '../../board/nodes/nodeView.ts';
 import { pictureView } from '../../board/nodes/picture/PictureNode.tsx';
@@ -13,7 +13,7 @@ import { Button, Progress } from '../../ui/index.ts';
 import { openStage } from '../board/stage.ts';
 import { failureText } from '../run/failures.ts';
 import { aiJobs } from '../run/jobs.ts';
-import { cancelJob, resubmit } from '../run/runs.ts';
+import { cancelJob, discardRun, resubmit } from '../run/runs.ts';
 import { waitingViewOf } from '../run/waitingView.ts';
 import { drawLayers } from './drawLayers.ts';
 import styles from './Layers.module.css';
@@ -26,7 +26,9 @@ const { View } = pictureView;
 function LayeredPicture(props: NodeViewProps) {
   const { board } = useCanvas();
   const key = changesKey(board.boardId, props.node.id);
-  const preview = useStore(layerChanges, (changes) => changes.get(key)?.preview ?? null);
+  const changed = useStore(layerChanges, (changes) => changes.get(key)?.preview ?? null);
+  const merged = useMemo(() => (isLayerImageOutdated(props.node) ? layersOf(props.node) : null), [props.node]);
+  const preview = changed ?? merged;
   const jobId = useStore(layerRuns, (runs) => runs.get(key) ?? null);
   return (
     <div className={styles.picture}>
@@ -77,9 +79,10 @@ function LayerProgress({ jobId }: { jobId: string }) {
   const { t } = useTranslation(['layers', 'activity', 'common']);
   const { assets } = useCanvas();
   const job = useStore(aiJobs.store, ({ jobs }) => jobs.get(jobId) ?? null);
-  if (!job) return null;
+  const isMissing = useStore(aiJobs.store, ({ missing }) => missing.has(jobId));
+  if (!job && !isMissing) return null;
   const userId = currentExpectedUserId();
-  const view = waitingViewOf({ ownerUserId: userId ?? '', failure: null }, job, { userId, isListed: false });
+  const view = waitingViewOf({ ownerUserId: userId ?? '', failure: null }, job, { userId, isMissing });
   return (
     <div className={styles.progress} data-own-pointer>
       {view.kind === 'unconfirmed' ? (
@@ -88,11 +91,16 @@ function LayerProgress({ jobId }: { jobId: string }) {
           <Button size="sm" onClick={() => void resubmit(jobId, null, assets)}>
             {t('common:actions.retry')}
           </Button>
+          {isMissing && (
+            <Button size="sm" variant="quiet" onClick={() => void discardRun(jobId)}>
+              {t('activity:remove')}
+            </Button>
+          )}
         </>
       ) : (
         <Progress
-          label={view.kind === 'running' && job.status !== 'success' ? textOf(view.text) : t('running')}
-          percent={view.kind === 'running' && job.status !== 'success' ? view.percent : null}
+          label={view.kind === 'running' && job?.status !== 'success' ? textOf(view.text) : t('running')}
+          percent={view.kind === 'running' && job?.status !== 'success' ? view.percent : null}
           {...(view.kind === 'running' && view.canCancel && { onCancel: () => void cancelJob(jobId) })}
         />
       )}

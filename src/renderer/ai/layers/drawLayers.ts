@@ -2,11 +2,10 @@
 import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { adjustLayerPixels } from '../../../shared/layers/layerAdjust.ts';
-import type { Layer, LayerStackSnapshot } from '../../../shared/layers/layerStack.ts';
+import { type Layer, type LayerStackSnapshot, visibleLayers } from '../../../shared/layers/layerStack.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { createPromiseCache } from '../../bridge/index.ts';
 import { loadImage } from '../board/pictureFacts.ts';
-import { visibleLayers } from './layerRules.ts';
 
 const LONG_SIDE = 1024;
 

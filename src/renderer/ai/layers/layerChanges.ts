@@ -5,9 +5,15 @@
 import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun, type DebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { pause } from '../../../shared/async/pause.ts';
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { BoardEnvelope, BoardNode } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { type LayerStackSnapshot, layersOf } from '../../../shared/layers/layerStack.ts';
+import {
+  isLayerImageOutdated,
+  type LayerStackSnapshot,
+  layerImageOf,
+  layersOf,
+} from '../../../shared/layers/layerStack.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { composeView, type LayerPlace, type ViewPicture } from './composeView.ts';
@@ -24,6 +30,11 @@ interface OpenChanges {
 export const layerChanges = createStore<ReadonlyMap<string, OpenChanges>>(() => new Map());
 
 const SAVE_DELAYS = { delayMs: 300, maxWaitMs: 2_000 };
+/**
+ * Merged images are created a bit later, at a different time in each window: usually, the image of another user arrives
+ * first.
+ */
+const MERGED_DELAYS = { delayMs: 1_000 + Math.random() * 4_000, maxWaitMs: 10_000 };
 const LOADED_SIZE = 1024;
 /** The time that the node needs to draw the loaded picture. */
 const DRAWING_MS = 500;
@@ -88,6 +99,34 @@ export function cancelChange({ board }: Pick<LayerPlace, 'board'>): boolean {
   return false;
 }
 
+/**
+ * Creates the images of nodes whose layers were merged after several people had changed them at the same time. Returns
+ * the function that stops it.
+ */
+export function updateMergedImages(place: LayerPlace): () => void {
+  const { store } = place.board;
+  /** Each stack is tried only once, because its layers may be unavailable on this computer. */
+  const tried = new WeakSet<object>();
+  const update = createDebouncedRun(() => {
+    const { content, editable } = store.getState();
+    for (const node of editable ? content.nodes : []) {
+      const stack = isLayerImageOutdated(node) && layersOf(node);
+      if (!stack || tried.has(stack)) continue;
+      tried.add(stack);
+      void saveChanges(place, node.id);
+    }
+  }, MERGED_DELAYS);
+  const look = () => store.getState().content.nodes.some(({ data }) => data.layerImage) && update.schedule();
+  look();
+  const release = store.subscribe(({ content }, before) => {
+    if (content.nodes !== before.content.nodes) look();
+  });
+  return () => {
+    release();
+    update.cancel();
+  };
+}
+
 /** Also resolves if the changes could not be saved. */
 function untilOnBoard(key: string): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
@@ -109,36 +148,43 @@ async function saveChanges(place: LayerPlace, nodeId: string): Promise<void> {
   if (saving.has(key)) return;
   saving.add(key);
   const changesOf = () => layerChanges.getState().get(key)?.changes ?? [];
+  const shownNode = () => nodeOf(place, nodeId) ?? { data: {} };
   try {
-    while (changesOf().length > 0) {
-      const node = nodeOf(place, nodeId);
-      const known = node && layersOf(node);
+    while (changesOf().length > 0 || isLayerImageOutdated(shownNode())) {
+      const known = layersOf(shownNode());
       if (!known) break;
       const changes = changesOf();
+      if (changes.length === 0) note(key, { changes, preview: known });
       const stack = withChanges(known, changes);
       const engine = createLayerEngine(place.board.boardId);
       const picture = await composeView(place, engine, nodeId, stack ?? withoutLayers(known));
       // The user has made more changes, or another user has changed the picture, so this version is already outdated.
-      if (changesOf() !== changes || nodeOf(place, nodeId)?.data.layerStack !== node.data.layerStack) continue;
-      const shown = showLayers(place, nodeId, stack, picture);
+      if (changesOf() !== changes || !isSameValue(layersOf(shownNode()), known)) continue;
+      const shown = showLayers(place, nodeId, stack, picture, changes.length ? {} : 'none');
+      if (!shown) break;
       note(key, { changes: [], preview: layerChanges.getState().get(key)?.preview ?? null });
-      if (shown) void shown.savedRemotely.then(engine.release, () => {});
+      void shown.savedRemotely.then(engine.release, () => {});
       await place.assets.loadAsset(picture.assetId, LOADED_SIZE);
       await pause(DRAWING_MS);
     }
   } catch (error) {
     console.warn('[layers] a change could not be saved:', messageOf(error));
-    // Pictures of other users are never stored on this computer, so they can be missing.
-    const isMissing = codeOf(error) === 'layer_asset_unavailable';
-    addToast({ type: 'error', message: textOf(isMissing ? 'layers:unreachable' : 'layers:notSaved') });
+    // Another user will create the merged image.
+    if (changesOf().length > 0) notifyFailure(error);
   }
   saving.delete(key);
   note(key, null);
 }
 
+function notifyFailure(error: unknown): void {
+  // Pictures of other users are never stored on this computer, so they can be missing.
+  const isMissing = codeOf(error) === 'layer_asset_unavailable';
+  addToast({ type: 'error', message: textOf(isMissing ? 'layers:unreachable' : 'layers:notSaved') });
+}
+
 /** Updates the node in one undo step. Returns null if the board can't be changed any more. */
 export function showLayers(
-  { board }: LayerPlace,
+  place: LayerPlace,
   nodeId: string,
   stack: LayerStackSnapshot | null,
   picture: ViewPicture,
@@ -146,9 +192,12 @@ export function showLayers(
 ) {
   const { assetId, mimeType } = picture;
   const layerStack = stack && { ...stack, view: { ...stack.view, assetId, mimeType } };
-  const data = { ...picture, ...(layerStack && { layerStack }) };
-  const remove = stack ? {} : { remove: ['data.layerStack'] };
-  const shown = board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data }, ...remove }] }], undo);
+  const before = nodeOf(place, nodeId)?.data;
+  // An edit that keeps the image must not add a fingerprint: another user may add one for a new image at the same time.
+  const layerImage = stack && (before?.layerImage || before?.assetId !== assetId) && layerImageOf(stack, assetId);
+  const data = { ...picture, ...(layerStack && { layerStack }), ...(layerImage && { layerImage }) };
+  const remove = stack ? {} : { remove: ['data.layerStack', 'data.layerImage'] };
+  const shown = place.board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data }, ...remove }] }], undo);
   return shown.ok ? shown.receipt : null;
 }
 

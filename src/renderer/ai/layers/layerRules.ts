@@ -7,6 +7,7 @@ import {
   type LayerStack,
   type LayerStackSnapshot,
   type PendingLayer,
+  visibleLayers,
 } from '../../../shared/layers/layerStack.ts';
 
 export type LayerChange =
@@ -107,10 +108,6 @@ export function addLayers(known: LayerStackSnapshot | null, additions: Additions
       visibleLayerIds: [...(known?.view.visibleLayerIds ?? []), ...added],
     },
   };
-}
-
-export function visibleLayers({ layers, view }: LayerStackSnapshot): Layer[] {
-  return layers.filter(({ layerId, opacity }) => view.visibleLayerIds.includes(layerId) && opacity > 0);
 }
 
 export function compositeLayersOf(stack: LayerStackSnapshot): CompositeLayer[] {

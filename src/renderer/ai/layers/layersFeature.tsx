@@ -12,7 +12,7 @@ import { registerDestination } from '../run/destinations.ts';
 import { failureText } from '../run/failures.ts';
 import { layeredView } from './LayeredPicture.tsx';
 import { LayersPanel } from './LayersPanel.tsx';
-import { cancelChange, followOtherEdits } from './layerChanges.ts';
+import { cancelChange, followOtherEdits, updateMergedImages } from './layerChanges.ts';
 import { followLayerRuns } from './layerRuns.ts';
 import { followLayerEdits } from './layerSync.ts';
 import { LAYER_DESTINATION } from './newLayer.ts';
@@ -48,9 +48,10 @@ export const layersFeature: BoardFeature = {
 };
 
 function LayerFollower() {
-  const { board } = useCanvas();
+  const { board, assets } = useCanvas();
   useEffect(() => followLayerEdits(board), [board]);
   useEffect(() => followOtherEdits(board), [board]);
+  useEffect(() => updateMergedImages({ board, assets }), [board, assets]);
   useEffect(followLayerRuns, []);
   return null;
 }

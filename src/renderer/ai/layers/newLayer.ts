@@ -104,7 +104,13 @@ export async function prepareLayer(
   const target: LayerTarget = { pendingLayer, boardId, canvasId: session.canvasId, turns, earlierLayerIds };
   return {
     source: { nodeId: node.id, assetId: await shownAssetId(place, node) },
-    destination: { kind: 'feature', name: LAYER_DESTINATION, target: cloneBoardRecord(target), boardId },
+    destination: {
+      kind: 'feature',
+      name: LAYER_DESTINATION,
+      target: cloneBoardRecord(target),
+      boardId,
+      nodeId: node.id,
+    },
   };
 }
 

@@ -3,6 +3,7 @@
  * the new picture. Every step can be repeated after a crash, because the id of the layer is derived from the job.
  */
 import { pause } from '../../../shared/async/pause.ts';
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import {
   type Layer,
@@ -19,6 +20,7 @@ import { createOrOpenDefaultLayerStack, loadLayerStack, requestLayerStack } from
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast } from '../../ui/index.ts';
 import type { FinishedRun } from '../run/destinations.ts';
+import { itemOfRun } from '../run/itemRuns.ts';
 import { editAutomatically, isSessionOpen, waitUntilSaved } from '../run/openSessions.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { composeView } from './composeView.ts';
@@ -53,10 +55,15 @@ export async function placeLayer({ job, target: saved }: LayerResult): Promise<'
   const target = readLayerTarget(saved);
   const nodeId = target?.pendingLayer.parentNodeId;
   if (!target || !nodeId) return 'gone';
-  const run = { job, target, nodeId, layerId: `layer_${job.id}` };
   for (;;) {
     const session = await openedSession(target.boardId, target.canvasId);
-    if (!session || !nodeOf(session, nodeId)) return 'gone';
+    if (!session) return 'gone';
+    const node = nodeOf(session, nodeId) ?? itemOfRun(session, job.id);
+    if (!node) {
+      await notify('layers:pictureGone');
+      return 'gone';
+    }
+    const run = { job, target, nodeId: node.id, layerId: `layer_${job.id}` };
     const hide = session.show();
     try {
       await connected(session);
@@ -213,7 +220,7 @@ async function showMissing(
     const next = addLayers(known, { pending, stack, ownerUserId, layers });
     const picture = await composeView(session, engine, nodeId, next);
     // The user may have changed the layers while the picture was being created.
-    if (nodeOf(session, nodeId)?.data.layerStack !== node.data.layerStack) continue;
+    if (!isSameValue(nodeOf(session, nodeId)?.data.layerStack, node.data.layerStack)) continue;
     // Another computer may show the layer at the same time. This window then adds it to the other version again.
     const receipt = editAutomatically(session, () => showLayers(session, nodeId, next, picture, { keepsRedo: true }));
     if (!receipt) return false;
@@ -240,7 +247,9 @@ function openedSession(boardId: string, canvasId: string): Promise<BoardSession 
   });
 }
 
-async function notify(message: 'layers:notPlaced' | 'layers:full' | 'layers:nothingChanged'): Promise<void> {
+async function notify(
+  message: 'layers:pictureGone' | 'layers:notPlaced' | 'layers:full' | 'layers:nothingChanged',
+): Promise<void> {
   await i18n.loadNamespaces('layers');
   addToast({ type: 'warning', message: textOf(message), duration: 0 });
 }

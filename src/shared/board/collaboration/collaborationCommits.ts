@@ -106,6 +106,8 @@ function updatedFields(base: Fields, mine: Fields, theirs: Fields, maps?: Readon
     if (PLANNING_LISTS.some((list) => list === field)) {
       return [field, updatedBase(entriesOf(before), entriesOf(own), entriesOf(other))];
     }
+    // These are merged layer by layer when the step is reverted.
+    if (field === 'layerStack') return [field, before];
     const isMap = maps?.has(field) && isPlainRecord(before) && isPlainRecord(own) && isPlainRecord(other);
     return [field, isMap ? updatedFields(before, own, other) : other];
   });

@@ -1,6 +1,6 @@
 /**
  * Merges texts that several people change at the same time. Yjs keeps only one of two simultaneous values, so the other
- * person's words would be lost. The same is true for the lists of the planning. Therefore the window whose value was
+ * person's words would be lost. The same is true for tables, layers and the lists of the planning. Therefore the window whose value was
  * replaced merges its own words into the value that was kept.
  */
 import * as Y from 'yjs';
@@ -8,12 +8,12 @@ import { isSameValue } from '../content/plainValues.ts';
 import type { ChangePath } from '../editing/changes.ts';
 import type { BoardContent, PlainValue } from '../model.ts';
 import type { DocumentTypes, RecordMap } from './documentLayout.ts';
-import { canMergeField, mergeField } from './mergeFields.ts';
+import { canMergeField, MERGED_DATA_KEYS, MERGED_MAPS, mergeBaseOf, mergeField } from './mergeFields.ts';
 import { PLANNING_LISTS } from './mergePlanning.ts';
 
-const MERGED_KEYS = ['textHtml', 'table'];
-/** Used instead of a node id for the lists of the planning, which don't belong to a node. */
+/** Used instead of a node id for fields that don't belong to a node: the planning, and the other fields of the board. */
 const PLANNING = '';
+const BOARD = ' ';
 
 /** Others base their next change on one of the most recent writes, so older ones aren't needed. */
 const MOST_WRITES = 50;
@@ -51,8 +51,9 @@ export function createConcurrentTexts() {
     if (texts.size > MOST_TEXTS && oldest !== undefined) texts.delete(oldest);
   }
 
-  function noteWrite(types: DocumentTypes, nodeId: string, key: string, before: PlainValue | undefined): void {
+  function noteWrite(types: DocumentTypes, nodeId: string, key: string, value: PlainValue | undefined): void {
     const item = itemOf(types, nodeId, key);
+    const before = mergeBaseOf(key, value);
     if (!item || before === undefined) return;
     const { stretches = [] } = texts.get(placeOf({ nodeId, key })) ?? {};
     const last = stretches.at(-1);
@@ -98,14 +99,17 @@ export function createConcurrentTexts() {
 
   return {
     /** Call this after every edit of this window, with the content before the edit. */
-    noteEdits(types: DocumentTypes, paths: readonly ChangePath[], { nodes, planning }: BoardContent): void {
+    noteEdits(types: DocumentTypes, paths: readonly ChangePath[], content: BoardContent): void {
+      const { nodes, planning } = content;
       for (const [collection, key = ''] of paths) {
         if (collection === 'planning' && canMergeField(key)) noteWrite(types, PLANNING, key, planning[key] ?? []);
+        const map = collection === 'metadata' && MERGED_MAPS.find((field) => field === key);
+        if (map) noteWrite(types, BOARD, map, content[map]);
       }
       const keysOf = new Map<string, readonly string[]>();
       for (const [collection, nodeId = '', field, key = ''] of paths) {
         if (collection !== 'nodes') continue;
-        if (field === undefined) keysOf.set(nodeId, MERGED_KEYS);
+        if (field === undefined) keysOf.set(nodeId, MERGED_DATA_KEYS);
         else if (field === 'data' && canMergeField(key)) keysOf.set(nodeId, [...(keysOf.get(nodeId) ?? []), key]);
       }
       for (const { id, data } of keysOf.size ? nodes : []) {
@@ -114,16 +118,20 @@ export function createConcurrentTexts() {
     },
 
     /** Records edits from an earlier session that the server doesn't have yet. */
-    noteUnsaved(types: DocumentTypes, { nodes, planning }: BoardContent, stored: BoardContent): void {
+    noteUnsaved(types: DocumentTypes, content: BoardContent, stored: BoardContent): void {
+      const { nodes, planning } = content;
       for (const key of PLANNING_LISTS) {
         const before = stored.planning[key] ?? [];
         if (!isSameValue(planning[key] ?? [], before)) noteWrite(types, PLANNING, key, before);
+      }
+      for (const map of MERGED_MAPS) {
+        if (!isSameValue(content[map], stored[map])) noteWrite(types, BOARD, map, stored[map]);
       }
       const storedData = new Map(stored.nodes.map(({ id, data }) => [id, data]));
       for (const { id, data } of nodes) {
         const before = storedData.get(id);
         if (!before || before === data) continue;
-        for (const key of MERGED_KEYS) {
+        for (const key of MERGED_DATA_KEYS) {
           if (!isSameValue(data[key], before[key])) noteWrite(types, id, key, before[key]);
         }
       }
@@ -178,8 +186,9 @@ export function latestOf(document: Y.Doc | null, value: Y.Item, known: ReadonlyS
   return null;
 }
 
-function dataOf({ collections, planning }: DocumentTypes, nodeId: string): RecordMap | null {
+function dataOf({ collections, planning, metadata }: DocumentTypes, nodeId: string): RecordMap | null {
   if (nodeId === PLANNING) return planning;
+  if (nodeId === BOARD) return metadata;
   const data = collections.nodes.records.get(nodeId)?.get('data');
   return data instanceof Y.Map ? data : null;
 }

@@ -1,21 +1,36 @@
 /** Merges changes of two people to the same field, such as a text or a table, which is stored as a single value. */
-import type { PlainValue } from '../model.ts';
+import { mergeLayerStacks } from '../../layers/mergeLayerStacks.ts';
+import { isPlainRecord } from '../content/plainValues.ts';
+import type { PlainRecord, PlainValue } from '../model.ts';
 import { mergeTables } from '../table/mergeTables.ts';
 import { normalizeTable } from '../table/tableModel.ts';
 import { mergeTexts } from '../text/mergeTexts.ts';
 import { mergePlanningLists, PLANNING_LISTS } from './mergePlanning.ts';
+import { mergeRecords } from './mergeRecordLists.ts';
 
 type Merge = (base: PlainValue, mine: PlainValue, theirs: PlainValue) => PlainValue;
+
+/** The fields of the node data that can be merged. */
+export const MERGED_DATA_KEYS = ['textHtml', 'table', 'layerStack'] as const;
+/** The fields of the board with an entry for each image or drawing. */
+export const MERGED_MAPS = ['objectAnalysis', 'drawStrokesMap'] as const;
 
 const MERGES: Readonly<Record<string, Merge>> = {
   textHtml: (base, mine, theirs) => mergeTexts(textOf(base), textOf(mine), textOf(theirs)),
   table: (base, mine, theirs) => mergeTables(normalizeTable(base), normalizeTable(mine), normalizeTable(theirs)),
+  layerStack: mergeLayerStacks,
   ...Object.fromEntries(PLANNING_LISTS.map((key) => [key, mergePlanningLists])),
+  ...Object.fromEntries(MERGED_MAPS.map((key) => [key, mergeMaps])),
 };
 
-/** Returns true for fields of the node data or the planning that can be merged. */
+/** Returns true for fields of the node data, the planning or the board that can be merged. */
 export function canMergeField(key: string): boolean {
   return Object.hasOwn(MERGES, key);
+}
+
+/** An image has no `layerStack` before its first layer. Other fields can't be merged if they were missing. */
+export function mergeBaseOf(key: string, value: PlainValue | undefined): PlainValue | undefined {
+  return key === 'layerStack' ? (value ?? null) : value;
 }
 
 export function mergeField(key: string, base: PlainValue, mine: PlainValue, theirs: PlainValue): PlainValue {
@@ -25,6 +40,14 @@ export function mergeField(key: string, base: PlainValue, mine: PlainValue, thei
     // The table may have been created by a newer version. Keep it, because normalizing it could delete data.
     return theirs;
   }
+}
+
+function mergeMaps(base: PlainValue, mine: PlainValue, theirs: PlainValue): PlainValue {
+  return mergeRecords(recordOf(base), recordOf(mine), recordOf(theirs));
+}
+
+function recordOf(value: PlainValue): PlainRecord {
+  return isPlainRecord(value) ? (value as PlainRecord) : {};
 }
 
 function textOf(value: PlainValue): string {

@@ -3,7 +3,7 @@
  * only values that haven't changed since the step are restored. The rest is reported as skipped.
  */
 
-import { canMergeField, mergeField } from '../collaboration/mergeFields.ts';
+import { canMergeField, mergeBaseOf, mergeField } from '../collaboration/mergeFields.ts';
 import { mergePlanningLists, PLANNING_LISTS } from '../collaboration/mergePlanning.ts';
 import { cloneBoardValue, isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
@@ -286,8 +286,9 @@ function revertFields(
     } else if (!isSameValue(is, left)) {
       if (isSameValue(is, was)) continue;
       // Somebody else may have edited another cell or word. Without merging, nobody could restore a deleted table row.
-      const isMergeable = canMergeField(field) && was !== undefined && left !== undefined && is !== undefined;
-      if (isMergeable) result[field] = mergeField(field, left, was, is);
+      const [from, to] = [mergeBaseOf(field, left), mergeBaseOf(field, was)];
+      const isMergeable = canMergeField(field) && from !== undefined && to !== undefined && is !== undefined;
+      if (isMergeable) result[field] = mergeField(field, from, to, is);
       else skip(field);
     } else if (was === undefined) {
       delete result[field];
