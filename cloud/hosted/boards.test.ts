@@ -338,6 +338,53 @@ test('creates, renames, reorders and deletes boards of a project, and returns th
   });
 });
 
+test('restores a deleted board with its pictures for 30 days, but not for people who were invited later', async () => {
+  const { database } = cloud.backEnd;
+  await createBoard('board_r');
+  const board = { p_board_id: 'board_r' };
+  const lobby = { ...board, p_canvas_id: 'cv_lobby0000' };
+  const call = async (name: string, values: object, { client }: Account = mina) => {
+    const { data, error } = await client.rpc(`rpc_board_canvas_${name}`, values);
+    return error?.message ?? data.error ?? data.canvases.map((canvas: { id: string }) => canvas.id);
+  };
+  const deleted = async ({ client }: Account = mina) =>
+    (await client.rpc('read_deleted_board_canvases', board)).data.map((row: { name: string }) => row.name);
+  const references = async () => {
+    await database.sql("select internal.settle_board_references('board_r')");
+    const rows = await database.sql<{ node_id: string }>(
+      "select node_id from api.asset_references where board_id = 'board_r' and ref_type = 'board_node' order by node_id",
+    );
+    return rows.map(({ node_id }) => node_id);
+  };
+
+  await call('create', { ...lobby, p_name: 'Lobby' });
+  await database.sql('update board_canvases set nodes_json = $1 where id = $2', [[node('sofa')], lobby.p_canvas_id]);
+  await call('trash', { ...lobby, p_expected_revision: 0 });
+  await database.sql(
+    "insert into board_memberships (board_id, member_user_id, source_invite_id) values ('board_r', $1, gen_random_uuid())",
+    [other.userId],
+  );
+  expect([await deleted(), await deleted(other), await call('restore', lobby, other)]).toEqual([
+    ['Lobby'],
+    [],
+    'board_canvas_not_found',
+  ]);
+  expect(await references()).toEqual(['n1', 'sofa']);
+  const both = ['cv1_board_r', 'cv_lobby0000'];
+  expect([await call('restore', lobby), await call('restore', lobby), await deleted()]).toEqual([both, both, []]);
+
+  await database.sql("insert into board_share_settings (board_id, sharing_mode) values ('board_r', 'shared')");
+  await call('trash', { ...lobby, p_expected_revision: 1 }, other);
+  expect([await deleted(), await deleted(other), await call('restore', lobby, other)]).toEqual([
+    ['Lobby'],
+    ['Lobby'],
+    both,
+  ]);
+  await call('trash', { ...lobby, p_expected_revision: 1 });
+  await database.sql("update board_canvases set deleted_at = now() - interval '31 days' where id = 'cv_lobby0000'");
+  expect([await deleted(), await call('restore', lobby)]).toEqual([[], 'board_canvas_not_found']);
+});
+
 test('saves text with characters that Postgres rejects', async () => {
   const [dirty, clean] = ['half \ud83d, null \0, \\u0000', 'half , null , \\u0000'];
   const body = { nodes_json: [{ ...node('n1'), data: { label: dirty } }] };

@@ -5,7 +5,7 @@ create function internal.asset_ids_in(value anyelement) returns setof text langu
 $$;
 
 -- Updates the asset references of a project from its saved content. Each save marks them as outdated; copies need
--- current ones.
+-- current ones. The pictures of a deleted board (canvas) are kept as long as it can be restored.
 create function internal.settle_board_references(board text) returns void language plpgsql as $$
 declare
   owner uuid;
@@ -19,13 +19,13 @@ begin
   insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id, node_id, uses)
     select 'board_node', format('board:%s:node:%s', board, node ->> 'id'), asset_id, owner, board, node ->> 'id', count(*)
     from public.board_canvases, json_array_elements(nodes_json) as node, internal.asset_ids_in(node) as asset_id
-    where board_canvases.board_id = board and deleted_at is null
+    where board_canvases.board_id = board and coalesce(deleted_at, now()) > now() - interval '30 days'
     group by node ->> 'id', asset_id;
   insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id, uses)
     select 'board_global_reference', format('board:%s:global', board), asset_id, owner, board, count(*)
     from (
       select json_build_array(global_references_json, object_analysis_json, draw_strokes_map_json) as rest
-      from public.board_canvases where board_canvases.board_id = board and deleted_at is null
+      from public.board_canvases where board_canvases.board_id = board and coalesce(deleted_at, now()) > now() - interval '30 days'
       union all
       select json_build_array(thumbnail_asset_id, planning_json) from public.boards where id = board
     ) as bodies, internal.asset_ids_in(rest) as asset_id

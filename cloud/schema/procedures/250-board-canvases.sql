@@ -106,7 +106,7 @@ begin
   if (select count(*) from board_canvases where board_id = p_board_id and deleted_at is null) = 1 then
     return internal.canvas_answer(v_board, 'board_canvas_last');
   end if;
-  update board_canvases set deleted_at = now() where id = p_canvas_id and board_id = p_board_id and deleted_at is null;
+  update board_canvases set deleted_at = now(), deleted_by = auth.uid() where id = p_canvas_id and board_id = p_board_id and deleted_at is null;
   if not found then
     return internal.canvas_answer(v_board, 'board_canvas_not_found');
   end if;

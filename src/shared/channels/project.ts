@@ -167,6 +167,13 @@ export interface StaleBoardFacts {
   currentRealProjectId?: string | null;
 }
 
+export interface DeletedBoardCanvas {
+  id: string;
+  name: string;
+  deletedAt: string;
+  restoreUntil: string;
+}
+
 interface CanvasCopyRequest extends OfAccount {
   sourceBoardId: string;
   /** The canvas to copy. */
@@ -223,6 +230,15 @@ export interface ProjectCalls {
   >;
   'project:trash-board-canvas': Call<
     OfAccount & { boardId: string; canvasId: string; expectedRevision: number },
+    BoardCanvasListResult | ProjectRefusal
+  >;
+  /** The deleted canvases that this account can restore, newest first. */
+  'project:list-deleted-board-canvases': Call<
+    OfAccount & { boardId: string },
+    ProjectOperationResult<{ boardId: string; canvases: DeletedBoardCanvas[] }>
+  >;
+  'project:restore-board-canvas': Call<
+    OfAccount & { boardId: string; canvasId: string },
     BoardCanvasListResult | ProjectRefusal
   >;
   'project:read-board-canvas-thumbnails': Call<

@@ -543,6 +543,8 @@ export const ipcChannelsData = {
     RENAME_BOARD_CANVAS: 'project:rename-board-canvas',
     REORDER_BOARD_CANVASES: 'project:reorder-board-canvases',
     TRASH_BOARD_CANVAS: 'project:trash-board-canvas',
+    LIST_DELETED_BOARD_CANVASES: 'project:list-deleted-board-canvases',
+    RESTORE_BOARD_CANVAS: 'project:restore-board-canvas',
     READ_BOARD_CANVAS_THUMBNAILS: 'project:read-board-canvas-thumbnails',
     COPY_BOARD_CANVAS: 'project:copy-board-canvas',
     DUPLICATE: 'project:duplicate',

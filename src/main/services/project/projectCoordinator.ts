@@ -55,6 +55,8 @@ export const projectCoordinator = Object.freeze({
   renameBoardCanvas: checked(boardCanvasService.renameBoardCanvas),
   reorderBoardCanvases: checked(boardCanvasService.reorderBoardCanvases),
   trashBoardCanvas: checked(boardCanvasService.trashBoardCanvas),
+  listDeletedBoardCanvases: checked(boardCanvasService.listDeletedBoardCanvases),
+  restoreBoardCanvas: checked(boardCanvasService.restoreBoardCanvas),
   readBoardCanvasThumbnails: checked(boardCanvasService.readBoardCanvasThumbnails),
 
   copyBoardCanvas: checked((input: LooseRecord) =>

@@ -49,6 +49,8 @@ function registerProjectChannels(channels: AppChannels): void {
   channels.handle('project:rename-board-canvas', fenced(ofAccount, coordinator.renameBoardCanvas));
   channels.handle('project:reorder-board-canvases', fenced(ofAccount, coordinator.reorderBoardCanvases));
   channels.handle('project:trash-board-canvas', fenced(ofAccount, coordinator.trashBoardCanvas));
+  channels.handle('project:list-deleted-board-canvases', fenced(ofAccount, coordinator.listDeletedBoardCanvases));
+  channels.handle('project:restore-board-canvas', fenced(ofAccount, coordinator.restoreBoardCanvas));
   channels.handle('project:read-board-canvas-thumbnails', fenced(ofAccount, coordinator.readBoardCanvasThumbnails));
   channels.handle('project:copy-board-canvas', fenced(ofAccount, coordinator.copyBoardCanvas));
   channels.handle('project:duplicate', (input) => {

@@ -6,7 +6,7 @@ import styles from './TrashDialog.module.css';
 
 const DAY_MS = 24 * 60 * 60 * 1_000;
 
-interface Restorable {
+export interface Restorable {
   id: string;
   restoreUntil: string | null;
 }
@@ -19,7 +19,7 @@ export interface TrashDialogProps<Item extends Restorable> {
   onClose: () => void;
 }
 
-/** The deleted items of a project that can still be restored. */
+/** Lists the deleted items of a project that can still be restored. */
 export function TrashDialog<Item extends Restorable>(props: TrashDialogProps<Item>) {
   const { texts, titleOf, list, restore, onClose } = props;
   const { t } = useTranslation('pages');

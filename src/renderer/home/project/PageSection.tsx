@@ -5,10 +5,12 @@ import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { CopyItemDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { openPageWindow } from '../../documents/items/documentWindows.ts';
 import { documentMenu, editorRemark } from '../../documents/items/rowMenu.ts';
+import { TrashButton } from '../../documents/items/TrashButton.tsx';
 import { placeOnBoard } from '../../documents/pages/card/noteCards.ts';
 import { choosePageFiles } from '../../documents/pages/import/importPages.ts';
 import { PageNameField } from '../../documents/pages/list/PageNameField.tsx';
-import { copyPage, createPage, titleOf, trashPage } from '../../documents/pages/pageCommands.ts';
+import { copyPage, createPage, restorePage, titleOf, trashPage } from '../../documents/pages/pageCommands.ts';
+import { pages } from '../../documents/pages/state/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { Button, ListState, type MenuAnchor, PointMenu } from '../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
@@ -46,6 +48,12 @@ export function PageSection({ boardId, canEdit }: { boardId: string; canEdit: bo
       action={
         canEdit && (
           <>
+            <TrashButton
+              texts={{ title: t('trash.title'), empty: t('trash.empty'), failed: t('trash.failed') }}
+              titleOf={titleOf}
+              list={() => pages.lists.listTrash(boardId)}
+              restore={restorePage}
+            />
             <Button icon={FileInput} onClick={() => void choosePageFiles(boardId)}>
               {t('import.choose')}
             </Button>

@@ -4,13 +4,14 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
 import { isFlagOn } from '../../bridge/index.ts';
+import { TrashButton } from '../../documents/items/TrashButton.tsx';
 import { SlideSection } from '../../documents/slides/list/SlideSection.tsx';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { canEditProjectItems, projectRightsOf } from '../../project/access/editRights.ts';
 import { toggleStar } from '../../project/commands/projectCommands.ts';
 import { folderWithTeam } from '../../project/folderNames.ts';
-import { projects } from '../../project/index.ts';
+import { projectActions, projects } from '../../project/index.ts';
 import { kindOf, type ProjectItem } from '../../project/projectItems.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { Button, ListState, type MenuAnchor, Message, PointMenu, SkeletonTiles } from '../../ui/index.ts';
@@ -21,7 +22,7 @@ import { ProjectNameField } from '../ProjectNameField.tsx';
 import { useProjectMenu } from '../projectMenu.tsx';
 import { SectionHome } from '../SectionHome.tsx';
 import { BoardTiles } from './BoardTiles.tsx';
-import { createBoard } from './boardCommands.ts';
+import { createBoard, restoreBoard } from './boardCommands.ts';
 import { FileSections } from './FileSections.tsx';
 import { PageSection } from './PageSection.tsx';
 import { PlanningSection } from './PlanningSection.tsx';
@@ -92,6 +93,16 @@ function Project({ item }: { item: ProjectItem }) {
               <span className={styles.help}>
                 <HelpTip surface="project" />
               </span>
+              <TrashButton
+                texts={{
+                  title: t('project:boards.trash.title'),
+                  empty: t('project:boards.trash.empty'),
+                  failed: t('project:boards.trash.failed'),
+                }}
+                titleOf={({ name }) => name}
+                list={() => projectActions.listDeletedBoards(board.id)}
+                restore={({ id }) => restoreBoard(board.id, id)}
+              />
               <Button variant="primary" icon={Plus} data-help="new-board" onClick={() => void createBoard(board.id)}>
                 {t('project:boards.create')}
               </Button>

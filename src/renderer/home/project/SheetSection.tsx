@@ -1,9 +1,8 @@
-import { Plus, Table2, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { Plus, Table2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
 import { documentMenu, editorRemark } from '../../documents/items/rowMenu.ts';
-import { TrashDialog } from '../../documents/items/TrashDialog.tsx';
+import { TrashButton } from '../../documents/items/TrashButton.tsx';
 import { sheetCards } from '../../documents/sheets/card/sheetCards.ts';
 import { useSheetRows } from '../../documents/sheets/list/useSheetRows.ts';
 import {
@@ -17,7 +16,7 @@ import {
 } from '../../documents/sheets/sheetCommands.ts';
 import { sheets } from '../../documents/sheets/state/index.ts';
 import { pageLink } from '../../platform/pages/navigation.ts';
-import { Button, IconButton } from '../../ui/index.ts';
+import { Button } from '../../ui/index.ts';
 import { SectionHome } from '../SectionHome.tsx';
 import { DocumentList } from './DocumentList.tsx';
 import { useLeaseHolders } from './useBoardDocumentList.ts';
@@ -27,7 +26,6 @@ export function SheetSection({ boardId, canEdit }: { boardId: string; canEdit: b
   const { t } = useTranslation(['sheets', 'pages', 'common']);
   const { status, rows, retry } = useSheetRows(boardId);
   const holders = useLeaseHolders(rows, sheets.leases);
-  const [isTrashOpen, setTrashOpen] = useState(false);
   if (!canEdit && status !== 'failed' && rows.length === 0) return null;
 
   const menuOf = (sheet: SheetListEntry, ask: { name: () => void; project: () => void }) =>
@@ -49,7 +47,12 @@ export function SheetSection({ boardId, canEdit }: { boardId: string; canEdit: b
       action={
         canEdit && (
           <>
-            <IconButton icon={Trash2} label={t('trash.title')} onClick={() => setTrashOpen(true)} />
+            <TrashButton
+              texts={{ title: t('trash.title'), empty: t('trash.empty'), failed: t('trash.failed') }}
+              titleOf={titleOf}
+              list={() => sheets.lists.listTrash(boardId)}
+              restore={restoreSheet}
+            />
             <Button icon={Plus} onClick={() => void createSheet(boardId)}>
               {t('create')}
             </Button>
@@ -78,15 +81,6 @@ export function SheetSection({ boardId, canEdit }: { boardId: string; canEdit: b
         onRename={(sheet, name) => void renameSheet(sheet.id, name)}
         onCopy={(sheet, target) => void copySheet(sheet, target)}
       />
-      {isTrashOpen && (
-        <TrashDialog
-          texts={{ title: t('trash.title'), empty: t('trash.empty'), failed: t('trash.failed') }}
-          titleOf={titleOf}
-          list={() => sheets.lists.listTrash(boardId)}
-          restore={restoreSheet}
-          onClose={() => setTrashOpen(false)}
-        />
-      )}
     </SectionHome>
   );
 }

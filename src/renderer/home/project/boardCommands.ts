@@ -64,7 +64,21 @@ export async function moveBoard(boardId: string, canvasId: string, step: -1 | 1)
 }
 
 export async function trashBoard(boardId: string, canvasId: string): Promise<void> {
-  await attempt(() => projectActions.trashBoard(boardId, canvasId));
+  await attempt(async () => {
+    await projectActions.trashBoard(boardId, canvasId);
+    const undo = () => void attempt(() => projectActions.restoreBoard(boardId, canvasId));
+    addToast({
+      message: i18n.t('project:boards.removed'),
+      actions: [{ label: i18n.t('common:boardList.undo'), onClick: undo }],
+    });
+  });
+}
+
+export async function restoreBoard(boardId: string, canvasId: string): Promise<void> {
+  await attempt(async () => {
+    await projectActions.restoreBoard(boardId, canvasId);
+    addToast({ type: 'success', message: i18n.t('project:boards.trash.restored') });
+  });
 }
 
 /** Resolves a conflict by saving this window's version as a new project, so that neither version is lost. */

@@ -30,7 +30,14 @@ const project: English<typeof korean> = {
     backward: 'Move right',
     remove: 'Delete board',
     removeQuestion: 'Delete the board “{{name}}”?',
-    removeDetail: 'Everything on it will be deleted too.',
+    removeDetail: 'You can restore it within 30 days.',
+    removed: 'Board deleted.',
+    trash: {
+      title: 'Deleted boards',
+      empty: 'No deleted boards',
+      restored: 'Board restored.',
+      failed: 'Couldn’t load the deleted boards.',
+    },
     failed: 'Couldn’t load the boards.',
   },
   board: {

@@ -27,7 +27,14 @@ const project = {
     backward: '오른쪽으로 이동',
     remove: '보드 삭제',
     removeQuestion: '‘{{name}}’ 보드를 삭제할까요?',
-    removeDetail: '보드의 내용도 모두 삭제돼요.',
+    removeDetail: '30일 안에 복원할 수 있어요.',
+    removed: '보드를 삭제했어요.',
+    trash: {
+      title: '삭제한 보드',
+      empty: '삭제한 보드가 없어요',
+      restored: '보드를 복원했어요.',
+      failed: '삭제한 보드를 불러오지 못했어요.',
+    },
     failed: '보드 목록을 불러오지 못했어요.',
   },
   board: {

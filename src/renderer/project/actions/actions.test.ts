@@ -93,6 +93,7 @@ it.each([
   ['createBoard', 'project:create-board-canvas', 4],
   ['renameBoard', 'project:rename-board-canvas', 4],
   ['orderBoards', 'project:reorder-board-canvases', 4],
+  ['restoreBoard', 'project:restore-board-canvas', 4],
   ['trashBoard', 'project:trash-board-canvas', 5],
 ] as const)('%s does not count a save by another computer as its own revision', async (action, channel, standsOn) => {
   const { parts, answers, rows } = await setUp();

@@ -4,7 +4,7 @@
  */
 
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
-import type { BoardCanvasListResult, BoardCopyResult } from '../../../shared/channels/project.ts';
+import type { BoardCanvasListResult, BoardCopyResult, DeletedBoardCanvas } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { createBoardCanvasFullError } from '../records/boardCanvasFull.ts';
@@ -102,6 +102,15 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
     orderBoards: (boardId: string, canvasIds: string[]) =>
       change(boardId, (_, expectedUserId) =>
         invoke('project:reorder-board-canvases', { expectedUserId, boardId, canvasIds }),
+      ),
+    async listDeletedBoards(boardId: string): Promise<DeletedBoardCanvas[]> {
+      const answer = await invoke('project:list-deleted-board-canvases', { expectedUserId: requireUserId(), boardId });
+      if (!answer.success) throw codedError(answer.error);
+      return answer.canvases;
+    },
+    restoreBoard: (boardId: string, canvasId: string) =>
+      change(boardId, (_, expectedUserId) =>
+        invoke('project:restore-board-canvas', { expectedUserId, boardId, canvasId }),
       ),
     /** Closes the board first, so that its last edits are saved before it goes to the trash. */
     async trashBoard(boardId: string, canvasId: string): Promise<void> {

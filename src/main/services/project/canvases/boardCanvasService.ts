@@ -1,8 +1,9 @@
 /**
- * Creates, renames, reorders and removes the canvases of a board row. Canvases are stored only on the server, which
- * also decides who may change them.
+ * Creates, renames, reorders, removes and restores the canvases of a board row. Canvases are stored only on the server,
+ * which also decides who may change them.
  */
 
+import { z } from 'zod';
 import { isCanvasIdOfBoard, isCreatedBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevision.ts';
 import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
@@ -14,6 +15,18 @@ import { type ProjectParts, projectParts } from '../projectParts.ts';
 import { canvasNameOf, newBoardCanvasId, normalizeCanvasList, type RandomBytes } from './canvasAnswers.ts';
 
 type ThumbnailsAnswer = ProjectCalls['project:read-board-canvas-thumbnails']['answer'];
+type DeletedAnswer = ProjectCalls['project:list-deleted-board-canvases']['answer'];
+
+const deletedCanvases = z.array(
+  z
+    .object({ canvas_id: z.string().min(1), name: z.string(), deleted_at: z.string(), restore_until: z.string() })
+    .transform((row) => ({
+      id: row.canvas_id,
+      name: row.name,
+      deletedAt: row.deleted_at,
+      restoreUntil: row.restore_until,
+    })),
+);
 
 const INPUT_INVALID = Object.freeze(refusal('board_canvas_input_invalid'));
 
@@ -35,6 +48,25 @@ export function createBoardCanvasService({
       if (!error) return readListAnswer(boardId, data);
       const code = codeOf(error);
       return { ...refusal(messageOf(error)), ...(code && { code }) };
+    } catch (error) {
+      return refusal(messageOf(error));
+    }
+  }
+
+  async function read<Answer extends object>(
+    input: LooseRecord,
+    procedure: string,
+    parse: (boardId: string, rows: unknown) => Answer | null,
+  ) {
+    const boardId = boardIdOf(input);
+    if (!boardId) return INPUT_INVALID;
+    const context = account.getUserReadContext();
+    if (!context) return refusal('board_canvas_offline');
+    try {
+      const { data, error } = await context.client.rpc(procedure, { p_board_id: boardId });
+      if (error) return refusal(messageOf(error));
+      const answer = parse(boardId, data);
+      return answer ? { success: true as const, boardId, ...answer } : refusal('board_canvas_response_invalid');
     } catch (error) {
       return refusal(messageOf(error));
     }
@@ -71,20 +103,25 @@ export function createBoardCanvasService({
       return call('rpc_board_canvas_trash', boardId, { p_canvas_id: canvasId, p_expected_revision: revision });
     },
 
+    async listDeletedBoardCanvases(input: LooseRecord): Promise<DeletedAnswer> {
+      return read(input, 'read_deleted_board_canvases', (_, rows) => {
+        const { success, data } = deletedCanvases.safeParse(rows);
+        return success ? { canvases: data } : null;
+      });
+    },
+
+    async restoreBoardCanvas({ canvasId, ...input }: LooseRecord): Promise<BoardCanvasListResult> {
+      const boardId = boardIdOf(input);
+      if (!boardId || !isCanvasIdOfBoard(boardId, canvasId)) return INPUT_INVALID;
+      return call('rpc_board_canvas_restore', boardId, { p_canvas_id: canvasId });
+    },
+
     /** Returns the first image of every canvas that has one. */
     async readBoardCanvasThumbnails(input: LooseRecord): Promise<ThumbnailsAnswer> {
-      const boardId = boardIdOf(input);
-      if (!boardId) return INPUT_INVALID;
-      const context = account.getUserReadContext();
-      if (!context) return refusal('board_canvas_offline');
-      try {
-        const { data, error } = await context.client.rpc('read_board_canvas_thumbnails', { p_board_id: boardId });
-        if (error) return refusal(messageOf(error));
-        const thumbnails = readThumbnails(boardId, data);
-        return thumbnails ? { success: true, boardId, thumbnails } : refusal('board_canvas_response_invalid');
-      } catch (error) {
-        return refusal(messageOf(error));
-      }
+      return read(input, 'read_board_canvas_thumbnails', (boardId, rows) => {
+        const thumbnails = readThumbnails(boardId, rows);
+        return thumbnails && { thumbnails };
+      });
     },
   });
 }

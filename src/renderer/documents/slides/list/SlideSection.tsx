@@ -1,4 +1,4 @@
-import { FileInput, FileText, Plus, Presentation, Trash2 } from 'lucide-react';
+import { FileInput, FileText, Plus, Presentation } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
@@ -6,7 +6,7 @@ import { chooseFiles } from '../../../bridge/index.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { ActionMenu, addToast, Button, ListState, SegmentedControl, SkeletonTiles } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
-import { TrashDialog } from '../../items/TrashDialog.tsx';
+import { TrashButton } from '../../items/TrashButton.tsx';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isDeck } from '../deck/isDeck.ts';
 import { AiDrafts } from '../drafts/AiDrafts.tsx';
@@ -35,7 +35,6 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
   const [loaded, reload] = useSlideList(boardId, 'current');
   const [files, setFiles] = useState<File[] | null>(null);
   const [decks, setDecks] = useState<File[] | null>(null);
-  const [isTrashOpen, setTrashOpen] = useState(false);
   const [isPicking, setPicking] = useState(false);
   const [chosenKind, setKind] = useState<SlideKind>('all');
   const menu = useSlideMenu(boardId, canEdit, reload);
@@ -70,16 +69,27 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
         { label: t('documentPicker.open'), icon: FileText, run: () => setPicking(true) },
       ],
     },
-    { entries: [{ label: t('slideCards:trash.title'), icon: Trash2, run: () => setTrashOpen(true) }] },
   ];
   return (
     <section className={styles.section} aria-label={t('title')}>
       <header>
         <h2>{t('title')}</h2>
         {canEdit && (
-          <ActionMenu groups={ways}>
-            <Button icon={Plus}>{t('documents.new')}</Button>
-          </ActionMenu>
+          <>
+            <TrashButton
+              texts={{
+                title: t('slideCards:trash.title'),
+                empty: t('slideCards:trash.empty'),
+                failed: t('slideCards:trash.failed'),
+              }}
+              titleOf={({ title }) => title || t('untitled')}
+              list={() => listDeletedSlides(boardId)}
+              restore={restore}
+            />
+            <ActionMenu groups={ways}>
+              <Button icon={Plus}>{t('documents.new')}</Button>
+            </ActionMenu>
+          </>
         )}
       </header>
       {chips.length > 0 && (
@@ -130,19 +140,6 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
       </ListState>
       {fileCount > 0 && kind !== 'tarvex' && <div className={styles.files}>{presentations?.list}</div>}
       {menu.elements}
-      {isTrashOpen && (
-        <TrashDialog
-          texts={{
-            title: t('slideCards:trash.title'),
-            empty: t('slideCards:trash.empty'),
-            failed: t('slideCards:trash.failed'),
-          }}
-          titleOf={({ title }) => title || t('untitled')}
-          list={() => listDeletedSlides(boardId)}
-          restore={restore}
-          onClose={() => setTrashOpen(false)}
-        />
-      )}
       {isPicking && (
         <DocumentPicker
           boardId={boardId}

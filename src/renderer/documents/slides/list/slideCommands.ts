@@ -64,10 +64,10 @@ export async function deleteSlides(boardId: string, { id, title }: { id: string;
   try {
     const place = { documentSpace: drawingSpaceOf(boardId), id };
     const { deleted, trashed } = await callDrawings('drawing-document:delete', { ...place, trash: true }).catch(
-      (error: unknown) => {
-        // Delete permanently only if the slides cannot be moved to the trash. After any other error, they must stay.
+      async (error: unknown) => {
+        // The server doesn't have their latest content. After any other error, the slides must stay.
         if (codeOf(error) !== 'drawing_document_not_restorable') throw error;
-        return callDrawings('drawing-document:delete', place);
+        return (await confirmFinalDelete(title)) ? callDrawings('drawing-document:delete', place) : NOT_DELETED;
       },
     );
     // Slides that are only on the server have no local copy to delete, so either answer is enough.
@@ -77,6 +77,17 @@ export async function deleteSlides(boardId: string, { id, title }: { id: string;
     addToast({ type: 'error', message: i18n.t('markup:documents.removeFailed') });
     return false;
   }
+}
+
+const NOT_DELETED = { deleted: false, trashed: false };
+
+function confirmFinalDelete(name: string): Promise<boolean> {
+  return confirm({
+    title: i18n.t('markup:documents.removeFinalQuestion', { name }),
+    message: i18n.t('markup:documents.removeFinalDetail'),
+    confirmLabel: i18n.t('markup:documents.remove'),
+    danger: true,
+  });
 }
 
 export async function renameSlides(
