@@ -10,6 +10,7 @@ import { projectRightsOf } from './access/editRights.ts';
 import { renameProject } from './commands/projectCommands.ts';
 import { teamNameOf } from './folderNames.ts';
 import { openBoards, projectActions, projects } from './index.ts';
+import { isOwnRemoval } from './ownRemovals.ts';
 import { stampLastOpened } from './state/projectChanges.ts';
 import { findBoard, type PlacedBoard, type ProjectsState } from './state/projectsState.ts';
 import { lostTeamBoards, planTabClose, withTab } from './state/tabPlans.ts';
@@ -85,21 +86,6 @@ export function followTabs(): () => void {
   };
 }
 
-const teamsBeingLeft = new Set<string>();
-
-/** Runs a request to leave a team. The boards of the team then close without a notice, because the user knows why. */
-export async function closeTeamWithoutNotice<Result>(
-  organizationId: string,
-  leave: () => Promise<Result>,
-): Promise<Result> {
-  teamsBeingLeft.add(organizationId);
-  try {
-    return await leave();
-  } finally {
-    teamsBeingLeft.delete(organizationId);
-  }
-}
-
 /** Closes a board that the user can't access any more, together with its pages and slides. */
 async function closeLostBoard(place: PlacedBoard, now: Pick<ProjectsState, 'projects'>): Promise<void> {
   const { id } = place.board;
@@ -122,7 +108,7 @@ function leaveLostDocuments(before: Pick<ProjectsState, 'projects'>, now: Pick<P
 
 function showLostAccessNotice({ board, project }: PlacedBoard, { projects: left }: Pick<ProjectsState, 'projects'>) {
   const { organizationId } = project;
-  if (organizationId && teamsBeingLeft.has(organizationId)) return;
+  if (isOwnRemoval(board.id) || (organizationId && isOwnRemoval(organizationId))) return;
   const isTeamGone = organizationId && !left.some((folder) => folder.organizationId === organizationId);
   const message = isTeamGone
     ? i18n.t('common:board.teamEnded', { team: teamNameOf(project) })

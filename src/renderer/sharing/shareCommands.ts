@@ -5,6 +5,7 @@ import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import { i18n } from '../locales/index.ts';
 import type { ShareCandidate, SharePerson, ShareTarget } from '../project/access/people.ts';
 import { boardSharing, projects } from '../project/index.ts';
+import { removeWithoutNotice } from '../project/ownRemovals.ts';
 import { closeBoardTab } from '../project/tabs.ts';
 import { addToast, confirm } from '../ui/index.ts';
 import { closeShareDialog } from './shareDialogState.ts';
@@ -82,7 +83,7 @@ async function removeFromWindow(boardIds: readonly string[], message: string): P
   closeShareDialog();
   for (const id of boardIds) {
     await closeBoardTab(id);
-    projects.removeBoard(id);
+    await removeWithoutNotice(id, async () => projects.removeBoard(id));
   }
   addToast({ message });
 }

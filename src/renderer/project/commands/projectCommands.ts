@@ -9,6 +9,7 @@ import { openPage, openPageFromHere, placeOf } from '../../platform/pages/naviga
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { createFolderId } from '../actions/folders.ts';
 import { projectActions, projects } from '../index.ts';
+import { removeWithoutNotice } from '../ownRemovals.ts';
 import { createBoardId } from '../records/boardRecord.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { showChangeFailure } from './changeFailure.ts';
@@ -91,7 +92,7 @@ export async function copyProject(boardId: string, name: string): Promise<void> 
 export async function trashProject(boardId: string): Promise<void> {
   const organizationId = findBoard(projects.store.getState().projects, boardId)?.project.organizationId;
   await change(async () => {
-    await projectActions.trashProject(boardId);
+    await removeWithoutNotice(boardId, () => projectActions.trashProject(boardId));
     addToast({
       message: i18n.t('common:boardList.trashed'),
       actions: [

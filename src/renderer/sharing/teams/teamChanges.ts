@@ -4,7 +4,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
-import { closeTeamWithoutNotice } from '../../project/tabs.ts';
+import { removeWithoutNotice } from '../../project/ownRemovals.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import { closeTeamDialog, openTeamDialog, useTeamDialog } from './teamDialogState.ts';
 
@@ -95,7 +95,7 @@ export async function leaveTeam({ organizationId, name }: TeamOrganization, user
     danger: true,
   });
   if (!isAgreed) return;
-  const hasLeft = await closeTeamWithoutNotice(organizationId, async () => {
+  const hasLeft = await removeWithoutNotice(organizationId, async () => {
     if (!(await changeTeam(() => teams.remove(organizationId, userId)))) return false;
     await syncSupabaseProjects();
     return true;

@@ -1,0 +1,16 @@
+/**
+ * The teams and projects that the user is leaving or deleting here. Their boards close without a notice about lost access,
+ * because the user knows why.
+ */
+const ids = new Set<string>();
+
+export const isOwnRemoval = (id: string): boolean => ids.has(id);
+
+export async function removeWithoutNotice<Result>(id: string, remove: () => Promise<Result>): Promise<Result> {
+  ids.add(id);
+  try {
+    return await remove();
+  } finally {
+    ids.delete(id);
+  }
+}
