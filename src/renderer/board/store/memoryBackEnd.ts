@@ -3,6 +3,7 @@
  * don't.
  */
 
+import { bindToBoard } from '../../../shared/board/content/boardBinding.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import { applyBoardCommands } from '../../../shared/board/editing/commands.ts';
 import { createBoardHistory, type HistoryMove } from '../../../shared/board/editing/history.ts';
@@ -29,7 +30,8 @@ type Listener = Parameters<BoardBackEnd['subscribe']>[0];
 export function createMemoryBackEnd({ boardId, body, persist = memoryReceipt }: MemoryBackEndOptions): MemoryBackEnd {
   const history = createBoardHistory();
   const listeners = new Set<Listener>();
-  let content = toBoardContent(body);
+  const read = (stored: unknown) => bindToBoard(toBoardContent(stored), boardId);
+  let content = read(body);
 
   function show(next: BoardContent, local: boolean): void {
     content = next;
@@ -65,7 +67,7 @@ export function createMemoryBackEnd({ boardId, body, persist = memoryReceipt }: 
     },
     undo: () => move(history.undo),
     redo: () => move(history.redo),
-    adopt: (next) => show(toBoardContent(next), false),
+    adopt: (next) => show(read(next), false),
     subscribe(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);
