@@ -132,6 +132,7 @@ export const family: RouteFamily = {
   aroundProcedures: {
     rpc_project_duplicate: flushFirst,
     rpc_board_canvas_copy: flushFirst,
+    rpc_board_files_keep: flushFirst,
     read_board_nodes_naming: flushFirst,
     /**
      * Disconnect everybody and write all edits before a project becomes private, because from then on clients use the

@@ -95,9 +95,18 @@ end $$;
 create function create_private_board_snapshot(p_user_id uuid, p_project_id text, p_row json) returns jsonb
 language sql as $$ select internal.create_board(p_user_id, p_project_id, p_row) $$;
 
--- Creates a copy with the content of a save that was rejected because of a conflict.
+-- Creates a copy with the content of a save that was rejected because of a conflict. It gets its own documents, because the
+-- original project goes on changing them.
 create function create_private_board_recovery_snapshot(p_user_id uuid, p_project_id text, p_row json) returns jsonb
-language sql as $$ select internal.create_board(p_user_id, p_project_id, p_row) $$;
+language plpgsql security definer set search_path = public as $$
+declare
+  v_receipt jsonb := internal.create_board(p_user_id, p_project_id, p_row);
+  v_board boards;
+begin
+  select * into v_board from boards where id = v_receipt ->> 'board_id';
+  perform internal.own_documents(v_board, null, 'cv1_' || v_board.id);
+  return v_receipt;
+end $$;
 
 -- Returns the result of a write. Strangers only get "not_found".
 create function internal.write_receipt(p_status text, p_board boards default null) returns jsonb language sql stable as $$

@@ -23,7 +23,40 @@ export interface CopiedItem {
 
 export type ItemCopyAnswer = { success: true; item: CopiedItem } | { success: false; error: string };
 
+/** The documents of copied cards: pages, sheets, slides, office files and files of the library. */
+export interface CardDocuments {
+  expectedUserId: string;
+  documentIds: readonly string[];
+  sourceBoardId: string;
+  targetBoardId: string;
+}
+
+export interface SharedFiles {
+  expectedUserId: string;
+  boardId: string;
+  assetIds: readonly string[];
+  imageDocumentIds: readonly string[];
+}
+
+type Failure = { success: false; error: string };
+export type CardDocumentsAnswer = { success: true; newIds: Readonly<Record<string, string>> } | Failure;
+
 export interface ItemCopyCalls {
   /** Copies an item to its own board or to another board of the same owner. Slides also need their document space. */
   'item-copy:copy': Call<ItemCopyRequest, ItemCopyAnswer>;
+  /**
+   * Copies the documents of pasted cards to another project. Documents that no longer exist, or that the account can't
+   * read, are missing from `newIds`. Repeated requests with the same key make no second copy.
+   */
+  'item-copy:copy-documents': Call<CardDocuments & { key: string }, CardDocumentsAnswer>;
+  /** Gives the account its own copies of what colleagues have added to a shared project. */
+  'item-copy:keep-shared-files': Call<SharedFiles, { success: true } | Failure>;
+  /**
+   * Moves the originals to the trash after their cards were cut and pasted in another project, if nothing else shows
+   * them. `slides` are the ids of those that the window has to delete itself.
+   */
+  'item-copy:trash-cut-documents': Call<
+    CardDocuments & { cutNodeIds: readonly string[] },
+    { success: true; slides: readonly string[] } | Failure
+  >;
 }

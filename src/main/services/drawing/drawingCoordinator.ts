@@ -244,6 +244,16 @@ export function createDrawingDocumentCoordinator({
         return {};
       }),
 
+    /** Used before the server copies several board items at once. */
+    sendChanges: (payload: LooseRecord) =>
+      answered('item_copy_failed', async () => {
+        const scoped = capture(payload);
+        const reply = await requireServer().sendChanges(scoped, textOf(payload.id));
+        assertCurrent(scoped);
+        assertDone(reply, 'item_copy_failed');
+        return {};
+      }),
+
     /** Used for copies of board items. The local edits are sent first, and then the server makes the copy. */
     copyDocument: (payload: LooseRecord) =>
       answered('item_copy_failed', async () => {

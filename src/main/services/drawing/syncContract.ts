@@ -88,6 +88,8 @@ export interface DrawingServerSync {
 
   /** Called inside `runExclusive`. */
   restoreFromTrash(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply>;
+  /** Sends the changes that the server lacks, so that it can copy the newest version. */
+  sendChanges(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply>;
   copyDocument(
     scoped: ScopedDrawingRepository,
     documentId: string,

@@ -22,7 +22,7 @@ export async function copyItem(sent: unknown): Promise<ItemCopyAnswer> {
   if (kind === 'slides') return copySlides({ ...given, id: itemId, targetBoardId, title: title || null });
   const scope = authSessionProvider.captureAccountScope();
   const copy = { p_kind: kind, p_item_id: itemId, p_target_board_id: targetBoardId, p_title: title || null };
-  const answer = await call('rpc_board_item_copy', copy, 'item_copy_failed');
+  const answer = await callItemProcedure('rpc_board_item_copy', copy, 'item_copy_failed');
   if (!answer.success) return answer;
   if (!authSessionProvider.isAccountScopeCurrent(scope)) return refusal('project_write_account_changed');
   return { success: true, item: copiedItem(kind, answer) };
@@ -42,7 +42,11 @@ export async function listTrash(boardIds: unknown): Promise<{ success: true; ite
   const given = typeof boardIds === 'string' ? [boardIds] : listOf(boardIds);
   const ids = new Set(given.flatMap((id) => trimmed(id) || []));
   if (ids.size === 0 || ids.size > MAX_BOARD_IDS) return refusal('item_trash_input_invalid');
-  const answer = await call('rpc_board_item_trash_list', { p_board_ids: [...ids] }, 'item_trash_list_failed');
+  const answer = await callItemProcedure(
+    'rpc_board_item_trash_list',
+    { p_board_ids: [...ids] },
+    'item_trash_list_failed',
+  );
   if (!answer.success) return answer;
   return {
     success: true,
@@ -60,11 +64,15 @@ export async function restoreItem(sent: unknown): Promise<{ success: true } | Fa
     const reply = await (await drawingDocuments()).restoreFromTrash({ ...given, id: itemId });
     return reply.ok ? { success: true } : refusal(reply.error);
   }
-  const answer = await call('rpc_board_item_restore', { p_kind: kind, p_item_id: itemId }, 'item_restore_failed');
+  const answer = await callItemProcedure(
+    'rpc_board_item_restore',
+    { p_kind: kind, p_item_id: itemId },
+    'item_restore_failed',
+  );
   return answer.success ? { success: true } : answer;
 }
 
-async function call(
+export async function callItemProcedure(
   procedure: string,
   parameters: LooseRecord,
   failure: string,

@@ -4,12 +4,24 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 
 export function register(channels: AppChannels): void {
-  channels.handle(IPC_CHANNELS.ITEM_COPY.COPY, async (sent) => {
+  const answered = async <Answer>(run: () => Promise<Answer>) => {
     try {
-      return await (await import('./boardItems.ts')).copyItem(sent);
+      return await run();
     } catch (error) {
       console.error('[item-copy] IPC handler failed:', codeOf(error) ?? messageOf(error));
-      return { success: false, error: 'item_copy_failed' };
+      return { success: false as const, error: 'item_copy_failed' };
     }
-  });
+  };
+  channels.handle(IPC_CHANNELS.ITEM_COPY.COPY, (sent) =>
+    answered(async () => (await import('./boardItems.ts')).copyItem(sent)),
+  );
+  channels.handle(IPC_CHANNELS.ITEM_COPY.COPY_DOCUMENTS, (sent) =>
+    answered(async () => (await import('./cardDocuments.ts')).copyCardDocuments(sent)),
+  );
+  channels.handle(IPC_CHANNELS.ITEM_COPY.KEEP_SHARED_FILES, (sent) =>
+    answered(async () => (await import('./cardDocuments.ts')).keepSharedFiles(sent)),
+  );
+  channels.handle(IPC_CHANNELS.ITEM_COPY.TRASH_CUT_DOCUMENTS, (sent) =>
+    answered(async () => (await import('./cardDocuments.ts')).trashCutDocuments(sent)),
+  );
 }

@@ -1,8 +1,9 @@
 /** Actions for entries of the history. */
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
-import { admitDocuments } from '../../board/clipboard/clipboardDocuments.ts';
+import { copyNodeFiles } from '../../board/clipboard/clipboardDocuments.ts';
 import { changeSettings, generateDock } from '../board/generateDock.ts';
 import { createMediaNode } from '../board/mediaNode.ts';
 import { storePoster } from '../videos/depictVideo.ts';
@@ -52,10 +53,14 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
   if (!node) return false;
   const targetBoardId = canvas.board.boardId;
   // Guests of a team can only read the pictures of their own board, so the picture must be copied to it.
-  const isReadable =
-    !namesTeamBoard(targetBoardId) ||
-    (await admitDocuments({ boardId: entry.boardId ?? '', scope: null }, { nodes: [node], targetBoardId }));
-  if (!isReadable) return false;
+  if (namesTeamBoard(targetBoardId)) {
+    const source = { boardId: entry.boardId ?? '', scope: null };
+    const isCopied = await copyNodeFiles(source, { nodes: [node], targetBoardId }).then(
+      () => true,
+      (error) => console.warn('[history] an image could not be copied:', messageOf(error)),
+    );
+    if (!isCopied) return false;
+  }
   const added = canvas.edit([{ type: 'nodes.add', nodes: [node] }]);
   if (added.ok) canvas.select({ nodes: [node.id] });
   return added.ok;

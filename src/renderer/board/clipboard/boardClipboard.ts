@@ -1,5 +1,4 @@
 /** Copy, cut and paste between the board and the system clipboard. */
-import { pause } from '../../../shared/async/pause.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
 import { fitsTable } from '../../../shared/board/table/tableCommands.ts';
@@ -10,6 +9,7 @@ import {
   type TableModel,
 } from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { removeSelection } from '../actions/selectionEdits.ts';
@@ -29,11 +29,13 @@ import { fitHeightToText } from '../text/fitHeightToText.ts';
 import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 import { newText } from '../tools/newNodes.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
-import { admitDocuments, copySharedFiles } from './clipboardDocuments.ts';
+import { keepSharedFiles } from './clipboardDocuments.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
-import { clipBounds, clipWithNewIds, insertRecords } from './copies.ts';
+import { bringClip, clipBounds, insertRecords } from './copies.ts';
+import { followReturningCards, noteCutDocuments, trashCutDocuments } from './cutDocuments.ts';
 import { addFiles } from './files.ts';
+import { showCutFailure, showPasteFailure, showWaitingCut } from './notices.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
 import { commitClipboardImage } from './pictures.ts';
 import {
@@ -42,12 +44,6 @@ import {
   readPastedImageUrl,
   readSystemClipboard,
 } from './readTransfer.ts';
-
-/**
- * A cut waits no longer than this for the copies of shared files. Otherwise it would seem to do nothing on a slow
- * connection.
- */
-const MAX_CUT_DELAY_MS = 3_000;
 
 /** The distance of pasted content from the window's edge, in pixels. */
 const VIEW_MARGIN = 12;
@@ -97,7 +93,8 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     }
     const clip = clipSelection(canvas);
     await keepBoardOpen(canvas, async () => {
-      if (clip) await Promise.race([copySharedFiles(clip), pause(MAX_CUT_DELAY_MS)]);
+      if (clip && !(await isSafeToCut(clip))) return;
+      if (clip) noteCutDocuments(clip);
       removeSelection(canvas, { isCut: true, selection });
     });
   }
@@ -141,7 +138,25 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     },
     { signal },
   );
-  return () => ending.abort();
+  const unfollow = followReturningCards(canvas.board);
+  return () => {
+    ending.abort();
+    unfollow();
+  };
+}
+
+/** A cut must remove nothing that could not be pasted again. If this returns false, the nodes are only copied. */
+async function isSafeToCut(clip: BoardClip): Promise<boolean> {
+  const hideNotice = showWaitingCut();
+  try {
+    await keepSharedFiles(clip);
+    return true;
+  } catch (error) {
+    showCutFailure(error);
+    return false;
+  } finally {
+    hideNotice();
+  }
 }
 
 /** Copies the selected table cells, or else the whole selection. */
@@ -279,16 +294,19 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     y: Math.round(at.y - bounds.y - bounds.height / 2),
   };
   const moved = movedClip(sized, avoidIdenticalNodes(canvas, sized, travel));
-  const records = clipWithNewIds(moved, canvas.board.boardId);
   const canShow = async (assetId: string) =>
     Boolean(await canvas.assets.loadAsset(assetId, SMALLEST_PICTURE).catch(() => null));
   const { boardId: targetBoardId } = canvas.board;
-  if (await admitDocuments(clip, { nodes: records.nodes, targetBoardId, canShow })) {
-    const area = clipBounds(moved);
-    if (insertRecords(canvas, records) && area) canvas.viewport.show(area, VIEW_MARGIN);
-  } else {
-    showBoardNotice('canvas:boardDocument.notCopied', { type: 'error' });
+  try {
+    const isInserted = insertRecords(canvas, await bringClip(moved, { targetBoardId, canShow }));
+    if (!isInserted) throw codedError('board_read_only');
+  } catch (error) {
+    showPasteFailure(error);
+    return;
   }
+  const area = clipBounds(moved);
+  if (area) canvas.viewport.show(area, VIEW_MARGIN);
+  void trashCutDocuments(clip, targetBoardId);
 }
 
 /** Shifts the paste until it covers no identical nodes, for example when the same clip is pasted twice at one place. */

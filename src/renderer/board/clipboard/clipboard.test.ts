@@ -8,10 +8,11 @@ import { readWholeTable } from '../nodes/table/readCells.ts';
 import { collectNodeAssetReferences, snapshotAssetImportScope } from './assetImportScope.ts';
 import { admitBackgroundClipboardRecovery } from './backgroundRecovery.ts';
 import type { BoardClip } from './boardClip.ts';
+import { copyCardDocuments } from './cardDocuments.ts';
 import {
-  admitDocuments,
   clipboardDocumentOperationKey,
-  copySharedFiles,
+  copyNodeFiles,
+  keepSharedFiles,
   verifyClipboardDocumentAdmissions,
 } from './clipboardDocuments.ts';
 import { writeCopiedPicture } from './copiedPicture.ts';
@@ -91,23 +92,47 @@ test('accepts document receipts only in the requested order and for the copied o
 });
 
 test.each([
-  ['a shared board', 'shared', [['theirs']]],
-  ['an own board', null, []],
-])('copies images of other users only when needed: %s', async (_case, assetReadBoardId, expected) => {
+  ['a shared board', 'shared', [['theirs']], [['own', 'theirs']]],
+  ['an own board', null, [], []],
+])('copies images of other users only when needed: %s', async (_case, assetReadBoardId, pasted, cut) => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   const copies: unknown[] = [];
-  const invoke = vi.fn(async (_channel: string, request: { sourceAssetIds?: unknown }) => {
-    if (request.sourceAssetIds) copies.push(request.sourceAssetIds);
-    return { assets: [] };
+  const invoke = vi.fn(async (_channel: string, request: { sourceAssetIds?: unknown; assetIds?: unknown }) => {
+    const assetIds = request.sourceAssetIds ?? request.assetIds;
+    if (assetIds) copies.push(assetIds);
+    return { success: true, assets: [] };
   }) as unknown as InvokeMain;
   const nodes = ['own', 'theirs'].map((assetId) => node(assetId, { assetId }));
   const canShow = async (assetId: string) => assetId === 'own';
   const clip = { boardId: 'shared', scope: snapshotAssetImportScope({ assetReadBoardId }) };
-  expect(await admitDocuments(clip, { nodes, targetBoardId: 'mine', canShow }, invoke)).toBe(true);
-  expect(copies).toEqual(expected);
+  await copyNodeFiles(clip, { nodes, targetBoardId: 'mine', canShow }, invoke);
+  expect(copies).toEqual(pasted);
   // A cut copies the files before the source board stops sharing them.
-  await copySharedFiles({ ...clip, nodes }, invoke);
-  expect(copies.slice(expected.length)).toEqual(expected.map(() => ['own', 'theirs']));
+  await keepSharedFiles({ ...clip, nodes }, invoke);
+  expect(copies.slice(pasted.length)).toEqual(cut);
+});
+
+test('gives a pasted card a copy of its document, and finds the copy again if the answer was lost', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const keys: string[] = [];
+  const invoke = vi.fn(async (_channel: string, { key }: { key: string }) => {
+    keys.push(key);
+    if (keys.length === 1) throw new Error('fetch failed');
+    return { success: true, newIds: { page_1: 'page_copy' } };
+  }) as unknown as InvokeMain;
+  const card = (id: string, pageId: string) => node(id, { pageId, boardId: 'a' }, { type: 'noteNode' });
+  const clip = { boardId: 'a', nodes: [card('n', 'page_1'), card('m', 'page_deleted'), node('text')] };
+  await expect(copyCardDocuments(clip, 'b', invoke)).rejects.toThrow('fetch failed');
+  const pasted = (await copyCardDocuments(clip, 'b', invoke)).map((one) => rehomeNodeToBoard(one, 'b').data);
+  expect(pasted).toEqual([
+    { pageId: 'page_copy', boardId: 'b' },
+    // The card has to find out whether its page was deleted or is in a project that the account can't open.
+    { pageId: 'page_deleted', boardId: 'b', historyBoardId: 'a' },
+    { boardId: 'b' },
+  ]);
+  await copyCardDocuments(clip, 'b', invoke);
+  expect([keys[1] === keys[0], keys[2] === keys[0]]).toEqual([true, false]);
+  expect(await copyCardDocuments(clip, 'a', invoke)).toEqual(clip.nodes);
 });
 
 test.each([
@@ -124,19 +149,6 @@ test.each([
 ])('reads %s from the clipboard as %s', (_case, html, list, url) => {
   const getData = (type: string) => (type === 'text/html' ? html : list);
   expect(readPastedImageUrl({ getData })).toEqual(url && { url });
-});
-
-test('stores the previous board of a moved node only as its history', () => {
-  const moved = rehomeNodeToBoard(node('n', { boardId: 'b', sourceBoardId: 'c' }, { boardId: 'a' }), 't');
-  expect(moved.data).toEqual({
-    boardId: 't',
-    historyBoardId: 'b',
-    historyNodeBoardId: 'a',
-    historySourceBoardId: 'c',
-  });
-  // The first board still holds the node's page or AI history.
-  expect(rehomeNodeToBoard(moved, 'u').data).toMatchObject({ boardId: 'u', historyBoardId: 'b' });
-  expect(rehomeNodeToBoard(moved, 'b').data).toMatchObject({ boardId: 'b', historyBoardId: 't' });
 });
 
 test.each([

@@ -1,8 +1,8 @@
 /** Copies the files of pasted nodes that the target board can't read yet. Each document gets its own operation key. */
 
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { isRecord, textOf } from '../../../shared/records/looseValues.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { teamBoardId } from '../../../shared/teams/teamValues.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { collectNodeAssetReferences } from './assetImportScope.ts';
@@ -41,16 +41,16 @@ export interface ArrivingNodes {
 }
 
 /**
- * Copies the documents of pasted nodes to the target board, with their previews. Other images are copied too if one of
- * the boards belongs to a team, because accounts and teams can't read each other's files, or if other users own them on
- * a shared board. Returns false if the server did not copy them.
+ * Copies the uploaded documents of pasted nodes to the target board, with their previews. Other images are copied too if
+ * one of the boards belongs to a team, because accounts and teams can't read each other's files, or if other users own
+ * them on a shared board. Throws an error with a code if the server did not copy them.
  */
-export async function admitDocuments(
+export async function copyNodeFiles(
   { boardId: sourceBoardId, scope }: Pick<BoardClip, 'boardId' | 'scope'>,
   { nodes, targetBoardId, canShow = async () => false }: ArrivingNodes,
   invoke: InvokeMain = invokeMain,
-): Promise<boolean> {
-  if (sourceBoardId === targetBoardId) return true;
+): Promise<void> {
+  if (sourceBoardId === targetBoardId) return;
   const documents = nodes.filter(({ type }) => type === 'documentFileNode');
   const isWithTeam = [sourceBoardId, targetBoardId].some((id) => teamBoardId.safeParse(id).success);
   const copied = new Set(assetIdsOf(isWithTeam ? nodes : documents));
@@ -60,48 +60,41 @@ export async function admitDocuments(
     await Promise.all(others.map(async (assetId) => !(await canShow(assetId)) && copied.add(assetId)));
   }
   const sourceAssetIds = [...copied];
+  if (!sourceAssetIds.length) return;
   const expectedUserId = currentExpectedUserId();
-  if (!sourceAssetIds.length) return true;
-  if (!expectedUserId) return false;
-  try {
-    const documentDescriptors = clipboardDocumentDescriptors(documents);
-    const result = await invoke('asset:materialize-shared-to-board', {
-      operationId: crypto.randomUUID(),
-      sourceBoardId,
-      targetBoardId,
-      expectedUserId,
-      sourceAssetIds,
-      ...(documents.length > 0 && { documentDescriptors, sourceOrigin: scope?.originScope ?? 'shared' }),
-    });
-    if (documents.length) verifyClipboardDocumentAdmissions(result.documentAdmissions, documentDescriptors, result);
-    // The program caches that these files were unreadable. Refresh the cache now that the account owns copies.
-    for (const assetId of sourceAssetIds) {
-      invoke('asset:repair-cache', { assetId, forceRepair: true }).catch(() => {}); // Opening the file retries this.
-    }
-    return true;
-  } catch (error) {
-    console.warn('[board] documents could not be copied:', codeOf(error) ?? messageOf(error));
-    return false;
+  if (!expectedUserId) throw codedError('not_authenticated');
+  const documentDescriptors = clipboardDocumentDescriptors(documents);
+  const result = await invoke('asset:materialize-shared-to-board', {
+    operationId: crypto.randomUUID(),
+    sourceBoardId,
+    targetBoardId,
+    expectedUserId,
+    sourceAssetIds,
+    ...(documents.length > 0 && { documentDescriptors, sourceOrigin: scope?.originScope ?? 'shared' }),
+  });
+  if (documents.length) verifyClipboardDocumentAdmissions(result.documentAdmissions, documentDescriptors, result);
+  // The program caches that these files were unreadable. Refresh the cache now that the account owns copies.
+  for (const assetId of sourceAssetIds) {
+    invoke('asset:repair-cache', { assetId, forceRepair: true }).catch(() => {}); // Opening the file retries this.
   }
 }
 
 /**
- * Copies the files of nodes that are being cut from a shared board. Its members can read each other's files only while
- * the board uses them, so a later paste on another board would find nothing. Files of a team stay readable.
+ * Gives the account its own copies of the images and image documents of nodes that are being cut from a shared board. Its
+ * members can read each other's files only while the board uses them, so a later paste on another board would find
+ * nothing. Files of a team stay readable. Throws an error with a code if the copies are not confirmed.
  */
-export async function copySharedFiles(
+export async function keepSharedFiles(
   { boardId, scope, nodes }: Pick<BoardClip, 'boardId' | 'scope' | 'nodes'>,
   invoke: InvokeMain = invokeMain,
 ): Promise<void> {
-  const sourceAssetIds = assetIdsOf(nodes);
-  const expectedUserId = currentExpectedUserId();
+  const assetIds = assetIdsOf(nodes);
+  const imageDocumentIds = nodes.flatMap(({ data }) => textOf(recordOf(data.imageDocRef).docId) || []);
   const isOfOthers = scope?.originScope === 'shared' && !teamBoardId.safeParse(boardId).success;
-  if (!isOfOthers || !sourceAssetIds.length || !expectedUserId) return;
-  const request = { operationId: crypto.randomUUID(), sourceBoardId: boardId, targetBoardId: boardId };
-  await invoke('asset:materialize-shared-to-board', { ...request, expectedUserId, sourceAssetIds }).catch((error) =>
-    // Continue with the cut: the user's own images can still be pasted.
-    console.warn('[board] the files of cut nodes could not be copied:', codeOf(error) ?? messageOf(error)),
-  );
+  if (!isOfOthers || !(assetIds.length + imageDocumentIds.length)) return;
+  const expectedUserId = currentExpectedUserId() ?? '';
+  const answer = await invoke('item-copy:keep-shared-files', { expectedUserId, boardId, assetIds, imageDocumentIds });
+  if (!answer.success) throw codedError(answer.error);
 }
 
 function assetIdsOf(nodes: readonly BoardNode[]): readonly string[] {

@@ -1,6 +1,7 @@
 /** Inserts a copied clip into a board as new, independent nodes. */
 import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
@@ -8,7 +9,13 @@ import { assignToFrames } from '../gestures/frameMembers.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { type BoardClip, clipSelection, movedClip } from './boardClip.ts';
-import { clipboardDocumentOperationKey } from './clipboardDocuments.ts';
+import { copyCardDocuments } from './cardDocuments.ts';
+import {
+  type ArrivingNodes,
+  clipboardDocumentOperationKey,
+  copyNodeFiles,
+  keepSharedFiles,
+} from './clipboardDocuments.ts';
 import {
   detachImageDocument,
   detachNodeJob,
@@ -48,6 +55,22 @@ export interface NewRecords {
   nodes: BoardNode[];
   edges: BoardEdge[];
   strokes: FlowStroke[];
+}
+
+/**
+ * Prepares a copied clip for a board. If it comes from another project, this first copies everything that belongs to the
+ * nodes: their images and documents. Throws an error with a code if that fails.
+ */
+export async function bringClip(
+  clip: BoardClip,
+  { targetBoardId, canShow }: Omit<ArrivingNodes, 'nodes'>,
+): Promise<NewRecords> {
+  const records = clipWithNewIds(clip, targetBoardId);
+  if (clip.boardId === targetBoardId) return records;
+  // Offline, the account's own files can still be pasted.
+  await keepSharedFiles(clip).catch((error) => console.warn('[board] shared files were not copied:', messageOf(error)));
+  await copyNodeFiles(clip, { nodes: records.nodes, targetBoardId, canShow });
+  return { ...records, nodes: await copyCardDocuments({ ...clip, nodes: records.nodes }, targetBoardId) };
 }
 
 /** Returns the clip with new ids and without references to jobs, documents or layers of the originals. */

@@ -3,6 +3,7 @@
 import { cloneBoardValue } from '../../../shared/board/content/plainValues.ts';
 import { stripNodeCanvasState } from '../../../shared/board/content/storedForm.ts';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
+import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { isRecord, type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 
@@ -63,27 +64,23 @@ export function detachImageDocument(node: BoardNode, userId: string | null, boar
   return { ...node, data: { ...node.data, imageDocRef, imageDocSource: { docId, userId, boardId } } };
 }
 
+/** Returns the id of the page, sheet, slides or file that a card shows. */
+export function documentIdOf({ type, data }: BoardNode): string | null {
+  const field = nodeKindOf(type)?.documentIdField;
+  return (field && textOf(data[field])) || null;
+}
+
 /**
- * Assigns the node to another board. `historyBoardId` keeps naming the first board, which holds the node's page or AI
- * history, even after further copies.
+ * Assigns the node to another board. Only a card whose document was not copied keeps `historyBoardId`, which names the
+ * project of the document.
  */
 export function rehomeNodeToBoard(node: BoardNode, targetBoardId: string): BoardNode {
-  const { sourceBoardId, historyBoardId, ...data } = node.data;
-  const own = textOf(node.boardId);
-  const from = textOf(data.boardId) || own;
-  const source = textOf(sourceBoardId);
-  const foreign = (boardId: string) => boardId !== '' && boardId !== targetBoardId;
-  const first = [textOf(historyBoardId), from].find(foreign);
+  const { sourceBoardId, historyBoardId, historyNodeBoardId, historySourceBoardId, ...data } = node.data;
+  const isElsewhere = documentIdOf(node) && textOf(historyBoardId) && historyBoardId !== targetBoardId;
   return {
     ...node,
     boardId: targetBoardId,
-    data: {
-      ...data,
-      boardId: targetBoardId,
-      ...(first && { historyBoardId: first }),
-      ...(foreign(own) && own !== from && { historyNodeBoardId: own }),
-      ...(foreign(source) && { historySourceBoardId: source }),
-    },
+    data: { ...data, boardId: targetBoardId, ...(isElsewhere && { historyBoardId }) },
   };
 }
 

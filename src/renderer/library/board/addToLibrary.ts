@@ -10,7 +10,7 @@ import { DOCUMENT_NODE_TYPE, isSupportedLibraryItem } from '../../../shared/libr
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { getHistoryEntryById } from '../../ai/history/historyReads.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
-import { copySharedFiles } from '../../board/clipboard/clipboardDocuments.ts';
+import { keepSharedFiles } from '../../board/clipboard/clipboardDocuments.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
@@ -96,7 +96,7 @@ async function downloadOwnFile(canvas: BoardCanvasCore, node: BoardNode, assetId
     await invokeMain('asset:clone-shared-to-account', { expectedUserId, ...shared });
     return;
   }
-  await copySharedFiles({ boardId, scope: canvas.assetScope(), nodes: [node] });
+  await keepSharedFiles({ boardId, scope: canvas.assetScope(), nodes: [node] });
   // Without `forceRepair`, the program would remember that the account did not have the file.
   await invokeMain('asset:repair-cache', { assetId, forceRepair: true });
   if (!(await invokeMain('asset:exists', { assetId }))) throw codedError('asset_unavailable');

@@ -238,8 +238,16 @@ const canvas: English<typeof korean> = {
     noPages: 'CAD drawings can’t be previewed here. Download the file and open it in your CAD app.',
     notOpened: 'Couldn’t open the document. Check your internet connection and try again.',
     notDownloaded: 'Couldn’t download the document. Check your internet connection and try again.',
-    notCopied:
-      'Couldn’t copy the images or documents from the other board. Check your internet connection and paste again.',
+  },
+  cut: {
+    waiting: 'Cutting. Images from other people are being copied first.',
+    onlyCopied:
+      'These items were copied, but not cut, because the server can’t be reached. They may contain images from other people.',
+  },
+  paste: {
+    unreachable: 'Couldn’t paste because the server can’t be reached. Check your internet connection and paste again.',
+    sourceGone: 'Couldn’t paste. Some images were deleted from the other board, or are no longer shared with you.',
+    notAllowed: 'Couldn’t paste because you can no longer edit this board.',
   },
   link: {
     notOpened: 'Couldn’t open the link.',

@@ -94,24 +94,31 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
       });
     },
 
-    /** The server copies its own version, so local changes are sent first. */
+    sendChanges,
+
     async copyDocument(
       scoped: ScopedDrawingRepository,
       documentId: string,
       { targetBoardId, title }: { targetBoardId: unknown; title: unknown },
     ): Promise<SyncReply<{ item: unknown }>> {
-      const id = assertDrawingDocumentId(documentId);
-      if (!isEligible(scoped)) return { ok: false, error: SCOPE_UNSUPPORTED };
+      const sent = await sendChanges(scoped, documentId);
+      if (!sent.ok) return sent;
       // With an invalid title, no computer could open the copy.
       const copyTitle = cleanTextOrNull(title, MAX_TITLE_LENGTH);
-      const sent = (await isServerOnly(scoped, id)) ? { ok: true as const } : await sendEdits(scoped, id);
-      if (!sent.ok) return { ok: false, error: sent.error || 'item_copy_unsent' };
-      const copy = { p_kind: 'slides', p_item_id: id, p_target_board_id: targetBoardId, p_title: copyTitle };
+      const copy = { p_kind: 'slides', p_item_id: documentId, p_target_board_id: targetBoardId, p_title: copyTitle };
       const context = await calls.contextFor(scoped);
       const item = await calls.rpc(context, 'rpc_board_item_copy', copy).finally(() => lists.forget(scoped));
       return item.success === true ? { ok: true, item } : { ok: false, error: serverError(item, 'item_copy_failed') };
     },
   };
+
+  /** The server copies its own version, so local changes are sent first. */
+  async function sendChanges(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply> {
+    const id = assertDrawingDocumentId(documentId);
+    if (!isEligible(scoped)) return { ok: false, error: SCOPE_UNSUPPORTED };
+    const sent = (await isServerOnly(scoped, id)) ? { ok: true as const } : await sendEdits(scoped, id);
+    return sent.ok ? { ok: true } : { ok: false, error: sent.error || 'item_copy_unsent' };
+  }
 
   async function sendEdits(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply> {
     const readState = () => states.read(scoped.repository.rootDir, documentId);

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
+import { onDocumentsRestored } from '../../../board/clipboard/cutDocuments.ts';
 import { useBoardSession } from '../../../project/session/BoardSessionContext.ts';
 
 export interface CardTitles {
@@ -52,7 +53,11 @@ export function useCardTitles(titles: CardTitles): void {
 
     const look = () => void follow();
     // The saving state also changes when a private board becomes a shared one.
-    const releases = [titles.subscribe(look), session.saving.subscribe(look)];
+    const releases = [
+      titles.subscribe(look),
+      session.saving.subscribe(look),
+      onDocumentsRestored((restoredOn) => void titles.reload(restoredOn).catch(() => {})), // The card shows its old title.
+    ];
     look();
     return () => {
       isOver = true;

@@ -1,0 +1,72 @@
+/** Copies the documents of cards that are pasted in another project. */
+import { z } from 'zod';
+import type { CardDocumentsAnswer } from '../../../shared/channels/itemCopy.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
+import { teamBoardId } from '../../../shared/teams/teamValues.ts';
+import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { drawingDocuments } from '../drawing/drawingDocuments.ts';
+import { callItemProcedure } from './boardItems.ts';
+
+const id = z.string().min(1).max(200);
+const documents = {
+  expectedUserId: id,
+  documentIds: z.array(id).min(1).max(5000),
+  sourceBoardId: id,
+  targetBoardId: id,
+};
+const copyRequest = z.strictObject({ ...documents, key: id });
+const trashRequest = z.strictObject({ ...documents, cutNodeIds: z.array(id) });
+const filesRequest = z.strictObject({
+  expectedUserId: id,
+  boardId: id,
+  assetIds: z.array(id),
+  imageDocumentIds: z.array(id),
+});
+const newIds = z.record(id, id);
+
+type Failure = { success: false; error: string };
+
+const INVALID: Failure = { success: false, error: 'item_copy_input_invalid' };
+const ACCOUNT_CHANGED: Failure = { success: false, error: 'project_write_account_changed' };
+
+export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAnswer> {
+  const { data: request } = copyRequest.safeParse(sent);
+  if (!request) return INVALID;
+  const { documentIds, sourceBoardId, targetBoardId, expectedUserId, key } = request;
+  if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
+  const isTeam = teamBoardId.safeParse(sourceBoardId).success;
+  const documentSpace = isTeam ? { kind: 'team', boardId: sourceBoardId } : { kind: 'personal' };
+  for (const slidesId of documentIds.filter((documentId) => documentId.startsWith('drawing_'))) {
+    const request = { documentSpace, expectedAccountUserId: expectedUserId, id: slidesId };
+    const reply = await (await drawingDocuments()).sendChanges(request);
+    if (!reply.ok) return { success: false, error: reply.error };
+  }
+  const copy = { p_document_ids: documentIds, p_target_board_id: targetBoardId, p_key: key };
+  const answer = await callItemProcedure('rpc_board_documents_copy', copy, 'item_copy_failed');
+  if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
+  return answer.success ? { success: true, newIds: newIds.parse(answer.newIds) } : answer;
+}
+
+export async function keepSharedFiles(sent: unknown): Promise<{ success: true } | Failure> {
+  const { data: request } = filesRequest.safeParse(sent);
+  if (!request) return INVALID;
+  const { expectedUserId, boardId, assetIds, imageDocumentIds } = request;
+  if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
+  const files = { p_board_id: boardId, p_asset_ids: assetIds, p_image_document_ids: imageDocumentIds };
+  const answer = await callItemProcedure('rpc_board_files_keep', files, 'item_copy_failed');
+  return answer.success ? { success: true } : answer;
+}
+
+export async function trashCutDocuments(sent: unknown): Promise<{ success: true; slides: string[] } | Failure> {
+  const { data: request } = trashRequest.safeParse(sent);
+  if (!request) return INVALID;
+  const { documentIds, targetBoardId, cutNodeIds, expectedUserId } = request;
+  if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
+  const cut = { p_document_ids: documentIds, p_target_board_id: targetBoardId, p_cut_node_ids: cutNodeIds };
+  const answer = await callItemProcedure('rpc_board_documents_trash_cut', cut, 'item_copy_failed');
+  return answer.success ? { success: true, slides: z.array(id).parse(recordOf(answer).slides) } : answer;
+}
+
+function isSignedIn(userId: string): boolean {
+  return authSessionProvider.captureAccountScope().userId === userId;
+}

@@ -1,0 +1,102 @@
+/**
+ * Moves documents along with their cards: when a card was cut and pasted in another project, its original goes to the
+ * trash. If the cut is undone afterwards, the original is restored.
+ */
+import type { BoardItemKind } from '../../../shared/channels/itemTrash.ts';
+import type { DrawingSpace } from '../../../shared/drawing/drawingDocument.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { teamBoardId } from '../../../shared/teams/teamValues.ts';
+import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
+import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
+import type { OpenBoard } from '../store/openBoard.ts';
+import type { BoardClip } from './boardClip.ts';
+import { documentIdOf } from './prepareNodes.ts';
+
+/** Files have no trash, so their originals stay in the project. */
+const TRASHED_KINDS: Readonly<Record<string, BoardItemKind>> = {
+  noteNode: 'page',
+  sheetNode: 'sheet',
+  slideDocumentNode: 'slides',
+};
+
+interface CutDocument {
+  kind: BoardItemKind;
+  boardId: string;
+  isInTrash: boolean;
+}
+
+/** By document id. Undo ends with the window, so this need not be stored. */
+const cutDocuments = new Map<string, CutDocument>();
+const restoreListeners = new Set<(boardId: string) => void>();
+
+onAccountCleanup(() => cutDocuments.clear());
+
+/** Call it right before the nodes are removed. */
+export function noteCutDocuments({ boardId, nodes }: BoardClip): void {
+  for (const node of nodes) {
+    const [id, kind] = [documentIdOf(node), TRASHED_KINDS[node.type]];
+    if (id && kind) cutDocuments.set(id, { kind, boardId, isInTrash: false });
+  }
+}
+
+/** Call it after the clip was pasted with copies of its documents. If this fails, the originals stay. */
+export async function trashCutDocuments({ boardId, nodes }: BoardClip, targetBoardId: string): Promise<void> {
+  const ids = new Set(nodes.flatMap((node) => documentIdOf(node) ?? []));
+  const cut = [...cutDocuments].filter(([id, document]) => ids.has(id) && document.boardId === boardId);
+  const expectedUserId = currentExpectedUserId();
+  if (boardId === targetBoardId || !cut.length || !expectedUserId) return;
+  for (const [, document] of cut) document.isInTrash = true;
+  const request = { expectedUserId, documentIds: cut.map(([id]) => id), sourceBoardId: boardId, targetBoardId };
+  try {
+    const cutNodeIds = nodes.map(({ id }) => id);
+    const answer = await invokeMain('item-copy:trash-cut-documents', { ...request, cutNodeIds });
+    if (!answer.success) throw codedError(answer.error);
+    const place = { documentSpace: documentSpaceOf(boardId), expectedAccountUserId: expectedUserId };
+    for (const id of answer.slides) await invokeMain('drawing-document:delete', { ...place, id, trash: true });
+  } catch (error) {
+    console.warn('[board] the originals of cut documents stay:', codeOf(error) ?? messageOf(error));
+  }
+}
+
+/** Watches for cards that come back by undo. Returns the function that stops it. */
+export function followReturningCards({ boardId, store }: OpenBoard): () => void {
+  const check = () => {
+    if (!cutDocuments.size) return;
+    for (const node of store.getState().content.nodes) {
+      const id = documentIdOf(node);
+      const document = id && cutDocuments.get(id);
+      if (!document || document.boardId !== boardId) continue;
+      cutDocuments.delete(id);
+      if (document.isInTrash) void restore(id, document);
+    }
+  };
+  const unsubscribe = store.subscribe(({ content }, before) => {
+    if (content.nodes.length > before.content.nodes.length) check();
+  });
+  check();
+  addEventListener('online', check);
+  return () => {
+    unsubscribe();
+    removeEventListener('online', check);
+  };
+}
+
+/** The listener has to load the documents of the project again. Returns the function that removes it. */
+export function onDocumentsRestored(listener: (boardId: string) => void): () => void {
+  restoreListeners.add(listener);
+  return () => restoreListeners.delete(listener);
+}
+
+async function restore(id: string, document: CutDocument): Promise<void> {
+  const { kind, boardId } = document;
+  const place = { documentSpace: documentSpaceOf(boardId), expectedAccountUserId: currentExpectedUserId() };
+  const answer = await invokeMain('item-trash:restore', { kind, itemId: id, ...place }).catch(() => null);
+  // Documents that other cards still showed were never in the trash.
+  if (answer?.success || answer?.error === 'item_not_in_trash')
+    for (const listener of restoreListeners) listener(boardId);
+  else cutDocuments.set(id, document);
+}
+
+function documentSpaceOf(boardId: string): DrawingSpace {
+  return teamBoardId.safeParse(boardId).success ? { kind: 'team', boardId } : { kind: 'personal' };
+}
