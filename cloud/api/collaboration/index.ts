@@ -78,6 +78,13 @@ const flushFirst: ProcedureMiddleware = async ({ input }, run, cloud) => {
   return run();
 };
 
+/** Disconnects a removed person immediately, without delaying the answer. */
+const reviewAfterwards: ProcedureMiddleware = async (_call, run, cloud) => {
+  const answer = await run();
+  void endLostConnections(cloud);
+  return answer;
+};
+
 export const family: RouteFamily = {
   name: 'collaboration',
   upgrades: { [SOCKET_PATH]: (request, socket, head, cloud) => roomsOf(cloud).accept(request, socket, head) },
@@ -134,6 +141,10 @@ export const family: RouteFamily = {
     rpc_board_canvas_copy: flushFirst,
     rpc_board_files_keep: flushFirst,
     read_board_nodes_naming: flushFirst,
+    revoke_board_access: reviewAfterwards,
+    leave_board_access: reviewAfterwards,
+    revoke_project_access: reviewAfterwards,
+    leave_project_access: reviewAfterwards,
     /**
      * Disconnect everybody and write all edits before a project becomes private, because from then on clients use the
      * row again.

@@ -24,6 +24,8 @@ export interface CloseReason {
 }
 
 export const CLOSE_REASONS = {
+  /** The program reconnects if it has a new token. */
+  tokenInvalid: { code: 4_401, reason: 'collaboration-unavailable' },
   accessChanged: { code: 4_403, reason: 'collaboration-access-changed' },
   boardDeleted: { code: 4_410, reason: 'collaboration-board-deleted' },
   canvasDeleted: { code: 4_410, reason: 'collaboration-canvas-deleted' },

@@ -118,8 +118,29 @@ test('keeps the document of an open board when another new board is opened at th
   await stop();
 });
 
+test('disconnects a person whose session has ended', async () => {
+  const { cloud, signUp, stop } = await startTestCloud();
+  const { id } = await signUp('owner@example.com');
+  await addProject(cloud.database, id);
+  await cloud.database.sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
+  const sessions = new Set([`${id} here`, `${id} elsewhere`]);
+  const verifyToken: Cloud['verifyToken'] = async (token) => (sessions.has(token) ? cloud.verifyToken(id) : null);
+  const { connect, close } = await openServer({ ...cloud, verifyToken });
+  const [here, elsewhere] = [connect('cv_lobby', `${id} here`), connect('cv_lobby', `${id} elsewhere`)];
+  await vi.waitFor(
+    () => expect([here, elsewhere].map(({ provider }) => provider.isSynced)).toEqual([true, true]),
+    10_000,
+  );
+  sessions.delete(`${id} here`);
+  // The program tries to reconnect.
+  await vi.waitFor(() => expect(here.onAuthenticationFailed).toHaveBeenCalled(), 10_000);
+  expect(elsewhere.provider.isSynced).toBe(true);
+  await close();
+  await stop();
+});
+
 /** Opens a collaboration server that sends its queries through `sql`. */
-async function openServer(cloud: Cloud, sql: Cloud['database']['sql']) {
+async function openServer(cloud: Cloud, sql = cloud.database.sql) {
   const rooms = openRooms({ ...cloud, database: { ...cloud.database, sql } });
   const server = createServer().on('upgrade', rooms.accept);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));

@@ -52,6 +52,8 @@ interface Seat {
   socket: WebSocket;
   /** Null for guests. */
   userId: string | null;
+  /** The access token of the person. Null for guests. */
+  token: string | null;
   /** "expected" until the ticket has been checked. */
   guest: SeatedGuest | 'expected' | null;
   place: Place;
@@ -106,7 +108,7 @@ export function openRooms(cloud: Cloud) {
           closeReason === CLOSE_REASONS.accessChanged ? 'collaboration-access-denied' : closeReason?.reason,
         );
       connectionConfig.readOnly = access.role === 'viewer';
-      return { userId: user.id, place, canvases: JSON.stringify(access.canvases) };
+      return { userId: user.id, token, place, canvases: JSON.stringify(access.canvases) };
     },
 
     async onLoadDocument({ documentName }) {
@@ -288,7 +290,7 @@ export function openRooms(cloud: Cloud) {
       const webRequest = new Request(`http://cloud${request.url}`, { headers: headersOf(request) });
       const guest = isGuest ? 'expected' : null;
       const place = { boardId: '', canvasId: null };
-      const seat: Seat = { socket, userId: null, guest, place, sessionId: null, canvases: '' };
+      const seat: Seat = { socket, userId: null, token: null, guest, place, sessionId: null, canvases: '' };
       admittedTo.set(socket, new Set());
       const client = server.handleConnection(
         isGuest ? socketForGuest(socket, (name) => server.documents.get(name)) : socket,
@@ -309,18 +311,27 @@ export function openRooms(cloud: Cloud) {
     });
   }
 
-  /** Disconnects people who lost their access, and notifies the others if the list of boards has changed. */
+  /**
+   * Disconnects people who lost their access or whose session has ended, and notifies the others if the list of boards
+   * has changed.
+   */
   async function review(): Promise<void> {
-    for (const document of server.documents.values()) {
-      for (const connection of document.getConnections()) await reviewConnection(connection);
-    }
+    const connections = [...server.documents.values()].flatMap((document) => document.getConnections());
+    const tokens = new Set(connections.flatMap(({ context }) => (context as Seat).token ?? []));
+    const valid = new Set<string | null>();
+    for (const token of tokens) if (await cloud.verifyToken(token)) valid.add(token);
+    for (const connection of connections) await reviewConnection(connection, valid);
   }
 
-  async function reviewConnection(connection: Connection): Promise<void> {
+  async function reviewConnection(connection: Connection, validTokens: ReadonlySet<string | null>): Promise<void> {
     const seat = connection.context as Seat;
     if (seat.guest) {
       const closeReason = await guests.review(seat.socket);
       if (closeReason) end(seat.socket, closeReason);
+      return;
+    }
+    if (!validTokens.has(seat.token)) {
+      end(seat.socket, CLOSE_REASONS.tokenInvalid);
       return;
     }
     const access = await readAccess(database, seat.place.boardId, seat.userId);

@@ -55,9 +55,10 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
   }
 
   async function join(message: Message) {
-    const { config: given, access_token: token } = message.payload;
+    const { config: given, access_token: accessToken } = message.payload;
     const config = recordOf(given);
-    const reading = await readCaller(typeof token === 'string' ? token : apiKey);
+    const token = typeof accessToken === 'string' ? accessToken : apiKey;
+    const reading = await readCaller(token);
     if ('refusal' in reading)
       return reply(message, 'error', { reason: `InvalidJWTToken: the token is ${reading.refusal}` });
     const topic = topicOf(message);
@@ -79,6 +80,7 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
       room: roomOf(topic, isPrivate),
       isPrivate,
       joinRef: message.joinRef,
+      token,
       caller: reading.caller,
       rights,
       hearsItself: broadcast.self === true,
@@ -87,6 +89,7 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
       rowFilters,
       transmit: (frame) => client.send(frame),
       changeRights: (changed) => changeRights(member, changed),
+      end: (reason) => end(member, reason),
     };
     members.set(message.topic, member);
     endWithToken(member);
@@ -112,7 +115,7 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
   async function renew(member: Member, token: string) {
     const reading = await readCaller(token);
     if ('refusal' in reading) return end(member, `the token is ${reading.refusal}`);
-    member.caller = reading.caller;
+    Object.assign(member, { token, caller: reading.caller });
     // The connection may now belong to another account, which needs its own rights for private topics.
     if (member.isPrivate) changeRights(member, await readTopicRights(database, reading.caller, topicOf(member)));
     if (members.get(member.topic) === member) endWithToken(member);

@@ -9,6 +9,8 @@ export interface Member {
   room: string;
   isPrivate: boolean;
   joinRef: string | null;
+  /** The access token or the public key of the client. */
+  token: string;
   caller: Caller;
   rights: TopicRights;
   hearsItself: boolean;
@@ -18,6 +20,8 @@ export interface Member {
   transmit(frame: string | Buffer): void;
   /** Removes the member from the topic if it may no longer listen. */
   changeRights(rights: TopicRights): void;
+  /** Removes the member from the topic. */
+  end(reason: string): void;
 }
 
 export interface PresenceEntry extends Record<string, unknown> {

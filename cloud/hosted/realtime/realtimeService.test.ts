@@ -1,10 +1,13 @@
+import { randomUUID } from 'node:crypto';
 import type { RealtimeChannel, SupabaseClient } from '@supabase/supabase-js';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startForTest, type TestBackEnd } from '../testing.ts';
 
+type Person = Awaited<ReturnType<TestBackEnd['signUp']>>;
+
 let cloud: TestBackEnd;
-let mina: Awaited<ReturnType<TestBackEnd['signUp']>>;
-let other: Awaited<ReturnType<TestBackEnd['signUp']>>;
+let mina: Person;
+let other: Person;
 
 const NOTES = [
   'create table notes (id int primary key, owner uuid, board_id text, text text)',
@@ -171,6 +174,32 @@ test('disconnects a removed member, who then neither receives nor sends messages
   expect(await say('mina', 'alone')).toBe('ok');
   expect(heard.mina.mock.calls.map(([{ payload }]) => payload.text)).toEqual(['hello']);
   expect(heard.other).not.toHaveBeenCalled();
+});
+
+async function signInElsewhere({ email }: Person) {
+  const { auth } = cloud.client();
+  await auth.signInWithPassword({ email, password: 'correct horse' });
+  return auth;
+}
+
+test.each<[string, (person: Person) => Promise<unknown>]>([
+  ['the user signs out everywhere', async (person) => (await signInElsewhere(person)).signOut({ scope: 'global' })],
+  [
+    'the password is changed on another computer',
+    async (person) => (await signInElsewhere(person)).updateUser({ password: 'battery staple' }),
+  ],
+  [
+    'the account is banned',
+    ({ userId }) =>
+      cloud.backEnd.database.sql(`update auth.users set banned_until = '2100-01-01' where id = $1`, [userId]),
+  ],
+])('closes all channels when %s', async (_ending, end) => {
+  const person = await cloud.signUp(`${randomUUID()}@example.com`);
+  // Row changes are also sent on public topics.
+  const channels = [person.client.channel(`inbox:${person.userId}`, privately), person.client.channel('any')];
+  for (const channel of channels) expect(await join(person.client, channel)).toBe('SUBSCRIBED');
+  await end(person);
+  await vi.waitFor(() => expect(channels.map(({ state }) => state)).toEqual(['closed', 'closed']), { timeout: 60_000 });
 });
 
 test('closes a channel when its token expires', async () => {

@@ -25,7 +25,7 @@ export interface RealtimeService {
 export async function createRealtimeService(
   options: Omit<ConnectionOptions, 'apiKey' | 'rooms'>,
 ): Promise<RealtimeService> {
-  const { database } = options;
+  const { database, readCaller } = options;
   const server = new WebSocketServer({ noServer: true });
   const rooms = createRooms();
 
@@ -39,18 +39,41 @@ export async function createRealtimeService(
 
   let checked: { version?: string | undefined; members: Member[] } = { members: [] };
 
-  /** Removes members who have lost their rights, so that they don't receive messages over an old connection. */
+  /**
+   * Removes members whose session has ended or who have lost their rights, so that they don't receive messages over an
+   * old connection.
+   */
   async function checkRights() {
-    const members = rooms.members().filter(({ isPrivate }) => isPrivate);
-    const isKnown = members.every((member) => checked.members.includes(member));
-    if (isKnown && (!members.length || (await readVersion(database)) === checked.version)) return;
+    const all = rooms.members();
+    const isKnown = all.every((member) => checked.members.includes(member));
+    if (isKnown && (!all.length || (await readVersion(database)) === checked.version)) return;
+    const members = all.filter(({ isPrivate }) => isPrivate);
     const asking = members.map((member) => ({ caller: member.caller, topic: member.topic.slice(TOPIC_PREFIX.length) }));
     const { rights, version } = await readRightsOfCallers(database, asking);
-    checked = { version, members };
+    // After the version was read, so that a session that ends meanwhile is noticed in the next check.
+    const ended = await endInvalid(all);
+    checked = { version, members: all };
     members.forEach((member, index) => {
       // Skip connections that changed to another account meanwhile: their rights were read at that time.
-      if (member.caller === asking[index]?.caller) member.changeRights(rights[index] ?? { listen: [], send: [] });
+      const isSame = member.caller === asking[index]?.caller;
+      if (isSame && !ended.has(member)) member.changeRights(rights[index] ?? { listen: [], send: [] });
     });
+  }
+
+  /** Returns the members that were removed. */
+  async function endInvalid(members: readonly Member[]): Promise<ReadonlySet<Member>> {
+    const ended = new Set<Member>();
+    for (const [token, holders] of Map.groupBy(members, (member) => member.token)) {
+      const reading = await readCaller(token);
+      if (!('refusal' in reading)) continue;
+      for (const member of holders) {
+        // Skip connections that have received a new token meanwhile.
+        if (member.token !== token) continue;
+        member.end(`the token is ${reading.refusal}`);
+        ended.add(member);
+      }
+    }
+    return ended;
   }
 
   /**
