@@ -11,7 +11,12 @@ import { bindAuthPlatform } from './authPlatform.ts';
 import { type AuthSession, authSessionProvider as provider } from './authSessionProvider.ts';
 import { handleReauthenticatePasswordUnlocked } from './reauthentication.ts';
 import { loadPersistedReauthState, loadPersistedSession, savePersistedSession } from './sessionFiles.ts';
-import { ensureFreshSession, initializeAuthStateSyncListener, saveSession } from './sessionRefresh.ts';
+import {
+  ensureFreshSession,
+  initializeAuthStateSyncListener,
+  renewExpiringSession,
+  saveSession,
+} from './sessionRefresh.ts';
 import { startTestBackEnd, testSession } from './testBackEnd.ts';
 
 const U = '11111111-1111-4111-8111-111111111111';
@@ -73,6 +78,16 @@ describe('a session that is about to expire', () => {
     expect(backEnd.calls.filter((call) => call.startsWith('token'))).toHaveLength(name === 'first' ? 0 : 1);
     expect(nameOf(loadPersistedSession())).toBe(name);
     expect(provider.isAccountScopeCurrent(scope)).toBe(true);
+  });
+
+  it('is renewed for connections that stay open, but not while it cannot be used', async () => {
+    const session = signIn(U, { expiresIn: 30 });
+    provider.markSessionUnavailable(session);
+    await renewExpiringSession();
+    expect(backEnd.calls).toEqual([]);
+    signIn(U, { expiresIn: 30 });
+    await renewExpiringSession();
+    expect(nameOf(provider.getCurrentSession())).toBe('renewed');
   });
 
   it('is refreshed early when the server rejects it', async () => {

@@ -63,6 +63,17 @@ export async function ensureFreshSession({ force = false } = {}): Promise<AuthSe
   }
 }
 
+/**
+ * Refreshes tokens that are about to expire. Connections that stay open call this regularly: the server closes them when
+ * their token expires, and a user who only watches sends no requests that would refresh it.
+ */
+export async function renewExpiringSession(): Promise<void> {
+  if (!provider.isCurrentSessionUsable()) return;
+  await ensureFreshSession().catch((error: unknown) => {
+    console.warn('[Auth] An expiring session could not be renewed:', messageOf(error));
+  });
+}
+
 async function refreshSession(
   session: AuthSession,
   { scope, mustRenew }: { scope: AccountScope; mustRenew: boolean },

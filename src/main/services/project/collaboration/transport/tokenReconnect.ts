@@ -3,6 +3,7 @@
  * the transport reconnects by itself.
  */
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
+import { renewExpiringSession } from '../../../../supabase/auth/sessionRefresh.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
 import type { ConnectionRecord } from '../connectionRecord.ts';
 import { normalizeAccessToken } from '../inputs.ts';
@@ -90,6 +91,7 @@ export function createTokenReconnect(parts: ConnectionParts) {
         parts.closeForContextChange(record);
         return;
       }
+      void renewExpiringSession();
       if (parts.session.getCurrentSession()?.access_token !== record.accessToken)
         void reconnectWithCurrentToken(record);
       scheduleRevalidation(record);
