@@ -89,6 +89,35 @@ test('comments on, resolves and reopens a thread only with its latest version', 
   expect(counts).toMatchObject([{ board_id: BOARD, scope: 'shared', open_count: 1, read_only: false }]);
 });
 
+test('keeps a position on its board when boards are reordered, and finds the board of a node', async () => {
+  const { sql } = cloud.backEnd.database;
+  const board = (id: string, position: number, nodes: object[]) =>
+    sql('insert into board_canvases (id, board_id, name, position, nodes_json) values ($1, $2, $1, $3, $4)', [
+      id,
+      BOARD,
+      position,
+      nodes,
+    ]);
+  await board('cv_garden00', -1, [{ id: 'tree', type: 'noteNode' }]);
+  await board('cv_deleted0', 5, []);
+  await sql("update board_canvases set deleted_at = now() where id = 'cv_deleted0'");
+  const node = { p_anchor_kind: 'node', p_anchor_x: null, p_anchor_y: null };
+  const rows = [
+    [{}, `cv1_${BOARD}`],
+    [{ p_anchor_canvas_id: 'cv_garden00' }, 'cv_garden00'],
+    [{ ...node, p_anchor_node_id: 'tree' }, 'cv_garden00'],
+    [{ ...node, p_anchor_node_id: 'gone' }, null],
+  ] as const;
+  for (const [place, canvasId] of rows) {
+    const { thread_id } = await begin(guest, undefined, place);
+    const { threads } = await ask(owner, 'get_board_review_snapshot');
+    expect(threads.find(({ id }: { id: string }) => id === thread_id)).toMatchObject({ canvasId });
+  }
+  for (const p_anchor_canvas_id of ['cv_deleted0', 'cv_unknown0']) {
+    expect(await begin(guest, undefined, { p_anchor_canvas_id })).toEqual({ refused: 'board_review_anchor_invalid' });
+  }
+});
+
 test('lets only the author and the owner delete comments and threads', async () => {
   const { thread_id: p_thread_id, comment_id: p_comment_id } = await begin(owner);
   const comment = { p_thread_id, p_comment_id, p_expected_state_version: 1 };

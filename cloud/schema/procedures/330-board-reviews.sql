@@ -46,6 +46,12 @@ begin
     with shown as (
       select t.*, row_number() over (order by t.status, t.updated_at desc, t.id) as place
       from board_review_threads t where t.board_id = p_board_id order by place limit 100
+    ), nodes as (
+      -- Finds the board (canvas) of each node, so that the list of comments can open it.
+      select node ->> 'id' as id, min(c.id) as canvas_id from board_canvases c, json_array_elements(c.nodes_json) as node
+      where c.board_id = p_board_id and c.deleted_at is null and exists (select from shown where anchor_kind = 'node')
+        and node ->> 'id' in (select anchor_node_id from shown)
+      group by 1
     ), said as (
       select c.*, nullif(trim(p.display_name), '') as author, row_number() over (order by shown.place, c.created_at, c.id) as place
       from shown join board_review_comments c on c.thread_id = shown.id left join profiles p on p.id = c.author_user_id
@@ -61,10 +67,12 @@ begin
       internal.may_moderate_review(p_board_id, v_account),
       coalesce(jsonb_agg(jsonb_build_object(
         'id', t.id, 'boardId', t.board_id, 'anchorKind', t.anchor_kind, 'anchorX', t.anchor_x, 'anchorY', t.anchor_y,
-        'anchorNodeId', t.anchor_node_id, 'status', t.status, 'stateVersion', t.state_version, 'createdBy', t.created_by,
+        'anchorNodeId', t.anchor_node_id,
+        'canvasId', case t.anchor_kind when 'board' then coalesce(t.anchor_canvas_id, 'cv1_' || t.board_id) else nodes.canvas_id end,
+        'status', t.status, 'stateVersion', t.state_version, 'createdBy', t.created_by,
         'resolvedBy', t.resolved_by, 'resolvedAt', t.resolved_at, 'createdAt', t.created_at, 'updatedAt', t.updated_at,
         'comments', coalesce(comments.list, '[]')) order by t.place), '[]')
-    from shown t left join comments on comments.thread_id = t.id;
+    from shown t left join comments on comments.thread_id = t.id left join nodes on nodes.id = t.anchor_node_id;
 end $$;
 
 create function internal.require_comment(p_comment_id uuid, p_body text, p_code text) returns void language plpgsql as $$
@@ -111,7 +119,8 @@ create trigger forget_emptied_pictures after update on board_review_comments
   for each row when (new.body is null) execute function internal.forget_review_pictures();
 
 create function create_board_review_thread_with_media(p_board_id text, p_thread_id uuid, p_comment_id uuid, p_anchor_kind text,
-  p_anchor_x double precision, p_anchor_y double precision, p_anchor_node_id text, p_body text, p_media_asset_ids text[])
+  p_anchor_x double precision, p_anchor_y double precision, p_anchor_node_id text, p_body text, p_media_asset_ids text[],
+  p_anchor_canvas_id text default null)
 returns table (status text, board_id text, thread_id uuid, comment_id uuid, thread_status text, state_version integer,
   created_at timestamptz, updated_at timestamptz)
 language plpgsql security definer set search_path = public as $$
@@ -125,7 +134,8 @@ begin
   if not internal.is_client_id(p_thread_id) then
     raise exception 'board_review_thread_input_invalid' using errcode = '22023';
   end if;
-  if p_anchor_node_id <> internal.trimmed(p_anchor_node_id) then
+  if p_anchor_node_id <> internal.trimmed(p_anchor_node_id) or (p_anchor_canvas_id is not null and (p_anchor_kind = 'node'
+    or not exists (select from board_canvases c where c.id = p_anchor_canvas_id and c.board_id = p_board_id and c.deleted_at is null))) then
     raise exception 'board_review_anchor_invalid' using errcode = '22023';
   end if;
   if v_refusal is not null then
@@ -139,8 +149,8 @@ begin
   end if;
   if v_thread.id is null then
     begin
-      insert into board_review_threads (id, board_id, anchor_kind, anchor_x, anchor_y, anchor_node_id, created_by)
-      values (p_thread_id, p_board_id, p_anchor_kind, p_anchor_x, p_anchor_y, p_anchor_node_id, v_account) returning * into v_thread;
+      insert into board_review_threads (id, board_id, anchor_kind, anchor_x, anchor_y, anchor_node_id, anchor_canvas_id, created_by)
+      values (p_thread_id, p_board_id, p_anchor_kind, p_anchor_x, p_anchor_y, p_anchor_node_id, p_anchor_canvas_id, v_account) returning * into v_thread;
     exception when check_violation or not_null_violation then
       raise exception 'board_review_anchor_invalid' using errcode = '22023';
     end;
@@ -151,12 +161,12 @@ begin
 end $$;
 
 create function create_board_review_thread(p_board_id text, p_thread_id uuid, p_comment_id uuid, p_anchor_kind text,
-  p_anchor_x double precision, p_anchor_y double precision, p_anchor_node_id text, p_body text)
+  p_anchor_x double precision, p_anchor_y double precision, p_anchor_node_id text, p_body text, p_anchor_canvas_id text default null)
 returns table (status text, board_id text, thread_id uuid, comment_id uuid, thread_status text, state_version integer,
   created_at timestamptz, updated_at timestamptz)
 language sql as $$
   select * from create_board_review_thread_with_media(p_board_id, p_thread_id, p_comment_id, p_anchor_kind, p_anchor_x, p_anchor_y,
-    p_anchor_node_id, p_body, '{}')
+    p_anchor_node_id, p_body, '{}', p_anchor_canvas_id)
 $$;
 
 -- Locks and returns the thread, and the reason if this account can't change it with this version.

@@ -28,6 +28,8 @@ export interface BoardReviewThread {
   id: string;
   boardId: string;
   anchor: BoardReviewAnchor;
+  /** The board with the position or node. Null if the node was deleted, or if the server doesn't know the board. */
+  canvasId: string | null;
   status: ReviewThreadStatus;
   /** Every change must contain the version that the page knows. Otherwise it is rejected. */
   stateVersion: number;
@@ -158,7 +160,8 @@ export interface BoardReviewChangedEvent {
 export interface BoardReviewCalls {
   'board-review:get-snapshot': Call<OfReviewedBoard, Shared<BoardReviewSnapshot>>;
   'board-review:create-thread': Call<
-    OfReviewedBoard & NewComment & { threadId: string; anchor: BoardReviewAnchor },
+    // `canvasId` is the board on which a position is. Defaults to the original board of the project.
+    OfReviewedBoard & NewComment & { threadId: string; anchor: BoardReviewAnchor; canvasId?: string },
     Shared<ReviewThreadCreation>
   >;
   'board-review:add-comment': Call<

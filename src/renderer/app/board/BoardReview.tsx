@@ -1,10 +1,8 @@
 /** Loads the review of the open board, and updates the number of open threads on the project's card. */
 import { useEffect, useState } from 'react';
-import { useStore } from 'zustand';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { noteOpenReviews } from '../../home/figures/projectFigures.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
-import { canvasLists } from '../../project/state/canvasLists.ts';
 import { type BoardReview, createBoardReview } from '../../sharing/reviews/boardReview.ts';
 import { LiveReviewLayer } from '../../sharing/reviews/LiveReviewCursors.tsx';
 import { ReviewLayer } from '../../sharing/reviews/ReviewLayer.tsx';
@@ -30,11 +28,10 @@ export function useBoardReview(boardId: string): BoardReview | null {
 }
 
 export function ReviewOnBoard({ session, review }: { session: BoardSession; review: BoardReview }) {
-  const { boardId, canvasId, people } = session;
-  const firstBoard = useStore(canvasLists, (lists) => lists[boardId]?.[0]?.id ?? canvasId);
+  const { boardId, people } = session;
   return (
     <>
-      <ReviewLayer review={review} takesPlaces={firstBoard === canvasId} />
+      <ReviewLayer review={review} />
       {people && <LiveReviewLayer userId={review.userId} boardId={boardId} people={people} />}
     </>
   );

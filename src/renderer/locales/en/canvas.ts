@@ -256,7 +256,6 @@ const canvas: English<typeof korean> = {
   },
   notices: {
     editedTextDeleted: 'Someone deleted the item you were typing in.',
-    commentNeedsThing: 'On this board, you can only comment on items. Click one to add a comment.',
     pictureUnreadable_one: '{{count}} file isn’t a supported image. Everything else was added.',
     pictureUnreadable_other: '{{count}} files aren’t supported images. Everything else was added.',
     pictureNotFetched: 'Couldn’t get the image from its website. Download it, then drop the file here.',

@@ -34,7 +34,9 @@ const tools: English<typeof korean> = {
     review: {
       title: 'Comments',
       thread: 'Thread',
-      elsewhere: 'On another board in this project, or on a deleted item.',
+      onOtherBoard: 'On “{{name}}”',
+      goToBoard: 'Go to board',
+      deletedPlace: 'This comment is on a deleted item or board.',
       threadMenu: 'Options for this thread',
       pin: 'Comment by {{name}}: {{words}}',
       buttonOpen_one: '{{count}} open comment',

@@ -248,7 +248,6 @@ const canvas = {
   },
   notices: {
     editedTextDeleted: '입력하던 항목을 다른 사람이 삭제했어요.',
-    commentNeedsThing: '이 보드에서는 항목에만 댓글을 달 수 있어요. 항목을 클릭해 주세요.',
     pictureUnreadable_other: '지원하지 않는 이미지 파일 {{count}}개를 제외하고 모두 추가했어요.',
     pictureNotFetched: '웹사이트에서 이미지를 가져오지 못했어요. 다운로드한 파일을 여기에 놓아 주세요.',
     pictureFailed: '이미지를 저장하지 못했어요. 파일을 확인하고 다시 추가해 주세요.',

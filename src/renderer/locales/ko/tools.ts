@@ -31,7 +31,9 @@ const tools = {
     review: {
       title: '댓글',
       thread: '댓글',
-      elsewhere: '이 프로젝트의 다른 보드에 있거나, 삭제된 항목에 달린 댓글이에요.',
+      onOtherBoard: '‘{{name}}’ 보드',
+      goToBoard: '보드로 이동',
+      deletedPlace: '삭제된 항목이나 보드에 달린 댓글이에요.',
       threadMenu: '댓글 메뉴',
       pin: '{{name}} 님의 댓글: {{words}}',
       buttonOpen_other: '댓글 {{count}}개',

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import { useCanvas, useCanvasState, useViewport } from '../../board/canvas/CanvasContext.ts';
+import { useBoardSession } from '../../project/session/BoardSessionContext.ts';
 import { useEscape, useIsPhone } from '../../ui/index.ts';
 import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
@@ -12,35 +13,28 @@ import { CommentComposer } from './CommentComposer.tsx';
 import styles from './ReviewLayer.module.css';
 import { cardPlace, pinLeft, pinsOf, type Spot, spotOf } from './reviewPins.ts';
 import { checkReviewChange } from './reviewTexts.ts';
-import { openThread, resetReviewUi, reviewUi } from './reviewUi.ts';
+import { openRequestedThread, openThread, resetReviewUi, reviewUi } from './reviewUi.ts';
 import { ThreadCard } from './ThreadCard.tsx';
 
-interface ReviewLayerProps {
-  review: BoardReview;
-  /** True if this board shows the threads that are pinned to a position instead of a node. */
-  takesPlaces: boolean;
-}
-
-export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
+export function ReviewLayer({ review }: { review: BoardReview }) {
   const { t } = useTranslation('tools');
   const canvas = useCanvas();
+  const { canvasId } = useBoardSession();
   const { status, canWrite, threads, unread } = useStore(review.store);
   const { threadId, draft } = useStore(reviewUi);
   const scene = useCanvasState((state) => state.scene);
   const { x, y, zoom } = useViewport();
   const isReadOnly = status === 'ready' && !canWrite;
   useEffect(() => {
-    reviewUi.setState({ takesPlaces, isReadOnly });
+    reviewUi.setState({ isReadOnly });
     return resetReviewUi;
-  }, [takesPlaces, isReadOnly]);
+  }, [isReadOnly]);
+  useEffect(() => openRequestedThread(canvas, threads), [canvas, threads]);
   useEscape(draft !== null, () => openThread(null));
 
-  const pins = useMemo(
-    () => pinsOf(threads, threadId, { scene, takesPlaces }),
-    [threads, threadId, scene, takesPlaces],
-  );
+  const pins = useMemo(() => pinsOf(threads, threadId, { scene, canvasId }), [threads, threadId, scene, canvasId]);
   const opened = threads.find(({ id }) => id === threadId);
-  const draftSpot = draft && spotOf(draft, { scene, takesPlaces });
+  const draftSpot = draft && spotOf({ anchor: draft, canvasId }, { scene, canvasId });
   const openedPin = pins.find(({ thread }) => thread.id === threadId);
 
   return (
@@ -81,7 +75,7 @@ export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
               label={t('project.review.writeComment')}
               autoFocus
               onSend={async (comment) => {
-                const isSent = await checkReviewChange(review.begin(draft, comment));
+                const isSent = await checkReviewChange(review.begin(draft, canvasId, comment));
                 // The user may have opened another thread in the meantime.
                 if (isSent && reviewUi.getState().draft === draft) openThread(null);
                 return isSent;

@@ -11,7 +11,8 @@ import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
 import styles from './ReviewPanel.module.css';
 import { reviewTimeLabel } from './reviewTimeLabel.ts';
-import { COMMENT_TOOL, openThread, reviewUi } from './reviewUi.ts';
+import { COMMENT_TOOL, openThreadOnBoard, revealThread, reviewUi } from './reviewUi.ts';
+import { useOtherBoard } from './useOtherBoard.ts';
 
 interface ReviewPanelProps {
   review: BoardReview;
@@ -35,15 +36,6 @@ function Threads({ review, canvas }: ReviewPanelProps) {
   const [shown, setShown] = useState<ReviewThreadStatus>('open');
   const listed = threads.filter((thread) => thread.status === shown);
   const countOf = (wanted: ReviewThreadStatus) => threads.filter((thread) => thread.status === wanted).length;
-
-  function open({ id, anchor }: BoardReviewThread): void {
-    openThread(id);
-    const item = anchor.kind === 'node' ? canvas.state.getState().scene.byId.get(anchor.nodeId) : null;
-    if (item) canvas.viewport.reveal(item);
-    else if (anchor.kind === 'board' && reviewUi.getState().takesPlaces) {
-      canvas.viewport.reveal({ x: anchor.x, y: anchor.y, width: 0, height: 0 });
-    }
-  }
 
   if (status === 'absent') {
     return (
@@ -90,7 +82,7 @@ function Threads({ review, canvas }: ReviewPanelProps) {
                 thread={thread}
                 isUnread={unread.has(thread.id)}
                 isOpen={thread.id === threadId}
-                onOpen={() => open(thread)}
+                onOpen={() => revealThread(canvas, thread)}
               />
             </li>
           ))}
@@ -111,6 +103,7 @@ interface ThreadRowProps {
 
 function ThreadRow({ review, thread, isUnread, isOpen, onOpen }: ThreadRowProps) {
   const { t, i18n } = useTranslation('tools');
+  const otherBoard = useOtherBoard(thread);
   const [first, ...answers] = thread.comments;
   const name = first?.authorDisplayName ?? t('project.review.somebody');
   const latest = thread.comments.at(-1)?.createdAt ?? thread.createdAt;
@@ -120,7 +113,7 @@ function ThreadRow({ review, thread, isUnread, isOpen, onOpen }: ThreadRowProps)
       className={styles.thread}
       aria-pressed={isOpen}
       data-unread={isUnread || undefined}
-      onClick={onOpen}
+      onClick={() => (otherBoard ? openThreadOnBoard(thread, otherBoard.id) : onOpen())}
     >
       <AuthorAvatar review={review} comment={first} name={name} size={24} />
       <span className={styles.said}>
@@ -128,6 +121,9 @@ function ThreadRow({ review, thread, isUnread, isOpen, onOpen }: ThreadRowProps)
           <b>{name}</b>
           <time dateTime={latest}>{reviewTimeLabel(latest, { now: Date.now(), t, language: i18n.language })}</time>
         </span>
+        {otherBoard && (
+          <span className={styles.board}>{t('project.review.onOtherBoard', { name: otherBoard.name })}</span>
+        )}
         <span className={styles.words}>{first?.body ?? t('project.review.deletedComment')}</span>
         {answers.length > 0 && (
           <span className={styles.answers}>{t('project.review.answers', { count: answers.length })}</span>

@@ -11,8 +11,9 @@ import { CommentComposer } from './CommentComposer.tsx';
 import { ReviewPhotoStrip } from './ReviewPhotoStrip.tsx';
 import { checkReviewChange } from './reviewTexts.ts';
 import { reviewTimeLabel } from './reviewTimeLabel.ts';
-import { openThread, reviewUi } from './reviewUi.ts';
+import { openThread, openThreadOnBoard, reviewUi } from './reviewUi.ts';
 import styles from './ThreadCard.module.css';
+import { useOtherBoard } from './useOtherBoard.ts';
 
 interface ThreadCardProps {
   review: BoardReview;
@@ -26,6 +27,7 @@ interface ThreadCardProps {
 export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isElsewhere }: ThreadCardProps) {
   const { t } = useTranslation('tools');
   const { canWrite, canModerate } = useStore(review.store);
+  const otherBoard = useOtherBoard(thread);
   const [answered, setAnswered] = useState<BoardReviewComment | null>(null);
   const isOpen = thread.status === 'open';
   const mayDelete = canModerate || thread.createdBy === review.userId;
@@ -105,7 +107,15 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
           onClick={() => openThread(null)}
         />
       </header>
-      {isElsewhere && <p className={styles.elsewhere}>{t('project.review.elsewhere')}</p>}
+      {isElsewhere && !otherBoard && <p className={styles.elsewhere}>{t('project.review.deletedPlace')}</p>}
+      {isElsewhere && otherBoard && (
+        <p className={styles.elsewhere}>
+          {t('project.review.onOtherBoard', { name: otherBoard.name })}{' '}
+          <Button size="sm" variant="quiet" onClick={() => openThreadOnBoard(thread, otherBoard.id)}>
+            {t('project.review.goToBoard')}
+          </Button>
+        </p>
+      )}
       <ol ref={list} className={styles.comments}>
         {inReadingOrder(thread.comments).map((comment) => (
           <Comment

@@ -159,8 +159,8 @@ export function createBoardReview({
     userId,
     boardId,
     retry: () => void follow(),
-    begin: (anchor: BoardReviewAnchor, { ids, ...comment }: NewReviewComment) =>
-      change('board-review:create-thread', { ...ids, anchor, ...comment }),
+    begin: (anchor: BoardReviewAnchor, canvasId: string, { ids, ...comment }: NewReviewComment) =>
+      change('board-review:create-thread', { ...ids, anchor, canvasId, ...comment }),
     answer: (thread: BoardReviewThread, parentCommentId: string | null, { ids, ...comment }: NewReviewComment) =>
       change('board-review:add-comment', {
         ...versionOf(thread),

@@ -1,6 +1,6 @@
 /** Calculates the positions of the comment pins on a board, and of the card beside an open pin. */
 import type { Point, Size } from '../../../shared/board/model.ts';
-import type { BoardReviewAnchor, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
+import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { Scene } from '../../board/canvas/scene.ts';
 import type { Viewport } from '../../board/canvas/viewportControl.ts';
 
@@ -16,9 +16,9 @@ export interface Pin {
   step: number;
 }
 
-interface Ground {
+interface ShownBoard {
   scene: Scene;
-  takesPlaces: boolean;
+  canvasId: string;
 }
 
 /** In window pixels, like the following sizes. */
@@ -30,13 +30,13 @@ const CARD = { width: 320, least: 260 };
 const EDGES = { top: 60, left: 96, right: 12, bottom: 12 };
 
 /** Leaves out resolved threads, except for the one that is open. */
-export function pinsOf(threads: readonly BoardReviewThread[], openedId: string | null, ground: Ground): Pin[] {
+export function pinsOf(threads: readonly BoardReviewThread[], openedId: string | null, shown: ShownBoard): Pin[] {
   const steps = new Map<string, number>();
   return threads
     .filter(({ status, id }) => status === 'open' || id === openedId)
     .toSorted((a, b) => a.createdAt.localeCompare(b.createdAt))
     .flatMap((thread) => {
-      const spot = spotOf(thread.anchor, ground);
+      const spot = spotOf(thread, shown);
       if (!spot) return [];
       const key = thread.anchor.nodeId ?? thread.id;
       const step = steps.get(key) ?? 0;
@@ -45,10 +45,13 @@ export function pinsOf(threads: readonly BoardReviewThread[], openedId: string |
     });
 }
 
-/** Returns null if the node is deleted or on another board. */
-export function spotOf({ kind, x, y, nodeId }: BoardReviewAnchor, { scene, takesPlaces }: Ground): Spot | null {
-  if (kind === 'board') return takesPlaces ? { x, y, width: null } : null;
-  const item = scene.byId.get(nodeId);
+/** Returns null if the position is on another board, or the node is on another board or deleted. */
+export function spotOf(
+  { anchor, canvasId }: Pick<BoardReviewThread, 'anchor' | 'canvasId'>,
+  shown: ShownBoard,
+): Spot | null {
+  if (anchor.kind === 'board') return canvasId === shown.canvasId ? { x: anchor.x, y: anchor.y, width: null } : null;
+  const item = shown.scene.byId.get(anchor.nodeId);
   return item ? { x: item.x, y: item.y, width: item.width } : null;
 }
 

@@ -1,29 +1,51 @@
 /** The thread that is open on the visible board, or the draft of a new one. */
 import { createStore } from 'zustand/vanilla';
 import type { Point } from '../../../shared/board/model.ts';
-import type { BoardReviewAnchor } from '../../../shared/channels/boardReview.ts';
+import type { BoardReviewAnchor, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../../board/canvas/canvas.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
 import type { BeginGesture } from '../../board/gestures/gesture.ts';
 import { nodeAt } from '../../board/gestures/hitTest.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
 
 export interface ReviewUiState {
   threadId: string | null;
   /** The position of the new thread. */
   draft: BoardReviewAnchor | null;
-  /** Only the first board of a project has threads at free positions. On the others, a thread needs a node. */
-  takesPlaces: boolean;
   /** True if the account may read the review but not write. */
   isReadOnly: boolean;
 }
 
 export const COMMENT_TOOL = 'comment';
-const EMPTY: ReviewUiState = { threadId: null, draft: null, takesPlaces: true, isReadOnly: false };
+const EMPTY: ReviewUiState = { threadId: null, draft: null, isReadOnly: false };
 
 export const reviewUi = createStore<ReviewUiState>(() => EMPTY);
 
 export const openThread = (threadId: string | null) => reviewUi.setState({ threadId, draft: null });
 export const resetReviewUi = () => reviewUi.setState(EMPTY, true);
+
+/** The thread to open as soon as its board is shown. */
+let requestedId: string | null = null;
+
+export function openThreadOnBoard({ id, boardId }: BoardReviewThread, canvas: string): void {
+  requestedId = id;
+  openPage('board', { id: boardId, canvas });
+}
+
+/** Opens the thread that was requested from another board, once the comments are loaded. */
+export function openRequestedThread(canvas: BoardCanvasCore, threads: readonly BoardReviewThread[]): void {
+  const thread = threads.find(({ id }) => id === requestedId);
+  if (!thread) return;
+  requestedId = null;
+  revealThread(canvas, thread);
+}
+
+export function revealThread(canvas: BoardCanvasCore, { id, anchor }: BoardReviewThread): void {
+  openThread(id);
+  const { byId } = canvas.state.getState().scene;
+  const place = anchor.kind === 'node' ? byId.get(anchor.nodeId) : { x: anchor.x, y: anchor.y, width: 0, height: 0 };
+  if (place) canvas.viewport.reveal(place);
+}
 
 export function commentOn(nodeId: string): void {
   beginThread({ kind: 'node', nodeId, x: null, y: null });
@@ -43,8 +65,7 @@ function commentAt(canvas: BoardCanvasCore, point: Point): void {
   const under = nodeAt(canvas.state.getState().scene, point, canvas.viewport.get());
   const [x, y] = [Math.round(point.x), Math.round(point.y)];
   if (under) commentOn(under.id);
-  else if (reviewUi.getState().takesPlaces) beginThread({ kind: 'board', x, y, nodeId: null });
-  else showBoardNotice('canvas:notices.commentNeedsThing');
+  else beginThread({ kind: 'board', x, y, nodeId: null });
 }
 
 function beginThread(draft: BoardReviewAnchor): void {

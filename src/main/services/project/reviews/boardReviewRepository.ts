@@ -4,6 +4,7 @@
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
+import { primaryBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import type {
   BoardReviewSnapshot,
   BoardReviewThread,
@@ -24,7 +25,13 @@ const ofThread = { boardId: rules.boardId, threadId: rules.threadId };
 const seen = { expectedStateVersion: rules.stateVersion };
 const newComment = { body: rules.body, mediaAssetIds: rules.mediaAssetIds };
 
-const creationInput = z.object({ ...ofThread, commentId: rules.commentId, anchor: rules.anchor, ...newComment });
+const creationInput = z.object({
+  ...ofThread,
+  commentId: rules.commentId,
+  anchor: rules.anchor,
+  canvasId: rules.canvasIdOrAbsent,
+  ...newComment,
+});
 const commentInput = z.object({
   ...ofThread,
   commentId: rules.commentId,
@@ -127,7 +134,9 @@ export async function createBoardReviewThread(
   input: LooseRecord,
 ): Promise<ReviewThreadCreation> {
   rules.read(rules.userId, actor);
-  const { boardId, threadId, commentId, anchor, body, mediaAssetIds } = rules.read(creationInput, input);
+  const { boardId, threadId, commentId, anchor, canvasId, body, mediaAssetIds } = rules.read(creationInput, input);
+  // The server finds the board of a node itself, because nodes can move to another board.
+  const isOnOtherBoard = anchor.kind === 'board' && canvasId && canvasId !== primaryBoardCanvasId(boardId);
   const answer = await callWithPictures(client, 'create_board_review_thread', mediaAssetIds, {
     p_board_id: boardId,
     p_thread_id: threadId,
@@ -136,6 +145,7 @@ export async function createBoardReviewThread(
     p_anchor_x: anchor.x,
     p_anchor_y: anchor.y,
     p_anchor_node_id: anchor.nodeId,
+    ...(isOnOtherBoard && { p_anchor_canvas_id: canvasId }),
     p_body: body,
   });
   const echo = { board_id: same(rules.boardId, boardId) };

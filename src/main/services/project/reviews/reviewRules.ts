@@ -1,5 +1,6 @@
 /** Validates the threads and comments of a review, from windows as well as from the server. */
 import { z } from 'zod';
+import { isCanvasIdOfBoard, primaryBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import type {
   BoardReviewAnchor,
   BoardReviewComment,
@@ -79,6 +80,7 @@ export const reviewRules = {
   commentId,
   commentIdOrNull: rule(orNull(commentId), wrongCommentId),
   anchor: rule(anchor, 'board_review_anchor_invalid'),
+  canvasIdOrAbsent: rule(z.string().optional(), 'board_review_anchor_invalid'),
   body: rule(trimmedPoints(4000), 'board_review_body_invalid'),
   mediaAssetIds: rule(mediaAssetIds, 'board_review_media_invalid'),
   stateVersion: rule(wholeNumber(1, MAX_COUNT), 'board_review_state_version_invalid'),
@@ -110,6 +112,7 @@ const threadForm = z.object({
   anchorX: z.unknown(),
   anchorY: z.unknown(),
   anchorNodeId: z.unknown(),
+  canvasId: z.unknown().optional(),
   status: rules.threadStatus,
   resolvedAt: rules.timeOrNull,
   resolvedBy: rules.userIdOrNull,
@@ -122,14 +125,18 @@ const threadForm = z.object({
 
 /** Reads one thread and checks that it belongs to this board. */
 export function readReviewThread(value: unknown, asked: string): BoardReviewThread {
-  const { anchorKind, anchorX, anchorY, anchorNodeId, ...thread } = rules.read(threadForm, value);
+  const { anchorKind, anchorX, anchorY, anchorNodeId, canvasId, ...thread } = rules.read(threadForm, value);
   const { status, resolvedAt, resolvedBy } = thread;
   if (thread.boardId !== asked) throw rules.refusal('rpc_receipt_invalid');
   const isConsistent = status === 'open' ? resolvedAt === null && resolvedBy === null : resolvedAt !== null;
   if (!isConsistent) throw codedError(brokenSnapshot);
+  const anchor = rules.read(rules.anchor, { kind: anchorKind, x: anchorX, y: anchorY, nodeId: anchorNodeId });
+  // Older servers don't send it. On them, positions are always on the original board.
+  const knownCanvasId = anchor.kind === 'board' ? primaryBoardCanvasId(asked) : null;
   return {
     ...thread,
-    anchor: rules.read(rules.anchor, { kind: anchorKind, x: anchorX, y: anchorY, nodeId: anchorNodeId }),
+    anchor,
+    canvasId: isCanvasIdOfBoard(asked, canvasId) ? canvasId : knownCanvasId,
     comments: thread.comments.map(readComment),
   };
 }

@@ -193,6 +193,17 @@ it.each([
   else expect(await told).toMatchObject(expected);
 });
 
+it('sends the board of a position only if it is not the original one, because older servers do not know it', async () => {
+  for (const [canvasId, sent] of [
+    ['cv1_b', undefined],
+    ['cv_garden00', 'cv_garden00'],
+  ]) {
+    const { told, calls } = ask('createBoardReviewThread', [created], { ...onBoard, canvasId });
+    await told;
+    expect(JSON.stringify(calls).match(/"p_anchor_canvas_id":"(\w+)"/)?.[1]).toBe(sent);
+  }
+});
+
 it('sends a comment with images to the procedure that also stores the references', async () => {
   const picture = 'a'.repeat(64);
   const { told, calls } = ask('createBoardReviewThread', [created], { ...onBoard, mediaAssetIds: [picture, picture] });
