@@ -36,6 +36,8 @@ export interface PresentationPdf {
   converter: 'powerpoint' | 'libreoffice';
   /** Why the preferred converter couldn't be used. */
   fallbackReason: string | null;
+  /** True if the presentation has linked images or other content that is stored elsewhere. It isn't loaded. */
+  hasMissingLinks: boolean;
 }
 
 /**
@@ -54,7 +56,7 @@ export interface FileCalls {
   'board-document:complete-source': Call<BoardDocumentCompletion, BoardDocumentCompletionAnswer>;
   'board-document:convert-presentation': Call<
     { request: PresentationExtractRequest; sharedBoardId: string | null },
-    { buffer: ArrayBuffer }
+    { buffer: ArrayBuffer; hasMissingLinks: boolean }
   >;
   /** Copies the file and returns the path of the copy, which the following calls need. */
   'ppt:stage-local-file': Call<{ sourcePath: string; name?: string }, string>;

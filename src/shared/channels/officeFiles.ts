@@ -108,9 +108,13 @@ type HomeList = {
 };
 type Embedded = { embedded: true; title: string; kind: OfficeFileKind };
 
-export type OfficeImportAnswer = Answer<{ file: OfficeFileRecord; converted?: ConvertedSheet }>;
+/** True if the file has linked images or other content that is stored elsewhere. It isn't loaded. */
+type WithLinks = { hasMissingLinks?: boolean };
+
+export type OfficeImportAnswer = Answer<{ file: OfficeFileRecord; converted?: ConvertedSheet } & WithLinks>;
 export type OfficeOpenAnswer = Answer<
-  | (OfFile & { version: number; readOnly: boolean; editing: OfficeEditing; olderCopies?: string } & Partial<Embedded>)
+  | (OfFile & { version: number; readOnly: boolean; editing: OfficeEditing; olderCopies?: string } & WithLinks &
+      Partial<Embedded>)
   | ({ alreadyOpen: true; editing: OfficeEditing } & Partial<Embedded>)
 >;
 

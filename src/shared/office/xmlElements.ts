@@ -111,7 +111,12 @@ export function attributeOf(element: XmlElement | undefined, name: string): stri
 }
 
 /** Returns the attributes in document order. */
-export function attributesOf({ name, source, start, contentStart }: XmlElement): readonly XmlAttribute[] {
+export function attributesOf({
+  name,
+  source,
+  start,
+  contentStart,
+}: Pick<XmlElement, 'name' | 'source' | 'start' | 'contentStart'>): readonly XmlAttribute[] {
   // Searching in `source` would scan the whole text for each element without attributes.
   const tag = source.slice(start, contentStart);
   const found: XmlAttribute[] = [];

@@ -37,8 +37,8 @@ it('removes the files of the deleted account and keeps those of others', async (
       fs.writeFileSync(path.join(folder, 'work.json'), '{}');
     }
     const officeCopy = workingCopy('office_file', `session of ${userId}`, userId);
-    officeCopy.name('Contract.docx');
-    await officeCopy.writeCopy(new Uint8Array(1));
+    officeCopy.name('Contract.hwp');
+    await officeCopy.writeCopy(Buffer.from('HWP Document File'));
   }
   fs.writeFileSync(path.join(userDataFolder, 'Preferences'), '');
   const storedFiles = () =>

@@ -68,7 +68,7 @@ async function openFile({ lease = true, quitsMeanwhile = false, drawsForever = f
       copyPath: '/copy/Contract.docx',
       stat: async () => copy.bytes && { size: copy.bytes.length, mtimeMs: copy.time },
       readFile: async () => copy.bytes ?? Buffer.alloc(0),
-      writeCopy: async () => {},
+      writeCopy: async () => ({ hasMissingLinks: false }),
       async removeCopy() {
         copy.bytes = null;
         return null;

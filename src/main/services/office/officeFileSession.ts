@@ -34,7 +34,11 @@ export interface CopyFiles {
   readonly copyPath: string;
   stat(path: string): Promise<{ size: number; mtimeMs: number } | null>;
   readFile(path: string): Promise<Uint8Array>;
-  writeCopy(bytes: Uint8Array): Promise<unknown>;
+  /**
+   * Removes links to other files, which the editor would load. `hasMissingLinks` is true if the user will miss something
+   * because of that.
+   */
+  writeCopy(bytes: Uint8Array): Promise<{ hasMissingLinks: boolean }>;
   /**
    * Returns the path of another file if the user has saved one next to the copy, for example a PDF. Word and Hangul
    * suggest this folder. Such files are kept.
@@ -81,7 +85,7 @@ export function createOfficeFileSession({
   let kind: OfficeFileKind;
   let lease: OfficeLease | null = null;
   let version = 0;
-  /** The fingerprint of the bytes that the server has as `version`. */
+  /** The fingerprint of the copy while it has no changes that the server doesn't have. */
   let savedSha = '';
   /** Fingerprints of uploads since `version` whose answer may have been lost. */
   const sentShas = new Set<string>();
@@ -249,8 +253,9 @@ export function createOfficeFileSession({
       if (finished) throw officeError('office_file_not_open');
       kind = file.kind;
       version = file.version;
-      savedSha = file.sha256;
-      await files.writeCopy(bytes);
+      const { hasMissingLinks } = await files.writeCopy(bytes);
+      // The copy can differ from the server's file, because links were removed. That alone must not create a version.
+      savedSha = await sha256Of(await files.readFile(files.copyPath));
       await files.noteSaved(savedSha);
       const answer = await leases.acquire(fileId, sessionId).catch(() => null);
       lease = answer?.leaseToken ? answer : null;
@@ -279,7 +284,7 @@ export function createOfficeFileSession({
       const exited = () => finish({ appQuit: false });
       opened.exited.then(exited, exited);
       report({ opened: true });
-      return { fileId, version, readOnly: lease === null };
+      return { fileId, version, readOnly: lease === null, ...(hasMissingLinks && { hasMissingLinks }) };
     },
 
     /** Uploads without rendering a preview. The copy is kept if the editor keeps running after the program has quit. */

@@ -5,14 +5,15 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
 import { findUnsavedCopies, workingCopy } from './workingCopies.ts';
 
+const HANGUL_FILE = Buffer.from('HWP Document File');
 const userDataFolder = fs.mkdtempSync(path.join(os.tmpdir(), 'working-copies-'));
 beforeAll(() => bindAppPaths({ userDataFolder, packaged: false, platform: 'linux' }));
 afterAll(() => fs.rmSync(userDataFolder, { recursive: true }));
 
 async function openCopy(fileId: string, savedSha: string) {
   const copy = workingCopy(fileId, 'session', 'mina');
-  copy.name('Contract.docx');
-  await copy.writeCopy(new Uint8Array(1));
+  copy.name('Contract.hwp');
+  await copy.writeCopy(HANGUL_FILE);
   await copy.noteSaved(savedSha);
   return { copy, folder: path.join(PATHS.OFFICE_EDIT_DIR(), fileId, 'session') };
 }
@@ -25,7 +26,7 @@ test('finds unsaved copies of the same account only', async () => {
 
 test('keeps files that the user has saved next to the copy', async () => {
   const { copy, folder } = await openCopy('office_exported', 'a fingerprint');
-  fs.writeFileSync(path.join(folder, '~$ntract.docx'), '');
+  fs.writeFileSync(path.join(folder, '~$ntract.hwp'), '');
   fs.writeFileSync(path.join(folder, 'Contract.pdf'), 'exported');
   expect(await copy.removeCopy()).toBe(path.join(folder, 'Contract.pdf'));
   expect(fs.existsSync(copy.copyPath)).toBe(false);
@@ -38,7 +39,7 @@ test('keeps files that the user has saved next to the copy', async () => {
 
 test('shortens a long Korean title to a valid file name', async () => {
   const copy = workingCopy('office_long', 'session', 'mina');
-  copy.name(`${'가'.repeat(120)}.hwpx`);
-  await copy.writeCopy(new Uint8Array(1));
-  expect(path.basename(copy.copyPath)).toBe(`${'가'.repeat(66)}.hwpx`);
+  copy.name(`${'가'.repeat(120)}.hwp`);
+  await copy.writeCopy(HANGUL_FILE);
+  expect(path.basename(copy.copyPath)).toBe(`${'가'.repeat(66)}.hwp`);
 });

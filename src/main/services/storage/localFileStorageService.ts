@@ -6,7 +6,14 @@ import { pipeline } from 'node:stream/promises';
 import { pathToFileURL } from 'node:url';
 import { type WriteOptions, writeFileAtomicSync } from './atomicWrite.ts';
 import { fault, required } from './requiredPath.ts';
-import { createZipArchive, generateZip, loadZipArchive, type ZipArchive, type ZipOptions } from './zipArchive.ts';
+import {
+  createZipArchive,
+  generateZip,
+  loadZipArchive,
+  withZipArchive,
+  type ZipArchive,
+  type ZipOptions,
+} from './zipArchive.ts';
 
 type Content = string | Uint8Array;
 type RemoveDirOptions = { recursive?: boolean; force?: boolean };
@@ -194,6 +201,7 @@ export const localFileStorageService = Object.freeze({
 
   createZipArchive: (): ZipArchive => createZipArchive(),
   loadZipArchive,
+  withZipArchive,
   async readZipArchive(file: string): Promise<ZipArchive> {
     return loadZipArchive(await readFile(file));
   },

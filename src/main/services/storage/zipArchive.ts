@@ -11,6 +11,8 @@ export interface ZipEntry {
   readonly size: number;
   bytes(): Promise<Uint8Array>;
   text(): Promise<string>;
+  /** Reads only the first bytes, to recognize the type of a large file. */
+  start(): Promise<Uint8Array>;
 }
 
 export interface ZipArchive {
@@ -41,12 +43,21 @@ export function createZipArchive(entries: Iterable<ZipEntry> = []): ZipArchive {
 
 /** Lists the entries without decompressing them. Throws if a name leads out of the archive. */
 export async function loadZipArchive(bytes: Uint8Array): Promise<ZipArchive> {
-  const file = await yauzl.fromBufferPromise(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength), {
-    lazyEntries: true,
-  });
-  const entries: ZipEntry[] = [];
-  for await (const entry of file.eachEntry()) entries.push(packedEntry(file, entry));
-  return createZipArchive(entries);
+  const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  return archiveOf(await yauzl.fromBufferPromise(buffer, { lazyEntries: true }));
+}
+
+/** Like `loadZipArchive`, but reads from the file only what is needed. The archive is closed when `use` has finished. */
+export async function withZipArchive<Result>(
+  path: string,
+  use: (archive: ZipArchive) => Promise<Result>,
+): Promise<Result> {
+  const file = await yauzl.openPromise(path, { lazyEntries: true, autoClose: false });
+  try {
+    return await use(await archiveOf(file));
+  } finally {
+    file.close();
+  }
 }
 
 export async function generateZip(archive: ZipArchive, options: ZipOptions = {}): Promise<Buffer> {
@@ -61,6 +72,15 @@ export async function generateZip(archive: ZipArchive, options: ZipOptions = {})
   return output;
 }
 
+async function archiveOf(file: yauzl.ZipFile): Promise<ZipArchive> {
+  const entries: ZipEntry[] = [];
+  for await (const entry of file.eachEntry()) entries.push(packedEntry(file, entry));
+  const names = entries.filter(({ folder }) => !folder).map(({ name }) => name);
+  // Other programs may read the first of two entries with the same name, and this one the last.
+  if (new Set(names).size < names.length) throw new Error('zip: two entries have the same name');
+  return createZipArchive(entries);
+}
+
 function heldEntry(name: string, content: string | Uint8Array): ZipEntry {
   const bytes = typeof content === 'string' ? Buffer.from(content) : content;
   return {
@@ -69,6 +89,7 @@ function heldEntry(name: string, content: string | Uint8Array): ZipEntry {
     size: bytes.byteLength,
     bytes: async () => bytes,
     text: async () => Buffer.from(bytes).toString('utf8'),
+    start: async () => bytes,
   };
 }
 
@@ -84,5 +105,9 @@ function packedEntry(file: yauzl.ZipFile, entry: yauzl.Entry): ZipEntry {
     size: entry.uncompressedSize,
     bytes,
     text: async () => (await bytes()).toString('utf8'),
+    async start() {
+      for await (const chunk of await file.openReadStreamPromise(entry)) return chunk;
+      return new Uint8Array();
+    },
   };
 }

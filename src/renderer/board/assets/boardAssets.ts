@@ -2,7 +2,7 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { ImportImageMode } from '../../../shared/assets/importImage.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
-import type { PresentationExtractRequest } from '../../../shared/channels/file.ts';
+import type { FileCalls, PresentationExtractRequest } from '../../../shared/channels/file.ts';
 import type { BoardDocuments } from '../files/boardDocuments.ts';
 
 export interface BoardAssets {
@@ -37,7 +37,9 @@ export interface BoardAssets {
   /**
    * Converts a stored presentation to PDF. Rejects if only the main process can convert it, from a copy of the file.
    */
-  convertPresentation?(request: PresentationExtractRequest): Promise<ArrayBuffer>;
+  convertPresentation?(
+    request: PresentationExtractRequest,
+  ): Promise<FileCalls['board-document:convert-presentation']['answer']>;
   documents?: BoardDocuments;
 }
 

@@ -7,6 +7,7 @@ import { createPromiseCache } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { readDocument } from './documentActions.ts';
 import { type DocumentFacts, documentOf, presentationRequestOf } from './documentNode.ts';
+import { showMissingLinks } from './missingLinks.ts';
 import { openPdfFile, type PdfPages, pictureOf, renderPage } from './pdfRenderer.ts';
 import { processPPT } from './presentationImport.ts';
 
@@ -43,7 +44,7 @@ export async function openStoredPages(canvas: BoardCanvasCore, node: BoardNode):
   const request = presentationRequestOf(node);
   if (!request) return openPages(await readDocument(canvas, document), document);
   const pdf = await converted.resolve(document.assetId, async () => {
-    const stored = await convertStored(canvas, request);
+    const stored = await convertStored(canvas, request, document.fileName);
     return stored ?? convert(await readDocument(canvas, document));
   });
   return openConverted(pdf);
@@ -53,10 +54,15 @@ export async function openStoredPages(canvas: BoardCanvasCore, node: BoardNode):
  * If PowerPoint is available, the main process converts the stored file directly. Returns null if it needs a copy of
  * the file instead.
  */
-async function convertStored(canvas: BoardCanvasCore, request: PresentationExtractRequest): Promise<Blob | null> {
+async function convertStored(
+  canvas: BoardCanvasCore,
+  request: PresentationExtractRequest,
+  fileName: string,
+): Promise<Blob | null> {
   try {
     const pdf = await canvas.assets.convertPresentation?.(request);
-    return pdf ? new Blob([pdf]) : null;
+    if (pdf?.hasMissingLinks) void showMissingLinks(fileName);
+    return pdf ? new Blob([pdf.buffer]) : null;
   } catch (error) {
     if (messageOf(error).includes('board_document_powerpoint_pipeline_unavailable')) return null;
     throw error;

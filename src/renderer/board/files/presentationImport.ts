@@ -4,6 +4,7 @@
  */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain, pathForFile } from '../../bridge/index.ts';
+import { showMissingLinks } from './missingLinks.ts';
 import { openPdf, type PdfPages } from './pdfRenderer.ts';
 
 export interface PresentationPages {
@@ -18,8 +19,9 @@ const CHUNK_BYTES = 4 * 1024 * 1024;
 
 export async function processPPT(file: File, invoke: InvokeMain = invokeMain): Promise<PresentationPages> {
   const filePath = await stagePresentationForConversion(file, { invoke });
-  const { buffer, converter, fallbackReason } = await invoke('ppt:convert-to-pdf', { filePath });
+  const { buffer, converter, fallbackReason, hasMissingLinks } = await invoke('ppt:convert-to-pdf', { filePath });
   if (!buffer.byteLength) throw codedError('drawing_ppt_conversion_failed');
+  if (hasMissingLinks) void showMissingLinks(file.name);
   const pdf = await openPdf(new Uint8Array(buffer));
   return {
     pdf,

@@ -1,5 +1,6 @@
 /** The actions for the office files of a project, including their messages to the user. */
 import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
+import { showMissingLinks } from '../../board/files/missingLinks.ts';
 import { chooseFiles, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, confirm, dismissToast } from '../../ui/index.ts';
@@ -40,6 +41,7 @@ export async function importOfficeFiles(
       const path = pathForFile(file);
       const content = path ? { path } : { bytes: new Uint8Array(await file.arrayBuffer()) };
       const added = await callOffice('office-files:import-bytes', { boardId, name, ...content });
+      if (added.hasMissingLinks) void showMissingLinks(name);
       onAdded?.(added.file, index);
     } catch (error) {
       addToast({

@@ -2,6 +2,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { OfficeEditing, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
+import { showMissingLinks } from '../../board/files/missingLinks.ts';
 import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
@@ -65,7 +66,7 @@ export async function openOfficeFile(file: NamedOfficeFile): Promise<void> {
       // A reloaded window no longer shows the button that finishes editing. Without it, the file would stay open.
       return answer.editing === 'button' ? offerToFinish(fileId, title) : tellAlreadyOpen(title);
     }
-    const { readOnly, editing, olderCopies } = answer;
+    const { readOnly, editing, olderCopies, hasMissingLinks } = answer;
     if (openFiles.getState().files[fileId]?.step === 'opening') update(fileId, { step: 'open' });
     update(fileId, { readOnly, editing });
     if (readOnly)
@@ -75,6 +76,7 @@ export async function openOfficeFile(file: NamedOfficeFile): Promise<void> {
         message: t('officeFiles:readOnlyDetail'),
       });
     if (editing === 'button') offerToFinish(fileId, title);
+    if (hasMissingLinks) void showMissingLinks(title, { isEditing: !readOnly });
     if (olderCopies) tellKept(fileId, { title: t('officeFiles:olderCopy', { name: title }), folder: olderCopies });
   } catch (error) {
     update(fileId, null);

@@ -249,6 +249,12 @@ const canvas: English<typeof korean> = {
     sourceGone: 'Couldn’t paste. Some images were deleted from the other board, or are no longer shared with you.',
     notAllowed: 'Couldn’t paste because you can no longer edit this board.',
   },
+  missingLinks: {
+    title: 'Linked images in “{{name}}” aren’t shown',
+    embed: 'They’re stored outside the file. To show them, embed them in the original file and add it again.',
+    editing:
+      'They’re stored outside the file. If you save the file, they’ll be removed from it for everyone. To keep them, embed them in the original file first.',
+  },
   link: {
     notOpened: 'Couldn’t open the link.',
     refresh: 'Refresh preview',
@@ -265,8 +271,6 @@ const canvas: English<typeof korean> = {
       'Too many images are waiting to upload. Connect to the internet, then add {{count}} images again.',
     picturesNoRoom_one: 'This computer’s disk is full. Free up some space, then add {{count}} image again.',
     picturesNoRoom_other: 'This computer’s disk is full. Free up some space, then add {{count}} images again.',
-    teamUploadFolder:
-      'The folder that keeps your team’s images until they’re uploaded is damaged. Delete files that don’t belong there, such as .DS_Store, from “team-pending-image-replay-v3” in the data folder, then add the image again.',
     picturesPreparing: 'Preparing image {{done}} of {{count}}',
     tableTooLarge: 'Not everything was pasted. A table can have up to {{rows}} rows and {{columns}} columns.',
     copiedByOtherAccount: 'This was copied in another account, so it can’t be pasted here.',

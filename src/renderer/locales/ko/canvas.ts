@@ -241,6 +241,12 @@ const canvas = {
     sourceGone: '붙여넣지 못했어요. 일부 이미지가 원래 보드에서 삭제되었거나 더 이상 공유되지 않아요.',
     notAllowed: '이 보드를 더 이상 편집할 수 없어 붙여넣지 못했어요.',
   },
+  missingLinks: {
+    title: '“{{name}}”에 연결된 이미지는 표시되지 않아요',
+    embed: '이미지가 파일 밖에 저장되어 있어요. 표시하려면 원본 파일에 이미지를 포함한 뒤 다시 추가해 주세요.',
+    editing:
+      '이미지가 파일 밖에 저장되어 있어요. 지금 저장하면 다른 사람에게도 이미지가 사라져요. 유지하려면 먼저 원본 파일에 이미지를 포함해 주세요.',
+  },
   link: {
     notOpened: '링크를 열지 못했어요.',
     refresh: '미리보기 새로 고침',
@@ -253,8 +259,6 @@ const canvas = {
     pictureFailed: '이미지를 저장하지 못했어요. 파일을 확인하고 다시 추가해 주세요.',
     picturesFull_other: '업로드를 기다리는 이미지가 너무 많아요. 인터넷에 연결한 뒤 {{count}}개를 다시 추가해 주세요.',
     picturesNoRoom_other: '이 컴퓨터의 디스크가 가득 찼어요. 공간을 비운 뒤 이미지 {{count}}개를 다시 추가해 주세요.',
-    teamUploadFolder:
-      '팀 이미지를 업로드 전에 보관하는 폴더가 손상됐어요. 데이터 폴더의 ‘team-pending-image-replay-v3’에서 직접 넣은 파일(예: .DS_Store)을 지운 뒤 다시 추가해 주세요.',
     picturesPreparing: '이미지 준비 중: {{count}}개 중 {{done}}개',
     tableTooLarge: '일부만 붙여넣었어요. 표는 {{rows}}행, {{columns}}열까지 만들 수 있어요.',
     copiedByOtherAccount: '다른 계정에서 복사한 내용이라 여기에 붙여넣을 수 없어요.',

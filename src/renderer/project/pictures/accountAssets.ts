@@ -69,9 +69,7 @@ export function createAccountAssets({
       return file.blob();
     },
     mediaAddress: (assetId) => invoke('asset:media-address', { assetId, sharedBoardId }),
-    async convertPresentation(request) {
-      return (await invoke('board-document:convert-presentation', { request, sharedBoardId })).buffer;
-    },
+    convertPresentation: (request) => invoke('board-document:convert-presentation', { request, sharedBoardId }),
     discardPreview(assetId) {
       addresses.delete(keyOf(assetId, PREVIEW_SIDE));
       // If this fails, the next loading error discards it again.

@@ -10,22 +10,27 @@ import { bytesOf } from '../../../utils/byteSlices.ts';
 import { createFileCache } from '../../../utils/fileCache.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
-type ConvertedPdf = Pick<PresentationPdf, 'buffer' | 'converter'> & Partial<Pick<PresentationPdf, 'fallbackReason'>>;
+type ConvertedPdf = Pick<PresentationPdf, 'buffer' | 'converter' | 'hasMissingLinks'> &
+  Partial<Pick<PresentationPdf, 'fallbackReason'>>;
 
 export type ConvertedPresentations = ReturnType<typeof createConvertedPresentations>;
 
-const ROOT_NAME = 'converted-presentations-v1';
+const ROOT_NAME = 'converted-presentations-v2';
+/** These pages can show images that a presentation had only linked to, also private ones of this computer. */
+const OLD_ROOT_NAMES = ['converted-presentations-v1'];
 const MAX_BYTES = 1024 ** 3;
 const MAX_PDF_BYTES = 128 * 1024 * 1024;
 
 const KIND = {
   rootName: ROOT_NAME,
+  legacyRootNames: OLD_ROOT_NAMES,
   magic: 'TBDECK01',
   maxHeaderBytes: 256,
   header: z.strictObject({
-    version: z.literal(1),
+    version: z.literal(2),
     converter: z.enum(['powerpoint', 'libreoffice']),
     sizeBytes: wholeNumber(1, MAX_PDF_BYTES),
+    hasMissingLinks: z.boolean(),
   }),
   configInvalid: 'converted_presentations_config_invalid',
 };
@@ -40,14 +45,20 @@ export function createConvertedPresentations(getRoot = () => files.join(PATHS.US
       convert: () => Promise<Pdf>,
     ): Promise<ConvertedPdf | Pdf> {
       const stored = await cache.read(sourceSha256);
-      if (stored) return { buffer: stored.body, converter: stored.header.converter };
+      if (stored) {
+        const { converter, hasMissingLinks } = stored.header;
+        return { buffer: stored.body, converter, hasMissingLinks };
+      }
       const made = await convert();
-      const { converter, fallbackReason } = made;
+      const { converter, fallbackReason, hasMissingLinks } = made;
       // Don't cache the result if PowerPoint has failed: it shows a presentation most accurately, and the next attempt
       // may succeed.
       if (fallbackReason && fallbackReason !== 'drawing_ppt_powerpoint_unavailable') return made;
       const body = bytesOf(made.buffer) ?? new Uint8Array();
-      await cache.write(sourceSha256, { header: { version: 1, converter, sizeBytes: body.length }, body });
+      await cache.write(sourceSha256, {
+        header: { version: 2, converter, sizeBytes: body.length, hasMissingLinks },
+        body,
+      });
       return made;
     },
   };

@@ -2,6 +2,7 @@ import type { execFile } from 'node:child_process';
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import {
@@ -13,10 +14,11 @@ import {
 } from './powerPointPdfAutomation.ts';
 import { convertPresentationToPdf } from './presentationPdfConversion.ts';
 
+const DECK = Buffer.from(zipSync({ 'ppt/presentation.xml': new Uint8Array() }));
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tarvexbrd-powerpoint-'));
-  writeFileSync(join(folder, 'Deck.pptx'), 'PK');
+  writeFileSync(join(folder, 'Deck.pptx'), DECK);
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
@@ -115,5 +117,5 @@ it.each([
     },
   );
   await expect(converting).rejects.toMatchObject({ code, message: expect.stringContaining(reported) });
-  expect(readFileSync(join(folder, 'Deck.pptx'), 'utf8')).toBe('PK');
+  expect(readFileSync(join(folder, 'Deck.pptx'))).toEqual(DECK);
 });

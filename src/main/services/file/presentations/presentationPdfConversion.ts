@@ -11,10 +11,12 @@ import {
 } from './conversionErrors.ts';
 import * as libreOffice from './libreOffice.ts';
 import * as powerPoint from './powerPointPdfAutomation.ts';
+import { makePresentationSafe } from './safePresentation.ts';
 
 export interface PresentationConversion {
   /** A folder for this conversion only. The caller deletes it. */
   jobFolder: string;
+  /** A copy in this folder. Links to other files are removed from it. */
   filePath: string;
 }
 
@@ -38,10 +40,20 @@ const ATTEMPTS = 2;
 const RETRY_DELAY_MS = 300;
 const PDF_END_BYTES = 4_096;
 
+type ExportedPdf = Omit<PresentationPdf, 'hasMissingLinks'>;
+
 export async function convertPresentationToPdf(
   conversion: PresentationConversion,
   options: ConversionOptions = {},
 ): Promise<PresentationPdf> {
+  const hasMissingLinks = await makePresentationSafe(conversion.filePath);
+  return { ...(await exportWithInstalledProgram(conversion, options)), hasMissingLinks };
+}
+
+async function exportWithInstalledProgram(
+  conversion: PresentationConversion,
+  options: ConversionOptions,
+): Promise<ExportedPdf> {
   const { findPowerPoint = powerPoint.findPowerPoint, findLibreOffice = libreOffice.findLibreOffice } = options;
   let powerPointError: unknown = null;
   const powerShellPath = await findPowerPoint();
@@ -80,7 +92,7 @@ async function convertPptWithPowerPoint(
     serialize = powerPoint.serializePowerPointConversion,
     stableMs,
   }: ConversionOptions,
-): Promise<PresentationPdf> {
+): Promise<ExportedPdf> {
   return serialize(async () => {
     const output = await files.ensureDir(files.join(jobFolder, 'powerpoint-output'));
     const outputPath = files.join(output, `${files.basename(filePath, files.extname(filePath))}.pdf`);
@@ -98,7 +110,7 @@ async function convertPptToPdf(
   program: string,
   conversion: PresentationConversion,
   { timeoutMs = PPT_CONVERSION_TIMEOUT_MS, stableMs }: ConversionOptions,
-): Promise<PresentationPdf> {
+): Promise<ExportedPdf> {
   const deadline = Date.now() + timeoutMs;
   for (let attempt = 1; ; attempt += 1) {
     try {
@@ -119,7 +131,7 @@ interface OutputWait {
 async function runLibreOffice(
   { jobFolder, filePath }: PresentationConversion,
   { program, attempt, deadline, stableMs }: OutputWait & { program: string; attempt: number },
-): Promise<PresentationPdf> {
+): Promise<ExportedPdf> {
   const outputFolder = files.join(jobFolder, `libreoffice-output-${attempt}`);
   const profile = files.join(jobFolder, `libreoffice-profile-${attempt}`);
   const { args, pdfPath } = await libreOffice.prepareLibreOfficeExport({ profile, outputFolder, sourcePath: filePath });

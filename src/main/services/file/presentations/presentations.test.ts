@@ -1,11 +1,13 @@
 import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { rememberChosenFiles } from '../localFileAccess.ts';
 import { convertPresentationToPdf } from './presentationPdfConversion.ts';
 import { createPresentationTempFiles } from './presentationTempFiles.ts';
 
+const DECK = zipSync({ 'ppt/presentation.xml': new Uint8Array() });
 let folder: string;
 const at = (...names: string[]) => join(folder, ...names);
 beforeEach(() => {
@@ -24,7 +26,7 @@ const WRITE_PDF = 'printf "%%PDF-1.7 slides %%%%EOF" > "$(dirname "$last")/libre
 const calls = () => readFileSync(at('calls'), 'utf8').trim().split('\n');
 
 function convert(work: string) {
-  writeFileSync(at('Deck.pptx'), 'PK');
+  writeFileSync(at('Deck.pptx'), DECK);
   const conversion = { jobFolder: folder, filePath: at('Deck.pptx') };
   return convertPresentationToPdf(conversion, { findLibreOffice: officeProgram(work), stableMs: 10 });
 }
@@ -32,7 +34,12 @@ function convert(work: string) {
 it('creates one PDF with a profile that runs no macros', async () => {
   const { buffer, ...facts } = await convert(WRITE_PDF.replace('$N', '1'));
   expect(Buffer.from(buffer as Uint8Array).toString()).toBe('%PDF-1.7 slides %%EOF');
-  expect(facts).toEqual({ name: 'Deck.pdf', converter: 'libreoffice', fallbackReason: null });
+  expect(facts).toEqual({
+    name: 'Deck.pdf',
+    converter: 'libreoffice',
+    fallbackReason: null,
+    hasMissingLinks: false,
+  });
   expect(calls()).toEqual([expect.stringContaining('--headless')]);
   const settings = readFileSync(at('libreoffice-profile-1', 'user', 'registrymodifications.xcu'), 'utf8');
   expect(settings).toContain('DisableMacrosExecution');
@@ -43,12 +50,14 @@ it('tries again once after a crash, and reports a missing program', async () => 
   expect(await convert(second)).toMatchObject({ name: 'Deck.pdf' });
   expect(calls()).toHaveLength(2);
   await expect(convert('exit 1')).rejects.toMatchObject({ code: 'drawing_ppt_conversion_process_failed' });
-  const nowhere = convertPresentationToPdf({ jobFolder: folder, filePath: '' }, { findLibreOffice: async () => null });
+  const conversion = { jobFolder: folder, filePath: at('Deck.pptx') };
+  const nowhere = convertPresentationToPdf(conversion, { findLibreOffice: async () => null });
   await expect(nowhere).rejects.toMatchObject({ code: 'drawing_ppt_converter_unavailable' });
 });
 
 it('ends all processes of the office program after a timeout', async () => {
   const work = `sleep 60 &\necho $! > "${at('child')}"\nwait`;
+  writeFileSync(at('Deck.pptx'), DECK);
   const conversion = { jobFolder: folder, filePath: at('Deck.pptx') };
   const converting = convertPresentationToPdf(conversion, { findLibreOffice: officeProgram(work), timeoutMs: 500 });
   await expect(converting).rejects.toMatchObject({ code: expect.stringContaining('drawing_ppt_conversion_') });
@@ -63,7 +72,8 @@ it('accepts a presentation in chunks in the right order, and leaves no files beh
     maxBytes: 8,
     async convert({ filePath }) {
       converted.push(readFileSync(filePath, 'utf8'));
-      return { buffer: new Uint8Array(1), name: 'a.pdf', converter: 'libreoffice', fallbackReason: null };
+      const pdf = { buffer: new Uint8Array(1), name: 'a.pdf', converter: 'libreoffice' as const };
+      return { ...pdf, fallbackReason: null, hasMissingLinks: false };
     },
   });
   const copy = await files.create('C:\\slides\\Deck.PPTX');

@@ -4,7 +4,11 @@ import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { findLibreOffice } from '../../file/presentations/libreOffice.ts';
+import {
+  findLibreOffice,
+  type LibreOfficeSetting,
+  writeLibreOfficeProfile,
+} from '../../file/presentations/libreOffice.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import type { EditorKind } from './officeProcess.ts';
 
@@ -19,9 +23,8 @@ const START_LIMIT_MS = 30_000;
 const LOOKS_WITHOUT_LOCK = 4;
 
 const COMMON = '/org.openoffice.Office.Common';
-/** Macros are disabled, because files may come from anyone. Files are saved in their own format without questions. */
-const SETTINGS = [
-  [`${COMMON}/Security/Scripting`, 'DisableMacrosExecution', 'true'],
+/** Files are saved in their own format without questions. */
+const SETTINGS: readonly LibreOfficeSetting[] = [
   [`${COMMON}/Save/Document`, 'WarnAlienFormat', 'false'],
   [`${COMMON}/Misc`, 'ShowTipOfTheDay', 'false'],
   [`${COMMON}/Misc`, 'FirstRun', 'false'],
@@ -42,7 +45,7 @@ export async function findLibreOfficeFor(kind: EditorKind): Promise<string | nul
 /** Creates the profile and returns the arguments that open the file. */
 export async function prepareLibreOffice(profile: string, filePath: string): Promise<string[]> {
   const settings = path.join(profile, 'user', 'registrymodifications.xcu');
-  if (!(await files.exists(settings))) await files.writeFile(settings, settingsXml(profile));
+  if (!(await files.exists(settings))) await writeLibreOfficeProfile(profile, settingsOf(profile));
   const quietly = ['--norestore', '--nologo', '--nofirststartwizard'];
   return [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, filePath];
 }
@@ -57,16 +60,11 @@ export async function withReadableNames(env: Record<string, string>): Promise<Re
   return charmap?.stdout.trim() === 'UTF-8' ? env : { ...env, LC_ALL: 'C.UTF-8' };
 }
 
-function settingsXml(profile: string): string {
+function settingsOf(profile: string): LibreOfficeSetting[] {
   // The cleanup of profiles keeps everything that it finds in such a folder.
   const recovery = files.toFileUrl(path.join(profile, 'recovery-autosave'));
-  const backup = ["/org.openoffice.Office.Paths/Paths/org.openoffice.Office.Paths:NamedPath['Backup']", 'WritePath'];
-  const items = [...SETTINGS, [...backup, recovery]].map(
-    ([place, name, value]) =>
-      `<item oor:path="${place}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`,
-  );
-  const names = 'xmlns:oor="http://openoffice.org/2001/registry" xmlns:xs="http://www.w3.org/2001/XMLSchema"';
-  return `<?xml version="1.0" encoding="UTF-8"?>\n<oor:items ${names}>\n${items.join('\n')}\n</oor:items>\n`;
+  const backup = "/org.openoffice.Office.Paths/Paths/org.openoffice.Office.Paths:NamedPath['Backup']";
+  return [...SETTINGS, [backup, 'WritePath', recovery]];
 }
 
 /**

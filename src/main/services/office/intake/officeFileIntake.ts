@@ -34,7 +34,7 @@ export type ConvertLegacySheet = (sheet: {
   name: string;
   content: Uint8Array | string;
   title: string;
-}) => Promise<{ bytes: Uint8Array; converted: ConvertedSheet } | null>;
+}) => Promise<{ bytes: Uint8Array; converted: ConvertedSheet; hasMissingLinks?: boolean } | null>;
 
 export interface IntakeParts {
   dialogs: Pick<Dialogs, 'open'>;
@@ -50,7 +50,7 @@ interface WrittenDocument {
   pictures: NotePictures;
 }
 
-type Created = { success: true; file: OfficeFileRecord; converted?: ConvertedSheet };
+type Created = { success: true; file: OfficeFileRecord; converted?: ConvertedSheet; hasMissingLinks?: boolean };
 type Answer<Channel extends keyof OfficeFilesCalls> = Promise<OfficeFilesCalls[Channel]['answer']>;
 
 const PICK_FILTERS = new Map([
@@ -82,7 +82,8 @@ export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, c
       extra: { boardId, title: titleOfOfficeName(name) },
       readPreview,
     });
-    return { success: true, file, ...(sheet && { converted: sheet.converted }) };
+    const { converted, hasMissingLinks } = sheet ?? {};
+    return { success: true, file, ...(converted && { converted }), ...(hasMissingLinks && { hasMissingLinks }) };
   }
 
   async function createWritten(boardId: string, name: string, write: () => Promise<Uint8Array>) {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { ConvertedSheet } from '../../../../shared/channels/officeFiles.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { scanZipCentralDirectory } from '../../../../shared/office/zipArchive.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import type { EngineRequest } from './engineProtocol.ts';
 import { type SheetEngineOptions, withSheetEngine } from './sheetEngineClient.ts';
 
@@ -29,6 +30,13 @@ export interface LegacySheet {
   title: string;
 }
 
+export interface ConvertedLegacySheet {
+  bytes: Uint8Array;
+  converted: ConvertedSheet;
+  /** True if linked images or other content from outside of the file were left out. */
+  hasMissingLinks: boolean;
+}
+
 export interface ConvertOptions extends SheetEngineOptions {
   sidecarPath?: string;
   timeoutMs?: number;
@@ -38,30 +46,33 @@ export interface ConvertOptions extends SheetEngineOptions {
 export async function convertLegacySheet(
   { name, content, title }: LegacySheet,
   { timeoutMs = CONVERT_MS, ...engineOptions }: ConvertOptions = {},
-): Promise<{ bytes: Uint8Array; converted: ConvertedSheet } | null> {
+): Promise<ConvertedLegacySheet | null> {
   const kind = LEGACY_SHEET_NAME.exec(name)?.[1]?.toLowerCase() as ConvertedSheet | undefined;
   if (!kind) return null;
   const isReadByEngine = kind === 'csv' && typeof content === 'string';
   const bytes = isReadByEngine ? null : await bufferOf(content);
   if (bytes) refuseWrongContent(kind, bytes);
-  const converted = await withSheetEngine(
+  return withSheetEngine(
     'tarvexbrd-sheet-',
     async (engine, folder) => {
       const path = isReadByEngine ? content : join(folder, `source.${kind}`);
       const targetPath = join(folder, 'converted.xlsx');
       if (bytes) await writeFile(path, bytes);
-      for (const request of requestsFor(kind, path, targetPath, title)) await engine.ask(request, timeoutMs);
+      let hasMissingLinks = false;
+      for (const request of requestsFor(kind, path, targetPath, title)) {
+        const result = recordOf(await engine.ask(request, timeoutMs));
+        hasMissingLinks ||= result.hasMissingLinks === true;
+      }
       const size = await stat(targetPath).then(
         (found) => found.size,
         () => 0,
       );
       if (size === 0) throw codedError('office_sheet_convert_failed');
       if (size > MAX_XLSX_BYTES) throw codedError('office_file_too_large');
-      return readFile(targetPath);
+      return { bytes: await readFile(targetPath), converted: kind, hasMissingLinks };
     },
     engineOptions,
   );
-  return { bytes: converted, converted: kind };
 }
 
 async function bufferOf(content: Uint8Array | string): Promise<Buffer> {

@@ -125,8 +125,8 @@ export function createBoardDocumentPresentationConvertService({
     if (!scope.userId) throw codedError('board_document_presentation_account_invalid');
     const convert = await createPipeline();
     const source = await readSource(request, sharedBoardId, scope);
-    const { buffer } = await converted.resolve(source.checksumSha256, () => convert(source));
+    const { buffer, hasMissingLinks } = await converted.resolve(source.checksumSha256, () => convert(source));
     requireCurrent(scope);
-    return { buffer: new Uint8Array(buffer).buffer };
+    return { buffer: new Uint8Array(buffer).buffer, hasMissingLinks };
   };
 }

@@ -37,7 +37,7 @@ export interface PresentationPipelineOptions {
 
 export type PresentationPipeline = (
   source: PresentationSource,
-) => Promise<Pick<PresentationPdf, 'converter' | 'fallbackReason'> & { buffer: Buffer }>;
+) => Promise<Omit<PresentationPdf, 'buffer' | 'name'> & { buffer: Buffer }>;
 
 export const DEFAULT_CONVERSION_ROOT = files.join(tmpdir(), 'tarvexbrd-board-document-conversion');
 export const DEFAULT_STAGING_ROOT = files.join(tmpdir(), 'tarvexbrd-board-document-staging');
@@ -83,11 +83,12 @@ export async function createBoardDocumentPowerPointPipelineFactory({
 
   return async (source) => {
     const staged = await stagePresentationSource(source, stagingRoot);
-    return withDisposal(staged, async ({ filePath }) =>
+    return withDisposal(staged, async ({ filePath, hasMissingLinks }) =>
       withDisposal(await convertPresentation(filePath), async ({ pdfFilePath, converter, fallbackReason = null }) => ({
         buffer: await files.readFile(pdfFilePath),
         converter,
         fallbackReason,
+        hasMissingLinks,
       })),
     );
   };

@@ -5,6 +5,7 @@ import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { sha256Of } from '../../../../utils/contentHash.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { createJobFolder } from '../jobFolders.ts';
+import { makePresentationSafe } from '../safePresentation.ts';
 import type { PresentationKind } from './engine.ts';
 
 export interface PresentationSource {
@@ -15,6 +16,8 @@ export interface PresentationSource {
 
 export interface StagedPresentationSource {
   filePath: string;
+  /** True if links to images or other content were removed from the copy. */
+  hasMissingLinks: boolean;
   dispose(): Promise<void>;
 }
 
@@ -24,6 +27,7 @@ export async function stagePresentationSource(
 ): Promise<StagedPresentationSource> {
   const folder = await createJobFolder(stagingRoot);
   const filePath = files.join(folder.path, `source.${kind}`);
+  let hasMissingLinks: boolean;
   try {
     const handle = await files.open(filePath, 'wx+', 0o600);
     try {
@@ -45,11 +49,12 @@ export async function stagePresentationSource(
     } finally {
       await handle.close();
     }
+    hasMissingLinks = await makePresentationSafe(filePath);
   } catch (error) {
     await folder.dispose();
     throw error;
   }
-  return { filePath, dispose: folder.dispose };
+  return { filePath, hasMissingLinks, dispose: folder.dispose };
 }
 
 /** Does not include the times, because Windows may set them only when the file is closed. */

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createConvertedPresentations } from '../convertedPresentations.ts';
 import {
@@ -13,7 +14,9 @@ import {
   type PresentationPipelineOptions,
 } from './powerPointPipelineFactory.ts';
 
-const DECK = Buffer.from('PK\u0003\u0004 [Content_Types].xml ppt/presentation.xml');
+const DECK = Buffer.from(
+  zipSync({ '[Content_Types].xml': new Uint8Array(), 'ppt/presentation.xml': new Uint8Array() }),
+);
 const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
 const REQUEST = {
   explicit: true,
@@ -67,7 +70,7 @@ function windows({ powerPoint, libreOffice }: Programs, more: PresentationPipeli
 
 function convert(programs: Programs, options: Partial<PresentationConvertServiceOptions> = {}, request: object = {}) {
   const service = createBoardDocumentPresentationConvertService({
-    converted: createConvertedPresentations(() => at('converted-presentations-v1')),
+    converted: createConvertedPresentations(() => at('converted-presentations-v2')),
     createPipeline: () => windows(programs),
     resolveAsset: async ({ assetId = null }) => ({
       ok: true,

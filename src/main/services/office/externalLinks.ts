@@ -1,0 +1,199 @@
+/**
+ * Removes the links through which an office program would load something from outside of a file. Files come from
+ * anyone. Without this, a link could copy a private image of this computer into a shared file, or call an address in the
+ * local network. Hyperlinks are kept, because they are only followed when the user clicks them.
+ */
+import { promisify } from 'node:util';
+import { gunzip } from 'node:zlib';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { attributesOf, type XmlAttribute } from '../../../shared/office/xmlElements.ts';
+import { walkXmlTags } from '../../../shared/office/xmlTags.ts';
+import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
+
+type Archive = Awaited<ReturnType<typeof files.loadZipArchive>>;
+type LinkedElement = { element: string; attributes: readonly XmlAttribute[] };
+
+interface Removal {
+  /** True if some links were removed. */
+  hasChanged: boolean;
+  /** True if the user will miss something, for example an image. */
+  isVisible: boolean;
+}
+
+const ZIP = 'PK\u0003\u0004';
+const GZIP = '\u001f\u008b';
+/** Parsers ignore white space before the first tag, and a byte order mark. */
+const XML_START = /^(?:\u00ef\u00bb\u00bf|\u00ff\u00fe|\u00fe\u00ff)?[\s\0]*(?:<|$)/;
+/** The encodings in which tags have the same bytes as in ASCII. */
+const ASCII_BASED = /^(?:utf-?8|us-ascii|ascii|iso-8859-\d+|windows-125\d|euc-kr)$/i;
+/** Drawing programs declare names for their namespaces. All other document types could hide links. */
+const HARMLESS_DOCTYPE = /<!DOCTYPE[^[>]*(?:\[(?:\s|<!ENTITY\s+[\w.:-]+\s+(?:"[^"<&%]*"|'[^'<&%]*')\s*>)*\]\s*)?>/;
+const MAX_XML_BYTES = 256 * 1024 * 1024;
+/** Charts contain workbooks, and these may contain further files. */
+const MAX_DEPTH = 3;
+
+const RELATIONSHIPS = /(^|\/)_rels\/([^/]+)\.rels$/;
+/** These elements use a link only when the user clicks them. The shapes are from old Word files. */
+const CLICKABLE =
+  /^(?:a|area-[a-z]+|event-listener|hyperlink|hlink(?:Click|Hover|MouseOver)|shape|rect|roundrect|oval|line|polyline|arc|curve|group)$/;
+/** Refers to another workbook. Its last values are stored in this one, and LibreOffice is set to never update them. */
+const WORKBOOK = 'externalBook';
+/** No program can load anything from this address. */
+const NOWHERE = 'about:blank';
+
+/** Returns true if images or other content of the file will be missing. */
+export async function removeExternalLinks(file: string): Promise<boolean> {
+  if (!(await startsAsZip(file))) return false;
+  try {
+    const { bytes, isVisible } = await files.withZipArchive(file, async (archive) => {
+      const { hasChanged, isVisible } = await cleanArchive(archive, 0);
+      return { bytes: hasChanged ? await files.generateZipBuffer(archive, { compressionLevel: 1 }) : null, isVisible };
+    });
+    if (bytes) await files.writeFile(file, bytes);
+    return isVisible;
+  } catch (cause) {
+    throw codedError('office_unsupported_file', { reason: 'damaged', cause });
+  }
+}
+
+async function startsAsZip(file: string): Promise<boolean> {
+  const handle = await files.open(file, 'r');
+  try {
+    const { buffer } = await handle.read(Buffer.alloc(ZIP.length), 0, ZIP.length, 0);
+    return buffer.toString('latin1') === ZIP;
+  } finally {
+    await handle.close();
+  }
+}
+
+async function cleanArchive(archive: Archive, depth: number): Promise<Removal> {
+  if (depth > MAX_DEPTH) throw new Error('too many files within files');
+  const removal: Removal = { hasChanged: false, isVisible: false };
+  for (const entry of archive.entries()) {
+    if (entry.folder) continue;
+    const cleaned = await cleanEntry(archive, entry, depth);
+    if (!cleaned) continue;
+    archive.set(entry.name, cleaned.content);
+    removal.hasChanged = true;
+    removal.isVisible ||= cleaned.isVisible;
+  }
+  return removal;
+}
+
+/** Returns null if the entry has no such links. Its type is recognized by its content, as office programs do it. */
+async function cleanEntry(archive: Archive, entry: ReturnType<Archive['entries']>[number], depth: number) {
+  const start = latin1(await entry.start());
+  if (start.startsWith(ZIP)) {
+    const inner = await files.loadZipArchive(await entry.bytes());
+    const { hasChanged, isVisible } = await cleanArchive(inner, depth + 1);
+    return hasChanged ? { content: await files.generateZipBuffer(inner), isVisible } : null;
+  }
+  const isPacked = start.startsWith(GZIP);
+  if (!isPacked && !XML_START.test(start)) return null;
+  if (entry.size > MAX_XML_BYTES) throw new Error(`${entry.name} is too large`);
+  const bytes = await entry.bytes();
+  const content = isPacked ? await promisify(gunzip)(bytes, { maxOutputLength: MAX_XML_BYTES }) : bytes;
+  if (isPacked && !XML_START.test(latin1(content.subarray(0, 1024)))) return null;
+  const { text, encode } = decodeXml(content);
+  const links = RELATIONSHIPS.test(entry.name)
+    ? await linksOfRelationships(archive, entry.name, text)
+    : { addresses: linksOfElements(text), isVisible: true };
+  if (links.addresses.length === 0) return null;
+  return { content: encode(withoutAddresses(text, links.addresses)), isVisible: links.isVisible };
+}
+
+/** Keeps the bytes of all characters, so that only the links change. */
+function decodeXml(content: Uint8Array): { text: string; encode: (text: string) => Buffer } {
+  const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength);
+  const [first = 0, second = 0] = bytes;
+  const isBigEndian = first === 0xfe || (first === 0 && second !== 0);
+  if (isBigEndian || first === 0xff || (first !== 0 && second === 0 && bytes.length > 1)) {
+    const text = (isBigEndian ? Buffer.from(bytes).swap16() : bytes).toString('utf16le');
+    const encode = (changed: string) => Buffer.from(changed, 'utf16le');
+    return { text, encode: isBigEndian ? (changed) => encode(changed).swap16() : encode };
+  }
+  const text = latin1(bytes);
+  const encoding = /^[^<]*<\?xml[^>]*?encoding\s*=\s*["']([^"']*)/.exec(text)?.[1] ?? 'utf-8';
+  if (!ASCII_BASED.test(encoding)) throw new Error(`the encoding ${encoding} is not supported`);
+  return { text, encode: (changed) => Buffer.from(changed, 'latin1') };
+}
+
+/** Finds the links of OpenDocument files and of vector images. */
+function linksOfElements(text: string): XmlAttribute[] {
+  if (!text.includes('href')) return [];
+  const found: XmlAttribute[] = [];
+  visitElements(text, ({ element, attributes }) => {
+    if (CLICKABLE.test(element)) return;
+    found.push(...attributes.filter(({ name, value }) => localName(name) === 'href' && leadsOutside(value)));
+  });
+  return found;
+}
+
+/**
+ * Finds the links of Word, Excel and PowerPoint files. Whether one is a hyperlink depends on the elements that use it:
+ * office programs ignore the type that it states.
+ */
+async function linksOfRelationships(archive: Archive, name: string, text: string) {
+  const external: { id: string; type: string; target: XmlAttribute | undefined }[] = [];
+  visitElements(text, ({ attributes }) => {
+    const attributeValue = (wanted: string) => attributes.find((attribute) => attribute.name === wanted)?.value ?? '';
+    if (attributeValue('TargetMode') !== 'External') return;
+    const target = attributes.find((attribute) => attribute.name === 'Target');
+    external.push({ id: attributeValue('Id'), type: attributeValue('Type'), target });
+  });
+  if (external.length === 0) return { addresses: [], isVisible: false };
+
+  const ids = new Set(external.map(({ id }) => id));
+  const loaded = new Set<string>();
+  const source = archive.entry(name.replace(RELATIONSHIPS, '$1$2'));
+  visitElements(source ? decodeXml(await source.bytes()).text : '', ({ element, attributes }) => {
+    if (CLICKABLE.test(element) || element === WORKBOOK) return;
+    for (const { value } of attributes) if (ids.has(value)) loaded.add(value);
+  });
+  const removed = external.filter(
+    ({ id, target }) => target && target.value !== NOWHERE && (!source || loaded.has(id)),
+  );
+  return {
+    addresses: removed.flatMap(({ target }) => target ?? []),
+    // A document looks the same without its template.
+    isVisible: removed.some(({ type }) => !type.endsWith('/attachedTemplate')),
+  };
+}
+
+function visitElements(text: string, visit: (found: LinkedElement) => void): void {
+  const doctype = HARMLESS_DOCTYPE.exec(text)?.[0] ?? '';
+  const source = doctype ? text.replace(doctype, () => ' '.repeat(doctype.length)) : text;
+  walkXmlTags(source, 0, source.length, ({ kind, name, start, end }) => {
+    if (kind === 'close') return undefined;
+    visit({ element: localName(name), attributes: attributesOf({ name, source, start, contentStart: end }) });
+    return undefined;
+  });
+}
+
+/** A path inside of the file is relative, and never leads to a parent folder. */
+function leadsOutside(address: string): boolean {
+  if (address.startsWith('#') || address === NOWHERE) return false;
+  const embedded = /^data:[^,]*;base64,([\sa-z\d+/]*)/i.exec(address)?.[1];
+  if (embedded === undefined) return /^[\\/]|:|\.\.|%2e|&\w+;/i.test(address);
+  // An embedded vector image could have links of its own.
+  const start = latin1(Buffer.from(embedded.slice(0, 1024), 'base64'));
+  return start.startsWith(GZIP) || XML_START.test(start);
+}
+
+function withoutAddresses(text: string, addresses: readonly XmlAttribute[]): string {
+  let changed = '';
+  let at = 0;
+  for (const { name, start, end } of addresses) {
+    changed += `${text.slice(at, start)} ${name}="${NOWHERE}"`;
+    at = end;
+  }
+  return changed + text.slice(at);
+}
+
+function localName(name: string): string {
+  return name.slice(name.indexOf(':') + 1);
+}
+
+function latin1(bytes: Uint8Array): string {
+  return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('latin1');
+}
