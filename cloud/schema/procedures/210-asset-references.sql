@@ -48,6 +48,7 @@ begin
   perform internal.put_pictures_on_board(board, user_id, array(select asset_id from api.asset_references
     where board_id = board and ref_type in ('board_node', 'board_global_reference')))
   from boards where id = board;
+  perform internal.place_own_image_documents(board);
 end $$;
 
 -- Gives access to the pictures of a copy, because people who can copy a project can see its pictures anyway. They are
