@@ -122,7 +122,7 @@ async function revoke({ database }: Cloud, user: CloudUser, { inviteId }: { invi
   });
 }
 
-const FIND = `select i.*, coalesce(b.name, o.name) as name, coalesce(nullif(p.display_name, ''), u.email) as invited_by_name,
+const FIND = `select i.*, coalesce(b.name, o.name) as name, internal.public_name(coalesce(nullif(p.display_name, ''), u.email)) as invited_by_name,
     i.email = internal.confirmed_email($2) as is_own, i.expires_at as "expiresAt",
     case when b.deleted_at is not null then 'revoked'
       when i.status = 'pending' and internal.has_left_since(i.board_id, i.email, i.created_at) then 'revoked'

@@ -16,6 +16,23 @@ create function internal.label(p_text text, p_longest integer) returns text lang
   from left(internal.trimmed(p_text), p_longest) as head
 $$;
 
+-- Returns the name that everybody may see. After a sign-up by mail, the address is used as the name, so omit its domain.
+create function internal.public_name(p_display_name text) returns text language sql immutable as $$
+  select internal.label(split_part(p_display_name, '@', 1), 120)
+$$;
+
+-- Returns whether an account may see the address of another one: they share a project, or are in the same team. External
+-- editors of a team's project may not.
+create function internal.may_see_address(p_account uuid, p_other uuid) returns boolean
+language sql stable security definer set search_path = public as $$
+  select p_account = p_other
+    or exists (select from organization_members one join organization_members other using (organization_id)
+      where one.user_id = p_account and other.user_id = p_other)
+    or exists (select from boards b where b.user_id = p_account and p_other in (select internal.board_people(b.id)))
+    or exists (select from board_memberships m join boards b on b.id = m.board_id and b.user_id is not null
+      where m.member_user_id = p_account and m.status = 'active' and p_other in (select internal.board_people(b.id)))
+$$;
+
 -- Finds accounts by the beginning of their name or address. Exact matches come first.
 create function internal.find_people(p_query text, p_account uuid, p_limit integer)
 returns table (user_id uuid, display_name text, email text, avatar_source_url text, match_kind text)

@@ -60,7 +60,7 @@ returns jsonb language sql stable security definer set search_path = public as $
     from organization_members m join organizations o on o.id = m.organization_id where m.user_id = p_account), '[]'),
   'invitations', coalesce((
     select jsonb_agg(jsonb_build_object('inviteId', i.id, 'organizationId', o.id, 'organizationName', o.name, 'role', i.role,
-      'invitedByName', internal.label(p.display_name, 120), 'createdAt', i.created_at, 'expiresAt', i.expires_at)
+      'invitedByName', internal.public_name(p.display_name), 'createdAt', i.created_at, 'expiresAt', i.expires_at)
       order by i.created_at, i.id)
     from internal.team_invites_of(p_account) as i join organizations o on o.id = i.organization_id
     left join profiles p on p.id = i.invited_by), '[]'))

@@ -53,7 +53,7 @@ begin
         and node ->> 'id' in (select anchor_node_id from shown)
       group by 1
     ), said as (
-      select c.*, nullif(trim(p.display_name), '') as author, row_number() over (order by shown.place, c.created_at, c.id) as place
+      select c.*, internal.public_name(p.display_name) as author, row_number() over (order by shown.place, c.created_at, c.id) as place
       from shown join board_review_comments c on c.thread_id = shown.id left join profiles p on p.id = c.author_user_id
       order by place limit 500
     ), comments as (

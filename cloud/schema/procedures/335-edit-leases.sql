@@ -20,7 +20,9 @@ $$;
 -- Returns who holds the lease, for people who wait for it.
 create function internal.edit_lease_holder(p_lease api.edit_leases) returns jsonb language sql stable set search_path = public as $$
   select coalesce((
-    select jsonb_build_object('holderDisplayName', p.display_name, 'holderEmail', u.email, 'holderAvatarSourceUrl', p.avatar_source_url)
+    select jsonb_build_object('holderDisplayName', internal.public_name(p.display_name),
+      'holderEmail', case when internal.may_see_address(auth.uid(), u.id) then u.email end,
+      'holderAvatarSourceUrl', p.avatar_source_url)
     from auth.users u left join profiles p on p.id = u.id where u.id = p_lease.user_id), '{}')
 $$;
 

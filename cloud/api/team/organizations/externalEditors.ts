@@ -16,7 +16,7 @@ interface OfAccess {
 export async function listInbox({ database }: Cloud, { id }: CloudUser): Promise<TeamExternalInvitation[]> {
   return database.sql<TeamExternalInvitation & Record<string, unknown>>(
     `select i.id as "accessId", b.id as "boardId", b.name as "boardName", o.name as "organizationName",
-       internal.label(p.display_name, 120) as "invitedByName", i.created_at as "createdAt", i.expires_at as "expiresAt"
+       internal.public_name(p.display_name) as "invitedByName", i.created_at as "createdAt", i.expires_at as "expiresAt"
      from board_external_invites i join boards b on b.id = i.board_id and b.deleted_at is null
        join projects_v2 w on w.id = b.real_project_id join organizations o on o.id = w.org_id
        left join profiles p on p.id = i.invited_by
