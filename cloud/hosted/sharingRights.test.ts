@@ -112,6 +112,55 @@ test('removes all access of a removed person, including older invitations', asyn
   expect(await ask(removed, 'list_board_collaboration_identity_projection', ofBoard)).toEqual([]);
 });
 
+const setMode = (mode: string) => sql('select internal.write_sharing_mode($1, $2)', [BOARD, mode]);
+
+/** Everything that gives the people of a folder access to its projects. */
+const ADMISSIONS: Record<string, () => Promise<unknown>> = {
+  'sharing is turned off and on': async () => {
+    const state = async () => (await owner.client.rpc('get_owned_board_share_state', ofBoard)).data[0];
+    const { sharing_state_version } = await state();
+    const off = { ...ofBoard, p_mode: 'private', p_expected_state_version: sharing_state_version };
+    expect(await ask(owner, 'set_board_sharing_mode', off)).toBe('private');
+    await setMode('shared');
+  },
+  'the project was kept without sharing': async () => {
+    await setMode('solo');
+    await setMode('shared');
+  },
+  'the project is moved to another folder and back': async () => {
+    await sql(
+      `insert into board_folders (id, project_id, name) values ('proj_else', $1, 'Else') on conflict do nothing`,
+      [`personal_${owner.userId}`],
+    );
+    for (const folder of ['proj_else', 'proj_1']) await sql('update boards set project_id = $1', [folder]);
+  },
+};
+
+test.each(Object.entries(ADMISSIONS))('readmits nobody who left or was removed when %s', async (_step, admit) => {
+  const [removed, left, friend] = await Promise.all(
+    ['removed', 'left', 'friend'].map((name) => cloud.signUp(`${name}-${randomUUID()}@example.com`)),
+  );
+  if (!removed || !left || !friend) throw new Error('Nobody has signed up.');
+  const invites = new Map<TestAccount, string>();
+  for (const person of [removed, left, friend]) invites.set(person, await joinFolder(owner, 'proj_1', person));
+  const membership = (person: TestAccount) => ({
+    ...ofBoard,
+    p_expected_source_invite_id: invites.get(person),
+    p_expected_state_version: 1,
+  });
+  const revocation = { ...membership(removed), p_target_user_id: removed.userId };
+  expect(await ask(owner, 'revoke_board_access', revocation)).toBe('revoked');
+  expect(await ask(left, 'leave_board_access', membership(left))).toBe('left');
+
+  await admit();
+  const boards = async () => Promise.all([removed, left, friend].map((person) => idsIn(person, 'boards')));
+  expect(await boards()).toEqual([[], [], [BOARD]]);
+  // A new invitation to the folder includes the project.
+  await sql('update project_memberships set status = $1 where member_user_id = $2', ['revoked', removed.userId]);
+  await joinFolder(owner, 'proj_1', removed);
+  expect(await boards()).toEqual([[BOARD], [], [BOARD]]);
+});
+
 test("gives no access to another account's folder through a folder with the same id", async () => {
   // Like a team's folder, it has no row in `projects`.
   await sql(`insert into board_folders (id, project_id, name) values ('proj_team', $1, 'Team')`, [

@@ -86,6 +86,7 @@ begin
     if v_wanted = 'private' then
       update board_invites set status = 'revoked', updated_at = now() where board_id = p_board_id and status = 'pending';
       get diagnostics v_invites = row_count;
+      update api.link_invites set status = 'revoked' where board_id = p_board_id and status = 'pending';
       update board_memberships set status = 'revoked', state_version = state_version + 1, updated_at = now()
       where board_id = p_board_id and status = 'active';
       get diagnostics v_members = row_count;
@@ -129,7 +130,7 @@ begin
   elsif (v_member.state_version, v_member.source_invite_id) <> (p_expected_state_version, p_expected_source_invite_id) then
     v_status := 'conflict';
   else
-    update board_memberships set status = 'revoked', state_version = state_version + 1, updated_at = now()
+    update board_memberships set status = 'revoked', state_version = state_version + 1, left_at = now(), updated_at = now()
     where board_id = p_board_id and member_user_id = p_target_user_id returning * into v_member;
     -- A person who joined through the folder may still have an invitation that the owner no longer sees.
     update board_invites set status = 'revoked', updated_at = now()

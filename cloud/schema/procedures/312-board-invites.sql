@@ -92,7 +92,8 @@ language sql security definer set search_path = public as $$
   insert into board_memberships as m (board_id, member_user_id, role, source_invite_id)
   values (p_board_id, p_account, p_role, p_invite_id)
   on conflict (board_id, member_user_id) do update set status = 'active', role = excluded.role,
-    source_invite_id = excluded.source_invite_id, state_version = m.state_version + 1, accepted_at = now(), updated_at = now()
+    source_invite_id = excluded.source_invite_id, state_version = m.state_version + 1, accepted_at = now(), left_at = null,
+    updated_at = now()
 $$;
 
 -- Returns whether the person has left or was removed after the given time. An older invitation link must not bring them
@@ -171,7 +172,7 @@ begin
     else 'left'
   end;
   if v_status = 'left' then
-    update board_memberships set status = 'revoked', state_version = state_version + 1, updated_at = now()
+    update board_memberships set status = 'revoked', state_version = state_version + 1, left_at = now(), updated_at = now()
     where board_id = p_board_id and member_user_id = v_account returning * into v_member;
   end if;
   return query select v_status, p_board_id,
@@ -201,7 +202,7 @@ $$;
 create function list_team_board_presence_profiles(p_board_id text, p_user_ids uuid[])
 returns table (user_id uuid, display_name text)
 language sql stable security definer set search_path = public as $$
-  select distinct p.id, internal.label(p.display_name, 120) from profiles p join internal.board_people(p_board_id) as account on account = p.id
+  select distinct p.id, internal.public_name(p.display_name) from profiles p join internal.board_people(p_board_id) as account on account = p.id
   where p.id = any (p_user_ids[1:64]) and internal.board_role(p_board_id, auth.uid()) is not null
 $$;
 

@@ -1,5 +1,5 @@
 -- People who share a folder become members of each shared project in it. Their invitation to the folder counts as their
--- invitation to the project.
+-- invitation to the project, unless they have left the project or were removed from it after they had accepted it.
 
 create function internal.admit_folder_editors(p_project_id text, p_board_id text default null, p_account uuid default null)
 returns void language sql security definer set search_path = public as $$
@@ -9,8 +9,10 @@ returns void language sql security definer set search_path = public as $$
   where e.project_id = p_project_id and e.status = 'active' and internal.sharing_mode(b.id) = 'shared'
     and b.id = coalesce(p_board_id, b.id) and e.member_user_id = coalesce(p_account, e.member_user_id)
   on conflict (board_id, member_user_id) do update set status = 'active', source_invite_id = excluded.source_invite_id,
-    state_version = m.state_version + 1, accepted_at = now(), updated_at = now()
-  where m.status = 'revoked'
+    state_version = m.state_version + 1, accepted_at = now(), left_at = null, updated_at = now()
+  where m.status = 'revoked' and (m.left_at is null or m.left_at < (
+    select e.accepted_at from project_memberships e
+    where e.project_id = p_project_id and e.member_user_id = m.member_user_id and e.status = 'active'))
 $$;
 
 create function internal.follow_sharing_mode() returns trigger language plpgsql security definer set search_path = public as $$
@@ -110,7 +112,7 @@ language sql stable security definer set search_path = public as $$
     union
     select member_user_id from project_memberships where project_id = p_project_id and status = 'active'
   )
-  select account, internal.name_of(account), p.avatar_source_url, own.source_invite_id, own.state_version
+  select account, internal.public_name(internal.name_of(account)), p.avatar_source_url, own.source_invite_id, own.state_version
   from people left join profiles p on p.id = account
   left join project_memberships own on own.project_id = p_project_id and own.member_user_id = account and account = auth.uid()
   where auth.uid() in (select account from people) order by account = auth.uid() desc, 2 limit 500
