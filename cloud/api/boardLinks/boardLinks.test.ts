@@ -256,12 +256,13 @@ test('allows only a few wrong passwords', async () => {
   expect(await guess('secret1')).toMatchObject({ status: 'open' });
 });
 
-test('pauses links while the project is not shared', async () => {
+test.each(['private', 'solo'])('pauses links while the project is %s', async (mode) => {
+  await cloud.sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
   const link = await createLink();
   const opened = await enter(link.token, 'Kim');
   const guest = connect(opened);
   await guest.arrived();
-  await cloud.sql(`select internal.write_sharing_mode($1, 'private')`, [BOARD]);
+  await cloud.sql('select internal.write_sharing_mode($1, $2)', [BOARD, mode]);
   await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_403), PATIENCE);
   expect(await ask(link.token, { ticket: opened.ticket })).toEqual({ status: 'closed', reason: 'paused' });
   expect(await manage('create', { canvasId: LOBBY, kind: 'view' })).toMatchObject({

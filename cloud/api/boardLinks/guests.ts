@@ -48,14 +48,6 @@ interface StoredLink extends Record<string, unknown> {
   sharing_mode: string;
 }
 
-/**
- * Returns whether the link works in this sharing mode. Links for editing require a shared project; view links also work
- * in solo mode.
- */
-export function isLinkAllowed(kind: PublicBoardLinkKind, sharingMode: string): boolean {
-  return sharingMode === 'shared' || (kind === 'view' && sharingMode === 'solo');
-}
-
 /** Returns null if the ticket is no longer valid. Callers must check the state of the board themselves. */
 export async function readGuest({ database, now }: Cloud, ticket: string): Promise<Guest | null> {
   const [guest] = await database.sql<Guest & Record<string, unknown>>(
@@ -145,7 +137,7 @@ function closedReason(link: StoredLink | undefined, now: number) {
   if (!link || link.is_deleted) return 'missing';
   if (link.revoked_at) return 'revoked';
   if (link.expires_at && link.expires_at.getTime() <= now) return 'expired';
-  return isLinkAllowed(link.kind, link.sharing_mode) ? null : 'paused';
+  return link.sharing_mode === 'shared' ? null : 'paused';
 }
 
 function isFull(

@@ -14,7 +14,6 @@ import { sha256 } from '../../hosted/auth/oneTimeTokens.ts';
 import { hashPassword } from '../../hosted/auth/passwords.ts';
 import { endLostConnections } from '../collaboration/index.ts';
 import { Refusal, requireBody } from '../refusal.ts';
-import { isLinkAllowed } from './guests.ts';
 
 const ROUTES = '/api/public-board-links';
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -147,7 +146,7 @@ async function readState(cloud: Cloud, { boardId: id }: { boardId: string }, use
   );
   return {
     scope,
-    edit: isLinkAllowed('edit', mode) ? { allowed: true } : { allowed: false, reason: 'sharing_required' },
+    edit: mode === 'shared' ? { allowed: true } : { allowed: false, reason: 'sharing_required' },
     canvases: canvases.map(({ id: canvasId, name }) => {
       const own = links.filter((link) => link.canvas_id === canvasId);
       const single = own.find((link) => link.is_switch);
@@ -205,7 +204,7 @@ async function create(cloud: Cloud, input: z.infer<typeof newLink>, user: CloudU
   return cloud.database.transaction(async (database) => {
     const { mode } = await requireManager(database, input.boardId, user);
     await requireCanvas(database, input);
-    if (!isLinkAllowed(input.kind, mode)) throw refuse('sharing_required');
+    if (mode !== 'shared') throw refuse('sharing_required');
     const [{ count } = { count: 0 }] = await database.sql<{ count: number }>(
       `select count(*)::integer as count from api.board_links
        where canvas_id = $1 and not is_switch and revoked_at is null`,

@@ -5,7 +5,7 @@
 import type { WebSocket } from 'ws';
 import { GUEST_ID_PATTERN } from '../../../src/shared/board/collaboration/presence/participants.ts';
 import type { Cloud } from '../../contract.ts';
-import { type Guest, isLinkAllowed, readGuest } from '../boardLinks/guests.ts';
+import { type Guest, readGuest } from '../boardLinks/guests.ts';
 import { CLOSE_REASONS, type CloseReason, closeReasonOf, type Place, readAccess } from './places.ts';
 
 export interface SeatedGuest extends Guest {
@@ -26,7 +26,7 @@ export function createGuestSeats(cloud: Cloud) {
     const guest = await readGuest(cloud, ticket);
     if (!guest) return CLOSE_REASONS.accessChanged;
     const access = await readAccess(cloud.database, guest.boardId, null);
-    const isOpen = access !== null && isLinkAllowed(guest.kind, access.sharingMode);
+    const isOpen = access?.sharingMode === 'shared';
     // All other rules are the same as for members.
     const closeReason = closeReasonOf(access && { ...access, role: isOpen ? 'viewer' : null }, guest);
     return closeReason ?? { ...guest, ticket };
