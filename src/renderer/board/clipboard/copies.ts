@@ -1,6 +1,7 @@
 /** Inserts a copied clip into a board as new, independent nodes. */
+import { bindToBoard } from '../../../shared/board/content/boardBinding.ts';
 import { unionOf } from '../../../shared/board/geometry/rects.ts';
-import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
+import type { BoardContent, BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -43,6 +44,20 @@ export function insertRecords(canvas: BoardCanvasCore, { nodes, edges, strokes }
   const roots = nodes.filter(({ parentId }) => !parentId);
   canvas.select({ nodes: roots.map(({ id }) => id), strokes: strokes.map(({ id }) => id) });
   return true;
+}
+
+/**
+ * Prepares the content of a board for a new project. The server copies its pages, sheets, slides and files when it creates
+ * the project; image documents are copied as soon as the project is open. Otherwise, changes of one project would also
+ * change the other.
+ */
+export function contentForNewProject(content: BoardContent, { from, to }: { from: string; to: string }): BoardContent {
+  const { userId } = currentAccount();
+  const nodes = content.nodes.map((node) => {
+    const { data, ...fields } = detachImageDocument(node, userId, from);
+    return { ...fields, data: data.libraryBoardId === from ? { ...data, libraryBoardId: to } : data };
+  });
+  return bindToBoard({ ...content, nodes }, to);
 }
 
 /** Returns the bounds of the clip. A paste centers them on the pointer. */

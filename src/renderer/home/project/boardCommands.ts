@@ -2,11 +2,13 @@
 
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
+import { contentForNewProject } from '../../board/clipboard/copies.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
 import { showChangeFailure } from '../../project/commands/changeFailure.ts';
 import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
+import { createBoardId } from '../../project/records/boardRecord.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
 import { removeLocalCopyNotice } from '../../project/saving/bodyPipeline.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -89,10 +91,12 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
     // Further edits would be missing in both versions. Freeze here, because the user may edit before trying again.
     board.freeze();
     try {
-      const id = await projectActions.createProject({
+      const id = createBoardId();
+      await projectActions.createProject({
+        id,
         name: i18n.t('project:conflict.copyName', { name: session.projectName() }),
         folderId: place?.project.id ?? null,
-        content: board.store.getState().content,
+        content: contentForNewProject(board.store.getState().content, { from: boardId, to: id }),
         recoveryCopy: true,
         open: true,
       });
