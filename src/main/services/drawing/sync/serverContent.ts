@@ -13,9 +13,11 @@ import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { finiteNumberOf, type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
+import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { contentHash, manifestHash, pageHash } from './contentHashes.ts';
 import type { CallContext, ServerCalls } from './serverCalls.ts';
-import { errorCode, SERVER_TIMEOUT } from './syncCodes.ts';
+import { errorCode, SCOPE_UNSUPPORTED, SERVER_TIMEOUT } from './syncCodes.ts';
+import { isTeam } from './syncParts.ts';
 import { type DrawingServerSyncState, isPending, type SyncedPage, syncedHash } from './syncState.ts';
 
 const PAGE_READ_BATCH = 20;
@@ -57,6 +59,9 @@ export function createServerContentReader(calls: ServerCalls) {
     const answer = await calls.rpcOrThrow(context, 'rpc_markup_document_read', { p_document_id: documentId });
     const document = recordOf(answer.document);
     const manifest = readManifest(document.manifest, documentId);
+    const boardId = textOf(document.boardId) || manifest.boardId;
+    // The people of the team would not get the images that are added to a copy in the personal space.
+    if (namesTeamBoard(boardId) && !isTeam(context.scoped)) throw codedError(SCOPE_UNSUPPORTED);
     const rows = new Map(
       listOf(answer.pages)
         .map(recordOf)
@@ -71,7 +76,7 @@ export function createServerContentReader(calls: ServerCalls) {
     return {
       manifest,
       manifestHash: manifestHash(manifest),
-      boardId: textOf(document.boardId) || manifest.boardId,
+      boardId,
       revision: finiteNumberOf(document.revision) ?? 0,
       rows,
       pages: await readPages(

@@ -9,7 +9,7 @@ import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { useSlidePreview } from '../list/slidePreviews.ts';
 import styles from './SlideNode.module.css';
-import { openSlideCard, slideCardOf, slidesOfCard } from './slideCards.ts';
+import { openSlideCard, projectOfSlides, slideCardOf, slidesOfCard } from './slideCards.ts';
 import { areSlidesDeleted, refreshSlideRows, slideRows } from './slideRows.ts';
 
 const CAPTION_HEIGHT = 40;
@@ -22,7 +22,7 @@ function SlideNode({ node }: NodeViewProps) {
   useEffect(() => projects.split(',').forEach(refreshSlideRows), [projects]);
   const isGone = useIsDeleted(row === undefined ? slideCardOf(node).documentId : null, projects);
   const place = useRef<HTMLDivElement>(null);
-  const preview = useSlidePreview(row, row?.boardId ?? boardId, place);
+  const preview = useSlidePreview(row, projectOfSlides(node, boardId), place);
   const title = row?.title || slideCardOf(node).title || t('markup:untitled');
   const pages = row && t('markup:documents.pages', { count: row.pageCount });
   const isHidden = row === undefined && isCardOfHiddenProject(node, boardId);

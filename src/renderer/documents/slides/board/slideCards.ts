@@ -4,6 +4,7 @@ import { createSlideDocumentNode } from '../../../../shared/board/nodes/nodeFact
 import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
+import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { findFreePlace } from '../../../board/gestures/freePlace.ts';
 import { addNode } from '../../../board/gestures/placeGesture.ts';
@@ -14,7 +15,7 @@ import { slideRows } from './slideRows.ts';
 
 export type SlideCardData = {
   documentId: string;
-  /** The project that contains the slides. A card in a copied project still has the id of the original project. */
+  /** The project that contains the slides. Cards that older versions have pasted name the project of the board. */
   boardId: string;
   title: string;
   label: string;
@@ -41,13 +42,21 @@ export function slidesOfCard(
   return row ?? (lists.every(Boolean) ? undefined : null);
 }
 
+/** Returns the id of the project that contains the slides, so that those of a team never open in the personal space. */
+export function projectOfSlides(node: BoardNode, boardId: string): string {
+  const { rowsByBoard } = slideRows.getState();
+  const { documentId, boardId: named } = slideCardOf(node);
+  const listing = projectsOfCard(node, boardId).filter((id) => rowsByBoard[id]?.some((row) => row.id === documentId));
+  // The rows of a team don't contain the id of the project.
+  return listing.find(namesTeamBoard) ?? (slidesOfCard(node, boardId)?.boardId || named || boardId);
+}
+
 export function openSlideCard(canvas: BoardCanvasCore, node: BoardNode): void {
   const { boardId } = canvas.board;
-  const { documentId, boardId: named } = slideCardOf(node);
+  const { documentId } = slideCardOf(node);
   const row = slidesOfCard(node, boardId);
   if (!documentId || (row === undefined && isCardOfHiddenProject(node, boardId))) return;
-  // A card in a copied project still has the id of the original project.
-  const projectId = row?.boardId || named || boardId;
+  const projectId = projectOfSlides(node, boardId);
   openSlides(projectId, documentId, projectId === boardId ? canvas.viewId : null);
 }
 
