@@ -17,6 +17,7 @@ const officeFiles: English<typeof korean> = {
   kinds: { hwp: 'Hangul', hwpx: 'Hangul', docx: 'Word', xlsx: 'Excel', pptx: 'PowerPoint' },
   version: 'Version {{version}}',
   gone: 'This file was deleted.',
+  hidden: 'This file is in a project that you can’t open.',
   open: 'Open',
   download: 'Download',
   makePage: 'Convert to page',

@@ -14,6 +14,7 @@ const officeFiles = {
   kinds: { hwp: '한글', hwpx: '한글', docx: 'Word', xlsx: 'Excel', pptx: 'PowerPoint' },
   version: '버전 {{version}}',
   gone: '삭제한 파일이에요.',
+  hidden: '볼 수 없는 프로젝트의 파일이에요.',
   open: '열기',
   download: '다운로드',
   makePage: '페이지로 만들기',

@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
@@ -6,6 +7,7 @@ import type { SceneItem } from '../../../board/canvas/scene.ts';
 import card from '../../../board/files/DocumentCard.module.css';
 import { cardView } from '../../../board/nodes/card/CardNode.tsx';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
+import { invokeMain } from '../../../bridge/index.ts';
 import { timeAgo } from '../../../ui/timeAgo.ts';
 import { OfficeIcon } from '../OfficeIcon.tsx';
 import { officeRows, useOfficeFacts } from '../officeRows.ts';
@@ -22,7 +24,9 @@ function OfficeNode(props: NodeViewProps) {
 
 function OfficeCard({ file }: { file: CardOfficeFile }) {
   const { t, i18n } = useTranslation('officeFiles');
-  const facts = useOfficeFacts(useCanvas().board.boardId, file.id);
+  const { boardId } = useCanvas().board;
+  const facts = useOfficeFacts(boardId, file.id);
+  const missing = useMissingFile(boardId, facts === null ? file.id : null);
   const open = useStore(openFiles, ({ files }) => files[file.id]);
   const kind = facts?.file.kind ?? file.kind;
   const title = facts?.file.title ?? file.title;
@@ -51,11 +55,27 @@ function OfficeCard({ file }: { file: CardOfficeFile }) {
           {title}
         </span>
         <span className={card.details}>
-          {facts === null ? t('gone') : [t(`kinds.${kind}`), version, time].filter(Boolean).join(' · ')}
+          {facts === null ? missing && t(missing) : [t(`kinds.${kind}`), version, time].filter(Boolean).join(' · ')}
         </span>
       </div>
     </div>
   );
+}
+
+/** Finds out why a file can't be shown. Pass null if it can. */
+function useMissingFile(boardId: string, fileId: string | null): 'gone' | 'hidden' | null {
+  const [missing, setMissing] = useState<'gone' | 'hidden' | null>(null);
+  useEffect(() => {
+    if (!fileId) return;
+    let isShown = true;
+    void invokeMain('sheets:card-targets-deleted', { boardId, officeFileIds: [fileId] }).then((answer) => {
+      if (isShown && answer.success) setMissing(answer.officeFiles.includes(fileId) ? 'gone' : 'hidden');
+    });
+    return () => {
+      isShown = false;
+    };
+  }, [boardId, fileId]);
+  return missing;
 }
 
 function paint(brush: Brush, item: SceneItem): void {
