@@ -200,7 +200,11 @@ export interface DrawingDocumentCalls {
   'drawing-document:create': Call<CreateDrawingDocument, DrawingDocumentReply<DrawingDocumentAnswer>>;
   'drawing-document:save': Call<SaveDrawingDocument, DrawingDocumentReply<DrawingDocumentSaved>>;
   'drawing-document:load': Call<
-    OfDocument & { pageId?: string | null },
+    /**
+     * The screen that edits the document sends its `editToken` if it will show the answer. Only then may a newer version
+     * from the server replace the local one.
+     */
+    OfDocument & { pageId?: string | null; editToken?: string },
     DrawingDocumentReply<{ document: PublicDrawingDocument }>
   >;
   'drawing-document:list': Call<

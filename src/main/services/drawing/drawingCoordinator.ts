@@ -154,11 +154,13 @@ export function createDrawingDocumentCoordinator({
         return changeDocument(payload, holder, (repository) => saveRequested(repository, payload));
       }),
 
-    loadDocument: (payload: LooseRecord) =>
+    loadDocument: (payload: LooseRecord, holder: Holder = null) =>
       answered('drawing_document_load_failed', async () => {
         const scoped = capture(payload);
         const documentId = assertDrawingDocumentId(payload.id);
-        await sync?.prepareOpen(scoped, documentId, textOf(payload.pageId) || null);
+        const key = operationKey(scoped, documentId);
+        const isEditor = holder !== null && claims.isHeldBy({ holderId: holder, token: tokenOf(payload) }, key);
+        await sync?.prepareOpen(scoped, documentId, { pageId: textOf(payload.pageId) || null, isEditor });
         const load = () => scoped.repository.load(documentId, { pageId: payload.pageId });
         const document = await load().catch(async (error) => {
           if (codeOf(error) !== 'drawing_document_page_not_found') throw error;

@@ -38,7 +38,8 @@ export function createDrawingDocumentService(platform: Platform) {
     'drawing-document:create': (documents, payload) => documents.createDocument(payload),
     'drawing-document:save': (documents, payload, { sender }) =>
       documents.saveDocument(payload, holderOf(documents, sender)),
-    'drawing-document:load': (documents, payload) => documents.loadDocument(payload),
+    'drawing-document:load': (documents, payload, { sender }) =>
+      documents.loadDocument(payload, holderOf(documents, sender)),
     'drawing-document:list': (documents, payload) => documents.listDocuments(payload),
     'drawing-document:list-summaries': (documents, payload) => documents.listSummaries(payload),
     'drawing-document:delete': (documents, payload, { sender }) =>

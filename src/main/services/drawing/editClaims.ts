@@ -39,6 +39,10 @@ export function createEditClaims({ onFree }: { onFree: (key: string) => void }) 
     releaseHolder(holderId: number): void {
       drop((held) => held.holderId === holderId);
     },
+    isHeldBy(claim: EditClaim, key: string): boolean {
+      const held = editHolders.get(key);
+      return held !== undefined && isSameScreen(held, claim);
+    },
     holderOf: (key: string): number | null => editHolders.get(key)?.holderId ?? null,
     assertNotHeldElsewhere(key: string, holderId: number | null): void {
       if (heldElsewhere(key, holderId)) throw openElsewhere();

@@ -37,6 +37,15 @@ export type CreateDrawingServerSync = (options: DrawingServerSyncOptions) => Dra
 
 export type SyncReply<Fields = unknown> = ({ ok: true } & Fields) | { ok: false; error?: string };
 
+export interface OpenRequest {
+  pageId: string | null;
+  /**
+   * True if the screen that edits the document asks, and will show the answer. All others, such as thumbnails, get the
+   * version that this screen shows.
+   */
+  isEditor: boolean;
+}
+
 export interface DrawingServerSync {
   /** Identifies this process as the holder of edit leases. */
   readonly sessionId: string;
@@ -53,7 +62,7 @@ export interface DrawingServerSync {
   afterLocalCreate(scoped: ScopedDrawingRepository, documentId: string, boardId: string | null): Promise<unknown>;
 
   /** Called before a document is loaded. Throws only if there is no local copy and none could be downloaded. */
-  prepareOpen(scoped: ScopedDrawingRepository, documentId: string, pageId: string | null): Promise<unknown>;
+  prepareOpen(scoped: ScopedDrawingRepository, documentId: string, request: OpenRequest): Promise<unknown>;
   /** Called before a change that needs every page, because a document from the server is downloaded page by page. */
   fetchAllPages(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
   /** Called after a document could not be opened. Downloads the pages again that have no readable file. */

@@ -82,6 +82,8 @@ const markup: English<typeof korean> = {
     mediaMissing_other: '{{count}} images couldn’t be loaded. Placeholders mark their positions.',
     linkToServer: 'Sync these slides',
     local: 'Couldn’t upload these slides. They’re only on this computer.',
+    deleted: 'These slides were deleted somewhere else. Your changes are saved only on this computer.',
+    restore: 'Restore',
     close: 'Close',
   },
   pages: {

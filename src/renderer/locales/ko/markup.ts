@@ -76,6 +76,8 @@ const markup = {
     mediaMissing_other: '이미지 {{count}}개를 불러오지 못했어요. 자리는 그대로 두었어요.',
     linkToServer: '서버에도 저장',
     local: '업로드하지 못해서 이 컴퓨터에만 있어요.',
+    deleted: '다른 곳에서 삭제한 슬라이드예요. 지금 변경하는 내용은 이 컴퓨터에만 저장돼요.',
+    restore: '복원',
     close: '닫기',
   },
   pages: {

@@ -175,6 +175,38 @@ test('shows the newer version of a page that was edited and deleted on this comp
   expect(await second.push(id)).toMatchObject({ ok: true, unchanged: true });
 });
 
+test('replaces the content below an open editor only if the editor itself loads it', async () => {
+  const id = await first.create();
+  const other = await first.addPage(id, 'other');
+  await first.push(id);
+  await second.open(id);
+  await second.open(id, other);
+  await first.sync.holdLease(first.scoped, id);
+  await second.sync.holdLease(second.scoped, id);
+  await first.write(id, 'newer');
+  await first.push(id);
+  // Thumbnails, previews and exports read the document like this.
+  for (const page of [null, other]) await second.open(id, page, { isEditor: false });
+  expect(await second.textOf(id)).toBe('first');
+  await vi.advanceTimersByTimeAsync(5_000);
+  await until(() => second.statuses.at(-1)?.reload);
+  await second.open(id, null, { isEditor: false });
+  expect(await second.textOf(id)).toBe('first');
+  await second.open(id);
+  expect(await second.textOf(id)).toBe('newer');
+});
+
+test('asks the windows of readers to load a version that a thumbnail has downloaded', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await second.open(id);
+  await first.write(id, 'newer');
+  await first.push(id);
+  await second.open(id, null, { isEditor: false });
+  expect(await second.textOf(id)).toBe('newer');
+  expect(second.statuses.some(({ reload }) => reload)).toBe(true);
+});
+
 test('treats the same edit on two computers as no conflict', async () => {
   const id = await first.create();
   await first.push(id);

@@ -15,6 +15,7 @@ import { createEditLease } from './editLease.ts';
 import { createDocumentFill } from './fillDocument.ts';
 import { createDrawingMedia } from './media/drawingMedia.ts';
 import { type MediaTransfers, mediaTransfers } from './media/mediaTransfers.ts';
+import { isMissing } from './missingDocuments.ts';
 import { createDocumentOpening } from './openDocument.ts';
 import { createPull } from './pull.ts';
 import { createPush, type PushReply } from './push.ts';
@@ -54,6 +55,7 @@ export function createDrawingServerSync({
     fillLater: (scoped, documentId) => fill.fillLater(scoped, documentId, { hasNews: true }),
   });
   const fill = createDocumentFill({ parts, lease, media, pull });
+  const prepareOpen = createDocumentOpening({ parts, lease, pull, fill });
   const push = createPush({ parts, lease, media, pull, fill, outcome });
   const outbox = createTrashOutbox({ parts, server: lease.server });
   const lists = createServerLists({ parts, outbox, pushUnsynced });
@@ -90,12 +92,17 @@ export function createDrawingServerSync({
     if (!isEligible(scoped)) return { ok: false, error: SCOPE_UNSUPPORTED };
     const id = assertDrawingDocumentId(documentId);
     const { rootDir } = scoped.repository;
-    if (!(await states.read(rootDir, id))?.linked) {
+    const state = await states.read(rootDir, id);
+    const isRestored = isMissing(state) && (await lease.missing.restore(scoped, id));
+    if (isRestored) await prepareOpen(scoped, id, { pageId: null, isEditor: false });
+    if (!isRestored && !state?.linked) {
       const refusal = await linkLocal(scoped, id);
       if (refusal) return { ok: false, error: refusal };
     }
     schedule.forgetRetry(id);
     const reply = await pushNow(scoped, id);
+    // The document is linked, and its window is already opening the server's newer version.
+    if (isRestored && lease.isStaleForEditor(id)) return { ok: true };
     if (reply.ok && lease.isWanted(id)) void lease.tryHold(id);
     return reply;
   }
@@ -144,7 +151,7 @@ export function createDrawingServerSync({
       if (state?.linked) schedule.schedule(scoped, documentId);
     },
 
-    prepareOpen: createDocumentOpening({ parts, lease, pull, fill }),
+    prepareOpen,
     fetchAllPages: async (scoped, documentId) => isEligible(scoped) && fill.fillAllPages(scoped, documentId),
     restoreDamagedPages: async (scoped, documentId) =>
       isEligible(scoped) && fill.restoreDamagedPages(scoped, documentId),

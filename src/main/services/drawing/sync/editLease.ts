@@ -6,12 +6,13 @@ import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatu
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import { createLeaseCalls, holderCard, type LeaseAnswer, revisionOf } from './leaseCalls.ts';
 import { createLeaseEntries, type LeaseEntry, startTimer, stopTimer } from './leaseEntries.ts';
+import { createMissingDocuments, isMissing } from './missingDocuments.ts';
 import { createPushLease } from './pushLease.ts';
 import { type PushSchedule, RETRY_MAX_MS } from './pushSchedule.ts';
 import type { CallContext } from './serverCalls.ts';
 import { ACCOUNT_CHANGED, DOCUMENT_NOT_FOUND, EDIT_FORBIDDEN, errorCode, isTransient } from './syncCodes.ts';
 import { isEligible, type SyncParts } from './syncParts.ts';
-import type { DrawingServerSyncState } from './syncState.ts';
+import { type DrawingServerSyncState, isSynced } from './syncState.ts';
 
 const LEASE_RENEW_MS = 10_000;
 const LOCKED_STATUS_POLL_MS = 5_000;
@@ -36,6 +37,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
   const entries = createLeaseEntries();
   const { isCurrent, isWanted } = entries;
   const server = createLeaseCalls(parts);
+  const missing = createMissingDocuments({ parts, server });
   const startRenewal = (documentId: string, entry: LeaseEntry) =>
     startTimer(documentId, entry, renewLease, LEASE_RENEW_MS);
   const startPolling = (documentId: string, entry: LeaseEntry, ms = LOCKED_STATUS_POLL_MS) =>
@@ -64,9 +66,13 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
   }
 
   async function holdOnce(documentId: string, entry: LeaseEntry, scoped: ScopedDrawingRepository): Promise<void> {
-    const state = await states.read(scoped.repository.rootDir, documentId);
+    const { rootDir } = scoped.repository;
+    if (isMissing(await states.read(rootDir, documentId)) && !(await missing.relink(scoped, documentId))) {
+      return startPolling(documentId, entry, READONLY_STATUS_POLL_MS);
+    }
+    const state = await states.read(rootDir, documentId);
     // There is no lease until the server copy exists. The answer to its creation contains one.
-    if (!state?.linked || state.serverRevision === null) return;
+    if (!isSynced(state)) return;
     if (entry.token) return startRenewal(documentId, entry);
 
     const context = await calls.contextFor(scoped);
@@ -207,6 +213,8 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     if (entry) {
       stopTimer(entry);
       entry.token = null;
+      // Somebody may restore the document while it is open here.
+      if (entry.wanted) startPolling(documentId, entry, READONLY_STATUS_POLL_MS);
     }
     return unlink(scoped, documentId, DOCUMENT_NOT_FOUND);
   }
@@ -239,6 +247,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
 
   return {
     server,
+    missing,
     holdLease,
     tryHold,
     dropLease,

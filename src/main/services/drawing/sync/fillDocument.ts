@@ -38,7 +38,7 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
   async function fillPages(
     scoped: ScopedDrawingRepository,
     documentId: string,
-    { only, isOpening = false }: { only?: string; isOpening?: boolean } = {},
+    { only, isEditor = false }: { only?: string; isEditor?: boolean } = {},
   ): Promise<boolean> {
     const state = await states.read(scoped.repository.rootDir, documentId);
     if (!isSynced(state)) return true;
@@ -48,11 +48,11 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
     const pages = await readUnmovedPages(context, documentId, pull.nextBatch(pageIds), state);
     if (pages) {
       await keepPages(context, documentId, pages, state);
-    } else if (lease.isWanted(documentId) && !isOpening) {
+    } else if (lease.isWanted(documentId) && !isEditor) {
       lease.markStale(documentId, `pending:${state.serverRevision}`, { state: 'syncing' });
       return false;
     } else {
-      await pull.syncFromServer(context, documentId, { reload: false });
+      await pull.syncFromServer(context, documentId, { reload: !isEditor });
     }
     return true;
   }

@@ -5,10 +5,11 @@
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import type { ScopedDrawingRepository } from '../syncContract.ts';
+import type { OpenRequest, ScopedDrawingRepository } from '../syncContract.ts';
 import { type EditLease, isServerAhead } from './editLease.ts';
 import type { DocumentFill } from './fillDocument.ts';
 import { holderCard, revisionOf } from './leaseCalls.ts';
+import { isMissing } from './missingDocuments.ts';
 import type { Pull } from './pull.ts';
 import { serverError } from './serverCalls.ts';
 import { ACCOUNT_CHANGED, DOCUMENT_NOT_FOUND, errorCode, isTransient, SERVER_TIMEOUT } from './syncCodes.ts';
@@ -46,25 +47,34 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
   async function prepareOpen(
     scoped: ScopedDrawingRepository,
     documentId: string,
-    pageId: string | null,
+    request: OpenRequest,
   ): Promise<OpenReply> {
     if (!isEligible(scoped)) return { ok: true, skipped: true };
     const id = assertDrawingDocumentId(documentId);
+    const { pageId } = request;
     const isLocal = () => scoped.repository.hasLocalCopy(id);
     if (await isLocal()) {
       const state = await readState(scoped, id);
-      if (!isSynced(state)) return { ok: true, skipped: true };
+      if (!isSynced(state) && !isMissing(state)) return { ok: true, skipped: true };
       // Don't wait in the queue: a push that is sending images would delay every page change.
-      if (lease.isEditorInCharge(id) && !(pageId && isPending(state.pages[pageId]))) {
+      if (isShownVersionCurrent(id, request) && !(pageId && isPending(state?.pages[pageId]))) {
         await completeShown(scoped, id, pageId);
         return { ok: true };
       }
     }
     const reply = await parts.queued(scoped, id, async () =>
-      (await isLocal()) ? refresh(scoped, id, pageId) : fetchFirst(scoped, id, pageId),
+      (await isLocal()) ? refresh(scoped, id, request) : fetchFirst(scoped, id, pageId),
     );
     if (lease.isWanted(id) && !lease.holdsToken(id)) void lease.tryHold(id);
     return reply;
+  }
+
+  /**
+   * Returns whether the local version must be opened without asking the server. A thumbnail must not pull a newer version
+   * below an editor: the editor would overwrite it with its next save, because it still shows the old one.
+   */
+  function isShownVersionCurrent(documentId: string, { isEditor }: OpenRequest): boolean {
+    return lease.isEditorInCharge(documentId) || (lease.isWanted(documentId) && !isEditor);
   }
 
   async function fetchFirst(
@@ -81,8 +91,9 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
   async function refresh(
     scoped: ScopedDrawingRepository,
     documentId: string,
-    pageId: string | null,
+    request: OpenRequest,
   ): Promise<OpenReply> {
+    const { pageId, isEditor } = request;
     const isHere = async () => !pageId || !isPending((await readState(scoped, documentId))?.pages[pageId]);
     // If the document is stale, the server has answered since, and the window was asked to load the newer version.
     const isSilent = performance.now() < silentUntil && !lease.isStale(documentId);
@@ -90,11 +101,12 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     try {
       // If this computer holds the lease, nobody else can have changed the document.
       const mayHaveMoved = !lease.holdsToken(documentId) || lease.isStale(documentId);
-      const found = mayHaveMoved ? await catchUp(scoped, documentId) : 'current';
+      const isCurrent = !mayHaveMoved || isShownVersionCurrent(documentId, request);
+      const found = isCurrent ? 'current' : await catchUp(scoped, documentId, { isEditor });
       if (found === 'gone') return { ok: true, skipped: true };
       const state = await readState(scoped, documentId);
       if (pageId && isPending(state?.pages[pageId])) {
-        await fill.fillPages(scoped, documentId, { only: pageId, isOpening: true });
+        await fill.fillPages(scoped, documentId, { only: pageId, isEditor });
       }
       await completeShown(scoped, documentId, pageId);
       return { ok: true, ...(found === 'pulled' && { pulled: true }) };
@@ -108,7 +120,12 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     }
   }
 
-  async function catchUp(scoped: ScopedDrawingRepository, documentId: string): Promise<'current' | 'pulled' | 'gone'> {
+  async function catchUp(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    { isEditor }: Pick<OpenRequest, 'isEditor'>,
+  ): Promise<'current' | 'pulled' | 'gone'> {
+    await lease.missing.relink(scoped, documentId);
     const state = await readState(scoped, documentId);
     if (!isSynced(state)) return 'gone';
     const { context, answer } = await readStatus(scoped, documentId);
@@ -119,7 +136,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
       return 'gone';
     }
     const isBehind = isServerAhead(revisionOf(answer), state) || lease.isStale(documentId);
-    if (isBehind) await pull.syncFromServer(context, documentId, { reload: false });
+    if (isBehind) await pull.syncFromServer(context, documentId, { reload: !isEditor });
     lease.clearStale(documentId);
     // Editors learn this when they acquire the lease. For them, this answer may refer to their own lease.
     if (!lease.isWanted(documentId) && !lease.holdsToken(documentId)) {

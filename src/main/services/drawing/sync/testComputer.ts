@@ -108,7 +108,9 @@ export function openComputer(
       return activePageId;
     },
     push: (documentId: string) => sync.linkDocument(scoped, documentId),
-    open: (documentId: string, pageId: string | null = null) => sync.prepareOpen(scoped, documentId, pageId),
+    /** Opens a document in a window. Thumbnails and lists are not the editor. */
+    open: (documentId: string, pageId: string | null = null, { isEditor = true } = {}) =>
+      sync.prepareOpen(scoped, documentId, { pageId, isEditor }),
     /** Returns the texts of all documents by title. */
     async documents(): Promise<Record<string, unknown>> {
       const listed = await repository.list();

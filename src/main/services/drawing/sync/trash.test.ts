@@ -60,6 +60,44 @@ test('keeps a document whose folder still exists after a crash', async () => {
   expect(await restarted.push(id)).toMatchObject({ ok: true });
 });
 
+test.each([
+  ['opened again', async (other: TestComputer) => void (await other.open(id))],
+  ['linked with the button', async (other: TestComputer) => void (await other.push(id))],
+  [
+    'open all the time',
+    async (other: TestComputer) => {
+      await other.sync.holdLease(other.scoped, id);
+      expect(other.statuses.at(-1)).toMatchObject({ reload: true });
+      await other.open(id);
+    },
+  ],
+])('shows the newest version of restored slides on a computer that had noticed the deletion: %s', async (_, look) => {
+  const other = openComputer(server);
+  await other.open(id);
+  await computer.write(id, 'newest');
+  await remove(computer, { onlyIfRestorable: true });
+  await other.open(id);
+  expect(await other.sync.serverStatus(other.scoped, id)).toMatchObject({ state: 'local' });
+  await computer.sync.restoreFromTrash(computer.scoped, id);
+  await look(other);
+  expect(await other.documents()).toEqual({ Plan: 'newest' });
+  expect(await other.sync.serverStatus(other.scoped, id)).toMatchObject({ state: 'synced' });
+  await other.write(id, 'and later');
+  expect(await other.push(id)).toMatchObject({ ok: true });
+  expect(JSON.stringify([...(server.documents.get(id)?.pages ?? [])])).toContain('and later');
+});
+
+test('restores slides that are still in the trash when a user wants to sync them again', async () => {
+  const other = openComputer(server);
+  await other.open(id);
+  await remove(computer, { onlyIfRestorable: true });
+  await other.open(id);
+  await other.edit(id, 'written meanwhile');
+  expect(await other.push(id)).toMatchObject({ ok: true });
+  expect([server.documents.size, server.documents.get(id)?.deleted]).toEqual([1, false]);
+  expect(JSON.stringify([...(server.documents.get(id)?.pages ?? [])])).toContain('written meanwhile');
+});
+
 test('moves a document to the trash only if the server has all of it', async () => {
   await computer.write(id, 'unsent');
   server.fault('document_save', 'refuse');

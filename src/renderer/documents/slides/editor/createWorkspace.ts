@@ -22,6 +22,7 @@ import type { CopiedObjects } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
 import { createObjectCommands } from './objectCommands.ts';
+import { watchTyping } from './typingPause.ts';
 
 const PREVIEW_WIDTH = 512;
 const PICTURES = 'image/png,image/jpeg,image/webp';
@@ -86,8 +87,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     },
   });
 
+  const typing = watchTyping();
   session.connect({
     canvasVersion: () => surface.page()?.key ?? null,
+    waitForTypingPause: typing.waitForPause,
+    suspendText: surface.suspendTextEditing,
     settle() {
       leaveTextField();
       surface.endTextEditing();
@@ -201,6 +205,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     async dispose(): Promise<boolean> {
       const isSaved = await session.close();
       session.connect(null);
+      typing.stop();
       await surface.dispose();
       await media.dispose();
       return isSaved;

@@ -34,6 +34,7 @@ export function Notices({ boardId }: { boardId: string }) {
       addToast({ type: 'error', message: describeSlideError(failure) });
     });
   const copyId = server?.conflictCopyId;
+  const isDeleted = server?.error === 'markup_document_not_found';
   return (
     <div className={styles.notices}>
       {isMasterOpen && (
@@ -85,9 +86,9 @@ export function Notices({ boardId }: { boardId: string }) {
         </Notice>
       )}
       {server?.state === 'local' && server.error && (
-        <Notice text={t('notice.local')}>
+        <Notice text={t(isDeleted ? 'notice.deleted' : 'notice.local')}>
           <Button size="sm" onClick={() => void link()}>
-            {t('notice.linkToServer')}
+            {t(isDeleted ? 'notice.restore' : 'notice.linkToServer')}
           </Button>
         </Notice>
       )}

@@ -5,7 +5,7 @@ import type { PublicDrawingPageSummary } from '../../../../shared/drawing/drawin
 import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
 import { givenPageTitle } from '../canvas/overlay.ts';
 import { thumbnailKey } from '../session/thumbnails.ts';
-import { useWorkspace } from '../workspaceContext.ts';
+import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './PageStrip.module.css';
 
 export interface PageThumbnailTileProps {
@@ -29,7 +29,7 @@ export function PageThumbnailTile({ page, number, pageSetup, isOpen, onOpen }: P
   const last = useRef<{ picture: string; paper: string } | null>(null);
   if (picture) last.current = { picture, paper };
   const shown = last.current?.paper === paper ? last.current.picture : undefined;
-  const isRenewedBySession = isOpen && shown !== undefined;
+  const isRenewedBySession = useSlides(({ access }) => access === 'editing') && isOpen && shown !== undefined;
   // There may be hundreds of pages, so only the visible ones are drawn.
   useEffect(() => {
     if (picture || isRenewedBySession || !tile.current) return;

@@ -81,7 +81,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       freeze() {},
       thaw() {},
       async drain() {
-        if (!(await session.flush({ withPreview: true }))) throw new Error('close_save_pending');
+        if (!(await session.saveBeforeLeaving())) throw new Error('close_save_pending');
       },
     });
     setWorkspace(made);

@@ -62,9 +62,12 @@ async function openSession() {
   /** The version that the canvas shows. Null if it always shows the current one. */
   const canvas: { version: number | null } = { version: null };
   const inserts = { running: Promise.resolve() };
+  const typing = { ended: Promise.resolve() };
   session.connect({
     canvasVersion: () => canvas.version ?? session.store.getState().canvasVersion,
     settle() {},
+    waitForTypingPause: () => typing.ended,
+    suspendText() {},
     waitForInserts: () => inserts.running,
     preview: () => 'data:',
     content: () => ({
@@ -74,7 +77,7 @@ async function openSession() {
     }),
   });
   await session.open();
-  return { ...store, session, drawn, canvas, inserts };
+  return { ...store, session, drawn, canvas, inserts, typing };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -174,15 +177,50 @@ test('overwrites a page that was changed elsewhere only after the user has decid
   expect(session.store.getState().saveState).toBe('saved');
 });
 
-test('keeps both versions of a page if the user leaves without choosing one', async () => {
-  const { session, stored, drawn, calls } = await openSession();
-  stored.pageRevision = 9;
-  stored.overlayJson = { objects: ['theirs'] };
+test.each(['close', 'saveBeforeLeaving'] as const)(
+  'keeps both versions of a page if the user leaves without choosing one: %s',
+  async (leave) => {
+    const { session, stored, drawn, calls } = await openSession();
+    stored.pageRevision = 9;
+    stored.overlayJson = { objects: ['theirs'] };
+    drawn.objects.push('mine');
+    session.changed();
+    expect(await session[leave]()).toBe(true);
+    expect(calls).toContain('create-page');
+    expect(stored.overlayJson).toEqual({ objects: ['theirs'] });
+    // If another document prevents the window from closing, the question must not appear again.
+    expect(session.store.getState().saveState).toBe('saved');
+  },
+);
+
+test('loads a page that was replaced below the canvas instead of taking over only its revision', async () => {
+  const { session, stored, drawn } = await openSession();
+  const { canvasVersion } = session.store.getState();
+  Object.assign(stored, { revision: 5, pageRevision: 9, overlayJson: { objects: ['theirs'] } });
+  await session.updateDocument({ title: '입면도' });
+  await vi.advanceTimersByTimeAsync(10);
+  expect(session.store.getState()).toMatchObject({ canvasVersion: canvasVersion + 1, document: { pageRevision: 9 } });
+
+  stored.pageRevision = 12;
   drawn.objects.push('mine');
   session.changed();
-  expect(await session.close()).toBe(true);
-  expect(calls).toContain('create-page');
+  await session.updateDocument({ title: '단면도' });
+  await vi.advanceTimersByTimeAsync(400);
   expect(stored.overlayJson).toEqual({ objects: ['theirs'] });
+  expect(session.store.getState().saveState).toBe('conflict');
+});
+
+test('loads a newer version only after the user has stopped typing', async () => {
+  const { session, typing, calls } = await openSession();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  typing.ended = promise;
+  calls.length = 0;
+  session.followServer({ documentId: 'drawing_1', state: 'syncing', reload: true });
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect([calls, session.store.getState().isChanging]).toEqual([[], false]);
+  resolve();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(calls).toContain('load');
 });
 
 test('saves the master page after the slides were renamed elsewhere, but asks if it was changed elsewhere', async () => {

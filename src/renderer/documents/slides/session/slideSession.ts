@@ -54,6 +54,8 @@ export function createSlideSession(
   let isPreviewOld = false;
   /** The background that the user has chosen since the last save of the page. */
   let newBackground: DrawingBackground | null = null;
+  /** True if a newer version could not be loaded, because changes could not be saved first. */
+  let isReloadDue = false;
   let runningChanges = 0;
   /** The access of this window, apart from restrictions by the server. */
   let claimed: SlideState['access'] = 'readonly';
@@ -70,13 +72,18 @@ export function createSlideSession(
   // Opening
 
   async function load(pageId?: string | null, { isMasterOpen = get().isMasterOpen } = {}): Promise<void> {
-    const { document } = await ask('drawing-document:load', { ...place, pageId: pageId ?? null });
+    const { document } = await ask('drawing-document:load', { ...place, editToken, pageId: pageId ?? null });
     newBackground = null;
     isPageDirty = false;
     const saveState = document.recovered ? 'recovered' : 'saved';
     const canvasVersion = get().canvasVersion + 1;
     set({ document, isMasterOpen, status: 'ready', error: null, saveState, canvasVersion });
-    if (!document.pages.find(({ id }) => id === document.activePageId)?.thumbnailUrl) isPreviewOld = true;
+    if (!document.pages.find(({ id }) => id === document.activePageId)?.thumbnailUrl) renewPreview();
+  }
+
+  function renewPreview(): void {
+    isPreviewOld = true;
+    if (get().access === 'editing') previewSoon.schedule();
   }
 
   /** Loads the open page again, or the first one if another user has deleted it. */
@@ -97,7 +104,6 @@ export function createSlideSession(
       await waitForClosingSlides(place.id);
       await runQueued(() => load(pageId));
       void readServerStatus();
-      if (isPreviewOld && get().access === 'editing') previewSoon.schedule();
     } catch (error) {
       set({ status: 'failed', error: codeOf(error) ?? messageOf(error) });
     }
@@ -146,8 +152,12 @@ export function createSlideSession(
    * the user has to decide.
    */
   async function reload(): Promise<void> {
+    await source?.waitForTypingPause();
+    isReloadDue = false;
     await withoutInput(async () => {
-      if (await flush()) await runQueued(loadAgain).catch(showFailure);
+      source?.suspendText();
+      isReloadDue = !(await flush());
+      if (!isReloadDue) await runQueued(loadAgain).catch(showFailure);
     });
   }
 
@@ -210,7 +220,10 @@ export function createSlideSession(
           });
       if (newBackground === canvasBackground) newBackground = null;
       applySaved(answer);
-      if (!isPageDirty) set({ saveState: 'saved', error: null });
+      if (!isPageDirty) {
+        set({ saveState: 'saved', error: null });
+        if (isReloadDue) void reload();
+      }
     } catch (error) {
       isPageDirty = true;
       if (sendsPreview) isPreviewOld = true;
@@ -246,6 +259,19 @@ export function createSlideSession(
     set({ document: withNewBackground(document), hasPreviewFailed: previewError !== null });
   }
 
+  /**
+   * Takes over the answer to a change that did not contain the page on the canvas. If that page has been replaced
+   * meanwhile, it is loaded instead: with only its new revision, the next save would overwrite the new content.
+   */
+  function applyOther({ document }: { document: PublicDrawingDocument }): void {
+    const shown = current();
+    const isReplaced = get().isMasterOpen
+      ? document.masterPage.revision !== shown.masterPage.revision
+      : document.pageRevision !== shown.pageRevision;
+    if (isReplaced) void reload();
+    else set({ document: withNewBackground(document) });
+  }
+
   /** While the user drags in the color picker, the answer to a save contains an earlier color. */
   function withNewBackground(document: PublicDrawingDocument): PublicDrawingDocument {
     return newBackground ? { ...document, page: { ...document.page, canvasBackground: newBackground } } : document;
@@ -265,6 +291,11 @@ export function createSlideSession(
     return !isPageDirty;
   }
 
+  /** For users who leave. Returns whether everything is saved. */
+  async function saveBeforeLeaving(): Promise<boolean> {
+    return (await flush({ withPreview: true })) || keepBothVersions();
+  }
+
   /**
    * If the user leaves without choosing one of two versions of the page, the canvas becomes an additional page. Returns
    * whether that succeeded.
@@ -279,6 +310,8 @@ export function createSlideSession(
       await runQueued(() =>
         saveWithRevisionRetry(({ revision, activePageId }) => ({ ...page, activePageId, expectedRevision: revision })),
       );
+      // The window may stay open. Its canvas must then show the other version, or the question would appear again.
+      await runQueued(loadAgain).catch(showFailure);
       return true;
     } catch (error) {
       showFailure(error);
@@ -304,7 +337,7 @@ export function createSlideSession(
   /** Changes properties of the document, such as its title and the style of page titles and numbers. */
   function updateDocument(fields: HeadFields): Promise<void> {
     return runQueued(async () => {
-      applySaved(
+      applyOther(
         await saveWithRevisionRetry(({ revision, activePageId }) => ({
           operation: 'update-document',
           ...fields,
@@ -355,11 +388,9 @@ export function createSlideSession(
     reload,
     changed,
     flush,
+    saveBeforeLeaving,
     /** Call it if the page looks different without a change by the user, for example because an image has arrived. */
-    renewPreview(): void {
-      isPreviewOld = true;
-      if (get().access === 'editing') previewSoon.schedule();
-    },
+    renewPreview,
     updateDocument,
     changePages,
     followServer,
@@ -442,7 +473,7 @@ export function createSlideSession(
         const request = { ...place, pageId, expectedRevision, buffer };
         const answer = await ask('drawing-document:import-overlay-media', request);
         if (!('media' in answer)) throw new Error('drawing_document_media_import_failed');
-        set({ document: answer.document });
+        applyOther(answer);
         return answer.media;
       });
     },
@@ -452,7 +483,7 @@ export function createSlideSession(
     /** Returns whether everything is saved. */
     async close(): Promise<boolean> {
       previewSoon.cancel();
-      const saved = flush({ withPreview: true }).then((isSaved) => isSaved || keepBothVersions());
+      const saved = saveBeforeLeaving();
       noteClosingSlides(place.id, saved);
       const isSaved = await saved;
       await ask('drawing-document:release-edit', { ...place, editToken }).catch(() => {

@@ -16,6 +16,10 @@ export interface PageSource {
   canvasVersion: () => number | null;
   /** Accepts text that is still being edited. */
   settle: () => void;
+  /** Resolves when the user is not typing. */
+  waitForTypingPause: () => Promise<void>;
+  /** Like `settle`, but the text is opened again when the canvas has been refilled. */
+  suspendText: () => void;
   /** Resolves when images and copies that are still being loaded are on the page. */
   waitForInserts: () => Promise<unknown>;
   content: () => PageContent;
