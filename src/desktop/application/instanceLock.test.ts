@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -26,6 +26,17 @@ test('lets one of many simultaneous starts win and hands it the command lines of
   expect(winners).toBe(1);
   await vi.waitFor(() => expect(handedOver).toHaveLength(23), { timeout: 60_000 });
   expect(new Set(handedOver.map(({ argv }) => argv[1])).size).toBe(23);
+});
+
+test('starts although another user has created the usual folder of the lock', async () => {
+  const taken = join(folder, `tarvexbrd-${process.getuid?.()}`);
+  await mkdir(taken);
+  await chmod(taken, 0o777);
+  vi.stubEnv('TMPDIR', folder);
+  const { winners, handedOver } = await startTogether(join(folder, 'c'), 2);
+  vi.unstubAllEnvs();
+  expect(winners).toBe(1);
+  await vi.waitFor(() => expect(handedOver).toHaveLength(1));
 });
 
 test('leaves no lock behind when the program is killed', async () => {

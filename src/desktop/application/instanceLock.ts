@@ -1,10 +1,11 @@
 /** Allows one running program per user-data folder. A second start hands its command line to the first one and ends. */
 import { createHash } from 'node:crypto';
-import { lstatSync, mkdirSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { makePrivateFolder } from './privateFolder.ts';
 
 export interface CommandLine {
   argv: readonly string[];
@@ -21,12 +22,14 @@ export async function takeInstanceLock(
   own: CommandLine,
   onSecondStart: (second: CommandLine) => void,
 ): Promise<boolean> {
-  const address = lockAddress(userDataFolder);
+  const folder = lockFolder(userDataFolder);
+  const address = lockAddress(userDataFolder, folder);
   for (;;) {
     if (await sendCommandLine(address, own)) return false;
     // While another start is setting up its socket, the socket refuses connections, just like one left by a dead
     // process. So only the holder of the guard may decide that a socket is stale and replace it.
-    if (acquireGuard(address)) {
+    const guard = process.platform === 'win32' ? join(folder, address.slice(-24)) : `${address}.guard`;
+    if (acquireGuard(guard)) {
       try {
         if (await sendCommandLine(address, own)) return false;
         if (process.platform !== 'win32') rmSync(address, { force: true });
@@ -34,7 +37,7 @@ export async function takeInstanceLock(
         return true;
       } finally {
         // Another start removes a guard that seems abandoned, so it may be gone already.
-        rmSync(guardFolder(address), { recursive: true, force: true });
+        rmSync(guard, { recursive: true, force: true });
       }
     }
     await wait(RETRY_MS);
@@ -42,27 +45,22 @@ export async function takeInstanceLock(
 }
 
 /** The socket lies outside the user-data folder, because that path may exceed the system's length limit for sockets. */
-function lockAddress(userDataFolder: string): string {
+function lockAddress(userDataFolder: string, folder: string): string {
   const name = createHash('sha256').update(resolve(userDataFolder)).digest('hex').slice(0, 24);
-  return process.platform === 'win32' ? `\\\\.\\pipe\\tarvexbrd-${name}` : join(lockFolder(), name);
+  return process.platform === 'win32' ? `\\\\.\\pipe\\tarvexbrd-${name}` : join(folder, name);
 }
 
-/** Sign-in links pass through this folder, so a folder created by another user must be refused. */
-function lockFolder(): string {
-  const user = process.getuid?.();
-  const folder = join(tmpdir(), `tarvexbrd-${user ?? 'instances'}`);
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const { uid, mode } = lstatSync(folder);
-  if (user === undefined || (uid === user && (mode & 0o077) === 0)) return folder;
-  throw Object.assign(new Error(`${folder} is open to somebody else.`), { code: 'instance_lock_refused' });
+/** Sign-in links pass through this folder, so it must not be accessible to other users. */
+function lockFolder(userDataFolder: string): string {
+  const usual = join(tmpdir(), `tarvexbrd-${process.getuid?.() ?? 'instances'}`);
+  if (makePrivateFolder(usual)) return usual;
+  // Another user has created this folder, and must not be able to keep the program from starting.
+  const own = join(userDataFolder, 'lock');
+  if (makePrivateFolder(own)) return own;
+  throw Object.assign(new Error(`${usual} and ${own} are open to other users.`), { code: 'instance_lock_refused' });
 }
 
-function guardFolder(address: string): string {
-  return process.platform === 'win32' ? join(lockFolder(), address.slice(-24)) : `${address}.guard`;
-}
-
-function acquireGuard(address: string): boolean {
-  const guard = guardFolder(address);
+function acquireGuard(guard: string): boolean {
   try {
     mkdirSync(guard);
     return true;

@@ -40,6 +40,13 @@ function write(...names: string[]): void {
   fs.writeFileSync(at(...names), names.join('/'));
 }
 
+it('closes the user data to other users, also if it existed before', () => {
+  write('tarvexbrd', 'tarvexboard', 'tarvex.db');
+  fs.chmodSync(at('tarvexbrd'), 0o755);
+  configure();
+  expect(fs.statSync(at('tarvexbrd')).mode & 0o777).toBe(0o700);
+});
+
 describe('older user-data folder', () => {
   it('is copied once, without links and without the lock files of a running program', () => {
     write('sorn-app', 'tarvexboard', 'tarvex.db');

@@ -1,5 +1,7 @@
 /** Sets the program's name and its user-data folder. Runs before anything else reads either of them. */
+import { protectFolder } from '../../desktop/application/privateFolder.ts';
 import type { Application } from '../../desktop/contract.ts';
+import { messageOf } from '../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
 import { bindAppPaths } from '../utils/appPaths.ts';
 import { type LaunchInput, resolveDevProfileSuffix } from './devProfile.ts';
@@ -33,11 +35,22 @@ export function configureAppIdentity(app: Application, options: Partial<LaunchIn
   app.setName(APP_DISPLAY_NAME);
   const suffix = resolveDevProfileSuffix({ argv, defaultApp, env });
   const chosen = suffix ? openDevProfile(paths, suffix) : chooseUserDataFolder(paths);
+  protectUserData(chosen.userDataPath);
   app.setUserDataFolder(chosen.userDataPath);
   bindAppPaths(app);
   const identity: AppIdentity = { ...paths, appName: APP_DISPLAY_NAME, ...chosen };
   logIdentity(identity);
   return identity;
+}
+
+/** Many systems let other users enter home folders. Earlier versions created this folder readable for everybody. */
+function protectUserData(folder: string): void {
+  try {
+    protectFolder(folder);
+  } catch (error) {
+    // Some file systems have no permissions. If nothing can be written at all, the start fails later with the reason.
+    console.warn('[appIdentity] other users may be able to read the user data:', messageOf(error));
+  }
 }
 
 type Choice = Pick<AppIdentity, 'userDataPath' | 'migration' | 'devUserDataSuffix'>;

@@ -1,5 +1,6 @@
 /** Copies the user-data folder of an older installation once. The older folder is never changed. */
 import { DatabaseSync } from 'node:sqlite';
+import { protectFolder } from '../../desktop/application/privateFolder.ts';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
 
 export const APP_DISPLAY_NAME = 'tarvexbrd';
@@ -109,6 +110,7 @@ function copyIntoPlace(paths: AppIdentityPaths): MigrationOutcome {
   files.removeDirSync(staging);
   let summary: CopySummary;
   try {
+    protectFolder(staging);
     summary = copyDirectorySync(legacy, staging);
     writeMarker(paths, staging, 'migrated_from_legacy_user_data', summary);
     files.removeDirSync(target, { recursive: false });

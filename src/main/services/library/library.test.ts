@@ -168,18 +168,13 @@ test('refuses items that cannot be saved, and leaves no files behind', async () 
   expect(changed).not.toHaveBeenCalled();
 });
 
-test('writes a model for another program to a private folder, and follows no link', async () => {
+test('writes a model for another program to a private folder', async () => {
   vi.stubEnv('TMPDIR', folder);
-  const handOff = path.join(folder, 'tarvexboard_lib');
-  const elsewhere = path.join(folder, 'elsewhere');
-  fs.mkdirSync(handOff, { mode: 0o777 });
-  fs.writeFileSync(elsewhere, 'untouched');
-  fs.symlinkSync(elsewhere, path.join(handOff, `${SOFA}.glb`));
-  const file = await ask('library:write-temp-glb', { assetId: SOFA, buffer: PNG });
+  const file = String(await ask('library:write-temp-glb', { assetId: SOFA, buffer: PNG }));
   vi.unstubAllEnvs();
-  expect(file).toBe(path.join(handOff, `${SOFA}.glb`));
-  const modes = [handOff, String(file)].map((name) => fs.lstatSync(name).mode & 0o777);
-  expect([modes, fs.readFileSync(elsewhere, 'utf8')]).toEqual([[0o700, 0o600], 'untouched']);
+  expect(path.basename(file)).toBe(`${SOFA}.glb`);
+  const modes = [path.dirname(file), file].map((name) => fs.lstatSync(name).mode & 0o777);
+  expect(modes).toEqual([0o700, 0o600]);
 });
 
 test('stores items in folders, and keeps the items when a folder is deleted', async () => {

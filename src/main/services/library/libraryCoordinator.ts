@@ -2,7 +2,7 @@
  * The library operations for windows. Every request belongs to the signed-in account, and every row to its owner.
  * Errors that a screen shows are returned as answers; those about accounts and owners are thrown.
  */
-import os from 'node:os';
+import { privateTempFolder } from '../../../desktop/application/privateFolder.ts';
 import type { AppWindow, ChannelEvent } from '../../../desktop/contract.ts';
 import type { LibraryCalls, LibraryEvents } from '../../../shared/channels/library.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
@@ -224,11 +224,8 @@ export function createLibraryCoordinator(parts: LibraryCoordinatorParts): Librar
     async 'library:write-temp-glb'({ assetId, buffer }) {
       requireUser();
       if (!isSafeName(assetId)) return null;
-      const folder = files.join(os.tmpdir(), HAND_OFF_FOLDER);
-      const file = files.join(folder, `${assetId}.glb`);
       try {
-        // Other users of the computer can access the temporary folder too, so check the owner and permissions of ours.
-        await durableFiles.openFolder(folder, { create: true, unsafe: 'library_hand_off_folder_unsafe' });
+        const file = files.join(privateTempFolder(HAND_OFF_FOLDER), `${assetId}.glb`);
         await durableFiles.replace(file, buffer);
         return file;
       } catch {

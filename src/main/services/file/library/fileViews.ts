@@ -3,6 +3,7 @@
  * windows with a random key, which is valid until the account changes or the program ends.
  */
 import { randomBytes, randomUUID } from 'node:crypto';
+import { makePrivateFolder } from '../../../../desktop/application/privateFolder.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../../../desktop/contract.ts';
 import { answerWithFile } from '../../../../desktop/system/fileAnswer.ts';
 import type { LibraryView } from '../../../../shared/channels/fileLibrary.ts';
@@ -66,11 +67,7 @@ export function createFileViews({
   /** Keys are account, board and file, ordered by last use, the oldest first. */
   const cache = new Map<string, CachedFile>();
   const views = new Map<string, View>();
-  const emptied = files
-    .removeDir(folder)
-    .catch(() => {}) // Another program may still be reading one of the files. New files get different names.
-    .then(() => files.makeDir(folder, { recursive: true, mode: 0o700 }));
-  emptied.catch(() => {}); // Each view reports the error.
+  const emptied = emptyFolder(folder);
 
   function touch(cacheKey: string, cached: CachedFile): void {
     cache.delete(cacheKey);
@@ -103,6 +100,8 @@ export function createFileViews({
       const cached = cache.get(cacheKey);
       if (cached?.checksumSha256 === checksumSha256 && (await files.exists(cached.file))) return { reuse: cached.file };
       drop(cacheKey);
+      // The system deletes old temporary files, and another user could then create a folder with this name.
+      if (!makePrivateFolder(folder)) throw codedError('file_library_view_failed');
       const destination = files.join(folder, randomUUID(), `view.${/\/(\w+)/.exec(mime)?.[1]}`);
       return { destination, temp: `${destination}.part` };
     }
@@ -188,4 +187,12 @@ export function createFileViews({
       return { ...answer, headers: { ...answer.headers, 'Content-Security-Policy': NO_SCRIPTS } };
     },
   };
+}
+
+/** Keeps the folder itself: while it doesn't exist, another user could create one with its name. */
+async function emptyFolder(folder: string): Promise<void> {
+  for (const name of await files.readDir(folder).catch(() => [])) {
+    // Another program may still be reading one of the files. New files get different names.
+    await files.removeDir(files.join(folder, name)).catch(() => {});
+  }
 }

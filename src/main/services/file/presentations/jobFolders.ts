@@ -1,6 +1,7 @@
 /** Creates a folder with a random id in the system's temporary folder for each conversion. */
 import { randomUUID as platformRandomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
+import { makePrivateFolder } from '../../../../desktop/application/privateFolder.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
@@ -15,7 +16,7 @@ const LEFTOVER_LIFE_MS = 24 * 60 * 60_000;
 
 export async function createJobFolder(root: string, randomUUID = platformRandomUUID): Promise<JobFolder> {
   const path = files.join(root, randomUUID());
-  await files.ensureDir(root);
+  if (!makePrivateFolder(root)) throw codedError('board_document_presentation_job_folder_unsafe');
   await files.makeDir(path, { mode: 0o700 });
   const created = folderIdentity(await files.lstat(path));
   let removal: Promise<void> | null = null;

@@ -3,7 +3,7 @@
  * Copies of windows that have closed are deleted a day later.
  */
 import { randomUUID } from 'node:crypto';
-import { tmpdir } from 'node:os';
+import { makePrivateFolder, privateTempFolder } from '../../../../desktop/application/privateFolder.ts';
 import type { PresentationPdf } from '../../../../shared/channels/file.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { bytesOf, decodeBase64 } from '../../../utils/byteSlices.ts';
@@ -35,7 +35,7 @@ const PPT_TEMP_UPLOAD_MAX_BYTES = 2 * 1024 ** 3;
 const PRESENTATION_NAME = /\.pptx?$/i;
 
 export function createPresentationTempFiles({
-  root = files.join(tmpdir(), 'sorn-ppt'),
+  root = privateTempFolder('sorn-ppt'),
   maxBytes = PPT_TEMP_UPLOAD_MAX_BYTES,
   convert = convertPresentationToPdf,
   converted,
@@ -49,7 +49,9 @@ export function createPresentationTempFiles({
     const jobFolder = files.join(root, randomUUID());
     const filePath = files.resolve(jobFolder, fileName);
     try {
-      await files.makeDir(jobFolder, { recursive: true, mode: 0o700 });
+      // The system may have deleted the folder, and another user may have created one with its name.
+      if (!makePrivateFolder(root)) throw codedError('ppt_temp_folder_unsafe');
+      await files.makeDir(jobFolder, { mode: 0o700 });
       await files.writeFile(filePath, '', { mode: 0o600 });
     } catch (error) {
       await files.removeDir(jobFolder).catch(() => {}); // Throw the first error, not this one.

@@ -21,8 +21,8 @@ import type { ConvertedPresentations } from '../convertedPresentations.ts';
 import { removeLeftovers } from '../jobFolders.ts';
 import {
   createBoardDocumentPowerPointPipelineFactory,
-  DEFAULT_CONVERSION_ROOT,
-  DEFAULT_STAGING_ROOT,
+  defaultConversionRoot,
+  defaultStagingRoot,
   type PresentationPipeline,
 } from './powerPointPipelineFactory.ts';
 import type { PresentationSource } from './presentationSourceStager.ts';
@@ -65,8 +65,8 @@ export function createBoardDocumentPresentationConvertService({
   accountProvider = authSessionProvider,
   requestJson = defaultTransport,
 }: PresentationConvertServiceOptions) {
-  void removeLeftovers(DEFAULT_CONVERSION_ROOT);
-  void removeLeftovers(DEFAULT_STAGING_ROOT);
+  void removeLeftovers(defaultConversionRoot());
+  void removeLeftovers(defaultStagingRoot());
 
   function requireCurrent(scope: AccountScope): void {
     if (!accountProvider.isAccountScopeCurrent(scope)) {

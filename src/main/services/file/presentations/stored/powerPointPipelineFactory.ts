@@ -4,7 +4,7 @@
  * accurately.
  */
 import type { execFile, spawn } from 'node:child_process';
-import { tmpdir } from 'node:os';
+import { privateTempFolder } from '../../../../../desktop/application/privateFolder.ts';
 import type { PresentationPdf } from '../../../../../shared/channels/file.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
@@ -39,16 +39,16 @@ export type PresentationPipeline = (
   source: PresentationSource,
 ) => Promise<Omit<PresentationPdf, 'buffer' | 'name'> & { buffer: Buffer }>;
 
-export const DEFAULT_CONVERSION_ROOT = files.join(tmpdir(), 'tarvexbrd-board-document-conversion');
-export const DEFAULT_STAGING_ROOT = files.join(tmpdir(), 'tarvexbrd-board-document-staging');
+export const defaultConversionRoot = () => privateTempFolder('tarvexbrd-board-document-conversion');
+export const defaultStagingRoot = () => privateTempFolder('tarvexbrd-board-document-staging');
 
 export async function createBoardDocumentPowerPointPipelineFactory({
   platform = process.platform,
   baseEnvironment = process.env,
   discoverPowerPoint = findPowerPoint,
   discoverLibreOffice = findLibreOffice,
-  conversionRoot = DEFAULT_CONVERSION_ROOT,
-  stagingRoot = DEFAULT_STAGING_ROOT,
+  conversionRoot = defaultConversionRoot(),
+  stagingRoot = defaultStagingRoot(),
   spawnProcess,
   executeFile,
   taskkillPath,
