@@ -32,6 +32,8 @@ export interface FeatureDestination {
   target: PlainRecord;
   /** The board that the target belongs to. */
   boardId: string | null;
+  /** The item that shows the target. The run is also saved in it, so that all computers of the account find it. */
+  nodeId?: string | null;
 }
 
 export type RunDestination = NodeDestination | WindowDestination | FeatureDestination;

@@ -2,6 +2,7 @@
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 
 const TEXTS: readonly (readonly [codes: RegExp, text: TextKey])[] = [
+  [/ai_request_never_sent/, 'activity:failures.neverSent'],
   [/video_engine_unavailable/, 'video:validation.engineUnavailable'],
   [/quota|credit|insufficient|billing|402/i, 'activity:failures.quota'],
   [

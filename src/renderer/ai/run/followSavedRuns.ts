@@ -1,5 +1,6 @@
+import { findItemRun } from './itemRuns.ts';
 import { aiJobs } from './jobs.ts';
-import { readSavedRun, type SavedRun, savedRuns } from './resultDelivery.ts';
+import { readSavedRun, type SavedRun, savedRuns } from './savedRuns.ts';
 import { isResultOffBoard } from './waitingNode.ts';
 
 /**
@@ -10,7 +11,7 @@ export function followSavedRuns(onRun: (run: SavedRun) => void): () => void {
   const known = new Set<string>();
 
   async function read(jobId: string): Promise<void> {
-    const run = readSavedRun(await savedRuns.of(jobId).read());
+    const run = readSavedRun(await savedRuns.of(jobId).read()) ?? findItemRun(jobId);
     // The run is saved shortly after its job appears. The next change of the job checks again.
     if (!run || known.has(jobId)) return;
     known.add(jobId);
@@ -18,9 +19,10 @@ export function followSavedRuns(onRun: (run: SavedRun) => void): () => void {
   }
 
   const look = () => {
-    for (const job of aiJobs.store.getState().jobs.values()) {
-      if (isResultOffBoard(job) && !known.has(job.id)) void read(job.id);
-    }
+    const { jobs, missing } = aiJobs.store.getState();
+    const ids = [...jobs.values()].flatMap((job) => (isResultOffBoard(job) ? [job.id] : []));
+    // Runs that were never sent are also shown, because the user can submit them again.
+    for (const jobId of [...ids, ...missing]) if (!known.has(jobId)) void read(jobId);
   };
   look();
   return aiJobs.store.subscribe(look);

@@ -1,6 +1,6 @@
 // @vitest-environment node
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { JobEvents, RendererJob } from '../../../shared/channels/job.ts';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { type JobEvents, UNREADABLE_JOB } from '../../../shared/channels/job.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain, OnMainEvent } from '../../bridge/index.ts';
 import { createJobs } from './jobs.ts';
@@ -40,26 +40,46 @@ test.each<[string, Event[], object]>([
     listeners.get(channel)?.({}, { id: 'job', ownerUserId: 'u', ...payload } as never);
   }
   const waiting = { ownerUserId: 'u', failure: null };
-  const account = { userId: 'u', isListed: true };
+  const account = { userId: 'u', isMissing: false };
   expect(waitingViewOf(waiting, jobs.get('job'), account)).toMatchObject({ kind: 'running', ...shown });
 });
 
-test('can resubmit unconfirmed and unlisted jobs', async () => {
-  const listed = [{ id: 'ended', status: 'success', ownerUserId: 'u', meta: { taskId: 'task' } }] as RendererJob[];
-  const jobs = createJobs({ invoke: (async () => listed) as unknown as InvokeMain });
+test('can resubmit unconfirmed jobs, and those that the server has never received', async () => {
+  const listed = ['ended', 'placed before'].map((id) => ({ id, status: 'success', ownerUserId: 'u', meta: {} }));
+  const invoke = vi.fn(async () => listed);
+  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain });
+  jobs.registerPendingJob({ id: 'placed before', tempTaskId: 'task', boardId: 'b' });
+  jobs.forget('placed before');
   jobs.registerPendingJob({ id: 'job', tempTaskId: 'task', boardId: 'b' });
   jobs.noteUnconfirmed('job', 'paid_ai_server_timeout');
   const kindOf = (id: string, ownerUserId = 'u') => {
-    const { isListed } = jobs.store.getState();
-    return waitingViewOf({ ownerUserId, failure: null }, jobs.get(id), { userId: 'u', isListed }).kind;
+    const isMissing = jobs.store.getState().missing.has(id);
+    return waitingViewOf({ ownerUserId, failure: null }, jobs.get(id), { userId: 'u', isMissing }).kind;
   };
   expect([kindOf('job'), kindOf('unknown')]).toEqual(['unconfirmed', 'running']);
-  await jobs.readList();
-  expect([kindOf('job'), kindOf('unknown'), kindOf('unknown', 'other')]).toEqual([
-    'unconfirmed',
-    'unconfirmed',
-    'others',
-  ]);
+  invoke.mockClear();
+  for (const jobId of ['unknown', 'placed before', 'job']) jobs.find({ jobId, boardId: 'b' });
+  await vi.waitFor(() => expect(kindOf('unknown')).toBe('unconfirmed'));
+  expect([kindOf('job'), kindOf('unknown', 'other')]).toEqual(['unconfirmed', 'others']);
+  const awaited = expect.arrayContaining([{ jobId: 'unknown', boardId: 'b' }]);
+  expect(invoke).toHaveBeenCalledExactlyOnceWith('job:list', expect.objectContaining({ requireServer: true, awaited }));
+  // The user has restored its placeholder with undo.
+  expect(jobs.get('placed before')?.status).toBe('success');
+  jobs.registerPendingJob({ id: 'unknown', tempTaskId: 'task', boardId: 'b' });
+  expect(kindOf('unknown')).toBe('running');
+});
+
+test('asks again for jobs that the server could not read, and does not show them as missing', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const status = vi.fn(() => 'success').mockReturnValueOnce(UNREADABLE_JOB);
+  const invoke = async () => [{ id: 'job', status: status(), ownerUserId: 'u', meta: {} }];
+  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain });
+  jobs.find({ jobId: 'job', boardId: 'teamboard_1' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(jobs.store.getState()).toMatchObject({ jobs: new Map(), missing: new Set() });
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(jobs.get('job')?.status).toBe('success');
 });
 
 test('does not show an acknowledged job as running if the answer to its submit arrives late', () => {
@@ -101,7 +121,7 @@ test('repeats the request for the jobs until the server has answered', async () 
   const jobs = createJobs({ invoke: invoke as unknown as InvokeMain });
   await jobs.readList();
   const shown = () => [...jobs.store.getState().jobs.values()].map(({ id, status }) => [id, status]);
-  expect([shown(), jobs.store.getState().isListed]).toEqual([[['known', 'running']], false]);
+  expect(shown()).toEqual([['known', 'running']]);
   await vi.advanceTimersByTimeAsync(30_000);
   isReachable = true;
   await vi.advanceTimersByTimeAsync(60_000);
@@ -109,7 +129,6 @@ test('repeats the request for the jobs until the server has answered', async () 
     ['known', 'success'],
     ['of another start', 'success'],
   ]);
-  expect(jobs.store.getState().isListed).toBe(true);
   invoke.mockClear();
   await vi.advanceTimersByTimeAsync(600_000);
   expect(invoke).not.toHaveBeenCalled();
@@ -117,6 +136,6 @@ test('repeats the request for the jobs until the server has answered', async () 
   setCurrentAccount({ userId: 'other', sessionIncarnation: 2 });
   isReachable = false;
   void jobs.readList();
-  expect(jobs.store.getState()).toMatchObject({ isListed: false, jobs: new Map() });
+  expect(jobs.store.getState()).toMatchObject({ jobs: new Map() });
   vi.useRealTimers();
 });

@@ -1,7 +1,7 @@
 /** The AI jobs of the account: running jobs, and finished jobs that are not acknowledged yet. */
 import { createStore } from 'zustand/vanilla';
 import { createRetries } from '../../../shared/async/retries.ts';
-import type { RendererJob } from '../../../shared/channels/job.ts';
+import { type AwaitedJob, type RendererJob, UNREADABLE_JOB } from '../../../shared/channels/job.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import {
@@ -21,8 +21,8 @@ export interface JobsState {
   jobs: ReadonlyMap<string, RendererJob>;
   /** The latest acknowledged jobs of this window, for pages that still show their results. */
   past: ReadonlyMap<string, RendererJob>;
-  /** True once the server's list has been loaded. After that, a job that is missing here does not exist. */
-  isListed: boolean;
+  /** Jobs that a board waits for, but that the server has never received. They can be submitted again. */
+  missing: ReadonlySet<string>;
 }
 
 export interface JobsOptions {
@@ -41,14 +41,21 @@ const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000];
 const ACCEPTED = { serverBacked: true, isUnconfirmed: false };
 
 export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsOptions = {}) {
-  const store = createStore<JobsState>(() => ({ jobs: new Map(), past: new Map(), isListed: false }));
+  const store = createStore<JobsState>(() => ({ jobs: new Map(), past: new Map(), missing: new Set() }));
   let listOwner: string | null = null;
+  /** Jobs that `find` is looking for. The server's list may lack them, so it is asked for each of them. */
+  const awaited = new Map<string, AwaitedJob>();
+  let isAsking = false;
   const retries = createRetries(() => void readList(), RETRY_DELAYS_MS);
 
   function change({ id, meta, ...fields }: JobNews): void {
-    const { jobs } = store.getState();
+    const { jobs, missing } = store.getState();
     const before = jobs.get(id) ?? newJob(id);
-    store.setState({ jobs: new Map(jobs).set(id, { ...before, ...fields, meta: { ...before.meta, ...meta } }) });
+    awaited.delete(id);
+    store.setState({
+      jobs: new Map(jobs).set(id, { ...before, ...fields, meta: { ...before.meta, ...meta } }),
+      ...(missing.has(id) && { missing: without(missing, id) }),
+    });
   }
 
   /** Ignores events of other accounts, and late events of finished jobs. */
@@ -68,12 +75,13 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
     const { userId: expectedUserId } = scope;
     forgetOthersJobs(expectedUserId);
     if (!expectedUserId) return;
+    const asked = [...awaited.values()];
     try {
-      const listed = await invoke('job:list', { expectedUserId, requireServer: true });
+      const listed = await invoke('job:list', { expectedUserId, requireServer: true, awaited: asked });
       if (!isAccountScopeCurrent(scope)) return;
-      addListed(listed);
-      store.setState({ isListed: true });
-      retries.forget();
+      addListed(listed, asked);
+      if (listed.some(isUnreadable)) retries.later();
+      else retries.forget();
     } catch (error) {
       if (!isAccountScopeCurrent(scope)) return;
       console.warn('[ai] the jobs could not be read:', messageOf(error));
@@ -81,16 +89,18 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
       retries.later();
       if (!isFirstFailure) return;
       const known = await invoke('job:list', { expectedUserId }).catch(() => []);
-      if (isAccountScopeCurrent(scope)) addListed(known);
+      if (isAccountScopeCurrent(scope)) addListed(known, []);
     }
   }
 
   function forgetOthersJobs(userId: string | null): void {
     if (userId === listOwner) return;
+    // Boards can be opened before the first list is read.
+    if (listOwner !== null) awaited.clear();
     listOwner = userId;
     retries.forget();
     const own = [...store.getState().jobs].filter(([, job]) => job.ownerUserId === userId);
-    store.setState({ jobs: new Map(own), past: new Map(), isListed: false });
+    store.setState({ jobs: new Map(own), past: new Map(), missing: new Set() });
   }
 
   function moveToPast(id: string, news: Partial<RendererJob> = {}): void {
@@ -103,21 +113,43 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
     store.setState({ jobs, past: new Map(past) });
   }
 
-  function addListed(listed: readonly RendererJob[]): void {
+  function addListed(listed: readonly RendererJob[], asked: readonly AwaitedJob[]): void {
     const { past, ...state } = store.getState();
     const jobs = new Map(state.jobs);
+    // An event may have reported some of the jobs meanwhile.
+    const missing = new Set(asked.flatMap(({ jobId }) => (awaited.has(jobId) ? [jobId] : [])));
     for (const job of listed) {
+      missing.delete(job.id);
+      if (isUnreadable(job)) continue;
+      const isAwaited = awaited.delete(job.id);
+      const isOver = FINISHED_STATUSES.includes(job.status);
       // Events are newer than the list: a job that was acknowledged while it was being read would seem to run forever.
-      const isNews = jobs.has(job.id) ? FINISHED_STATUSES.includes(job.status) : !past.has(job.id);
+      // But a placeholder that was restored with undo needs its acknowledged job once more.
+      const isNews = jobs.has(job.id) ? isOver : !past.has(job.id) || (isAwaited && isOver);
       if (isNews) jobs.set(job.id, { ...job, meta: { ...job.meta, serverBacked: true } });
     }
-    store.setState({ jobs });
+    store.setState({ jobs, missing: new Set([...state.missing, ...missing].filter((id) => awaited.has(id))) });
   }
 
   return {
     store,
     readList,
     get: (id: string): RendererJob | null => store.getState().jobs.get(id) ?? null,
+    /**
+     * Asks the server for a job that a board waits for, unless it is known. The list contains neither the jobs of team
+     * boards nor those that were acknowledged before the user restored their item.
+     */
+    find(job: AwaitedJob): void {
+      if (store.getState().jobs.has(job.jobId) || awaited.has(job.jobId)) return;
+      awaited.set(job.jobId, job);
+      if (isAsking) return;
+      isAsking = true;
+      // Asks once for all items of a board that was just opened.
+      queueMicrotask(() => {
+        isAsking = false;
+        if (awaited.size > 0) void readList();
+      });
+    },
     /** Adds a job before its first event arrives. */
     registerPendingJob(job: Pick<RendererJob, 'id' | 'tempTaskId' | 'boardId'>): void {
       change({ ...job, ownerUserId: currentAccount().userId, meta: { taskId: job.tempTaskId, isUnconfirmed: false } });
@@ -134,6 +166,12 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
       applyEvent({ id, ownerUserId: currentAccount().userId, progress, meta: { windowStage } }),
     /** The server has refused the job. Pages that show the job display the reason. */
     noteRefused: (id: string, error: string) => moveToPast(id, { status: 'failed', error }),
+    /** The user doesn't need the result any more. */
+    noteDiscarded(id: string): void {
+      awaited.delete(id);
+      store.setState(({ missing }) => ({ missing: without(missing, id) }));
+      moveToPast(id);
+    },
     /** The job was acknowledged. */
     forget: (id: string) => moveToPast(id),
     /** Subscribes to job events. Returns the function that unsubscribes. */
@@ -154,6 +192,14 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
       };
     },
   };
+}
+
+function isUnreadable({ status }: RendererJob): boolean {
+  return status === UNREADABLE_JOB;
+}
+
+function without(ids: ReadonlySet<string>, id: string): ReadonlySet<string> {
+  return new Set([...ids].filter((other) => other !== id));
 }
 
 function newJob(id: string): RendererJob {

@@ -7,7 +7,8 @@ import type { DraftDatabase } from '../../platform/drafts/draftDatabase.ts';
 import { createDrafts } from '../../platform/drafts/drafts.ts';
 import { type FinishedRun, registerDestination } from './destinations.ts';
 import { createJobs } from './jobs.ts';
-import { createResultDelivery, type SavedRun } from './resultDelivery.ts';
+import { createResultDelivery } from './resultDelivery.ts';
+import type { SavedRun } from './savedRuns.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1_000;
 const job = { id: 'job', ownerUserId: 'u', tempTaskId: 'run_1', status: 'success', assetId: 'a', meta: {} };

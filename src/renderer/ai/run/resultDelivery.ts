@@ -4,27 +4,15 @@
  * acknowledged once the result is saved there.
  */
 import { pause } from '../../../shared/async/pause.ts';
-import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { LifecycleUpdate, RendererJob } from '../../../shared/channels/job.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
-import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
-import { createDrafts, type Drafts } from '../../platform/drafts/drafts.ts';
-import {
-  destinationOf,
-  type FeatureDestination,
-  type ResultDestination,
-  type WindowDestination,
-} from './destinations.ts';
+import type { Drafts } from '../../platform/drafts/drafts.ts';
+import { destinationOf, type ResultDestination } from './destinations.ts';
+import { findItemRun, removeItemRun } from './itemRuns.ts';
 import { FINISHED_STATUSES, type Jobs } from './jobs.ts';
-import { type Generation, isResultOffBoard, type JobIds } from './waitingNode.ts';
-
-export interface SavedRun extends JobIds {
-  generation: Generation;
-  destination: WindowDestination | FeatureDestination;
-  /** True if the result was placed and only the acknowledgement is missing. */
-  isPlaced?: boolean;
-}
+import { readSavedRun, type SavedRun, savedRuns } from './savedRuns.ts';
+import { isResultOffBoard } from './waitingNode.ts';
 
 const RETRY_DELAYS_MS = [2_000, 10_000, 60_000, 600_000];
 /** After this time, jobs that another computer has started are acknowledged here. Their results stay in the history. */
@@ -40,8 +28,6 @@ export interface ResultDeliveryOptions {
   wait?: (ms: number) => Promise<void>;
   now?: () => number;
 }
-
-export const savedRuns = createDrafts('ai-run');
 
 export function createResultDelivery(options: ResultDeliveryOptions) {
   const { jobs, drafts = savedRuns, onPlaced, invoke = invokeMain, wait = pause, now = Date.now } = options;
@@ -75,9 +61,9 @@ export function createResultDelivery(options: ResultDeliveryOptions) {
   async function finishOnce(job: RendererJob, expectedUserId: string | null): Promise<void> {
     if (!expectedUserId || job.ownerUserId !== expectedUserId) return;
     const draft = drafts.of(job.id);
-    const run = readSavedRun(await draft.read());
+    const run = readSavedRun(await draft.read()) ?? findItemRun(job.id);
     if (!run) {
-      // Another computer started this run and will place its result.
+      // Another computer started this run and will place its result, unless its board is opened here before.
       if (now() - Date.parse(job.createdAt) > ABANDONED_AFTER_MS) await acknowledge(job, expectedUserId);
       return;
     }
@@ -92,6 +78,7 @@ export function createResultDelivery(options: ResultDeliveryOptions) {
       await draft.write({ ...run, isPlaced: true });
       if (outcome === 'placed') onPlaced?.(run, job);
     }
+    removeItemRun(job.id);
     await acknowledge(job, expectedUserId);
     await draft.remove();
   }
@@ -105,32 +92,4 @@ export function createResultDelivery(options: ResultDeliveryOptions) {
   }
 
   return { settle };
-}
-
-/** Returns null for what this release cannot read. */
-export function readSavedRun(saved: unknown): SavedRun | null {
-  const { jobId, tempTaskId, generation, destination, isPlaced } = recordOf(saved);
-  const { tool, settings, source } = recordOf(generation);
-  const { kind, name, target, boardId } = recordOf(destination);
-  if (!textOf(jobId) || !textOf(tempTaskId) || !textOf(tool) || (kind !== 'window' && !textOf(name))) return null;
-  const { nodeId, assetId } = recordOf(source);
-  return {
-    jobId: textOf(jobId),
-    tempTaskId: textOf(tempTaskId),
-    generation: {
-      tool: textOf(tool),
-      settings: recordOf(settings) as PlainRecord,
-      source: textOf(assetId) ? { nodeId: textOf(nodeId), assetId: textOf(assetId) } : null,
-    },
-    destination:
-      kind === 'window'
-        ? { kind }
-        : {
-            kind: 'feature',
-            name: textOf(name),
-            target: recordOf(target) as PlainRecord,
-            boardId: textOf(boardId) || null,
-          },
-    isPlaced: isPlaced === true,
-  };
 }

@@ -9,7 +9,13 @@ import type { BoardEnvelope, BoardNode, Size } from '../../../shared/board/model
 import type { LifecycleUpdate, RendererJob } from '../../../shared/channels/job.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
-import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
+import {
+  captureAccountScope,
+  currentAccount,
+  type InvokeMain,
+  invokeMain,
+  isAccountScopeCurrent,
+} from '../../bridge/index.ts';
 import { FINISHED_STATUSES, type Jobs } from './jobs.ts';
 import { completedJobOf, hadPlaceholder, readWaiting, resultNode } from './waitingNode.ts';
 
@@ -53,6 +59,7 @@ export function createResults(options: ResultsOptions) {
   function settle(target: WaitingBoard): void {
     const known = jobs.store.getState().jobs;
     const { content, editable } = target.board.store.getState();
+    findUnknown(target, known);
     if (!known.size || !editable) return;
     const shown = new Set<string>();
     for (const node of content.nodes) {
@@ -68,6 +75,16 @@ export function createResults(options: ResultsOptions) {
     }
     for (const job of known.values()) {
       if (job.boardId === target.board.boardId && !shown.has(job.id)) discard(job, target);
+    }
+  }
+
+  /** Looks for the jobs of placeholders that the server's list did not contain, for example on a team board. */
+  function findUnknown({ board }: WaitingBoard, known: ReadonlyMap<string, RendererJob>): void {
+    const { userId } = currentAccount();
+    for (const node of board.store.getState().content.nodes) {
+      const waiting = node.data.isGhost === true ? readWaiting(node) : null;
+      if (!waiting || waiting.failure || waiting.ownerUserId !== userId || known.has(waiting.jobId)) continue;
+      jobs.find({ jobId: waiting.jobId, boardId: board.boardId });
     }
   }
 

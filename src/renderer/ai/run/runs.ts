@@ -15,8 +15,9 @@ import { addToast } from '../../ui/index.ts';
 import { toolRoute } from '../tools/registry.ts';
 import { type NodeDestination, type RunDestination, destinationOf as registeredDestination } from './destinations.ts';
 import { failureText } from './failures.ts';
+import { findItemRun, removeItemRun, saveRunInItem } from './itemRuns.ts';
 import { aiJobs } from './jobs.ts';
-import { readSavedRun, type SavedRun, savedRuns } from './resultDelivery.ts';
+import { boardOfRun, readSavedRun, type SavedRun, savedRuns } from './savedRuns.ts';
 import { submitRun } from './submitRun.ts';
 import { type Generation, type JobIds, newJobIds, newWaitingNode, readWaiting } from './waitingNode.ts';
 
@@ -56,8 +57,9 @@ async function start(run: AiRun): Promise<string | null> {
   const ids = newJobIds('elsewhere');
   const saved: SavedRun = { ...ids, generation, destination };
   registerPending(saved);
-  // Saved first: without this record, the result could not be placed after a crash.
+  // Saved first: without these records, the result could not be placed after a crash.
   await savedRuns.of(ids.jobId).write(saved);
+  await saveRunInItem(saved);
   void submitElsewhere(saved, assets, { isRetry: false });
   return ids.jobId;
 }
@@ -68,13 +70,14 @@ async function submitElsewhere(
   { isRetry }: { isRetry: boolean },
 ): Promise<void> {
   const { jobId, generation, destination } = run;
-  const answer = await submitRun({ ...run, assets, boardId: boardOf(run) });
+  const answer = await submitRun({ ...run, assets, boardId: boardOfRun(run) });
   if (answer.success) return aiJobs.noteAccepted(jobId);
   const reason = answer.code ?? answer.error;
   if (!answer.notAccepted || isRetry) return aiJobs.noteUnconfirmed(jobId, reason);
   const job = aiJobs.get(jobId);
   aiJobs.noteRefused(jobId, reason);
   await savedRuns.of(jobId).remove();
+  removeItemRun(jobId);
   if (!job || destination.kind !== 'feature') return;
   // The progress disappears together with the job, so the user would not learn that the quota is used up, for example.
   const { name, target } = destination;
@@ -82,11 +85,7 @@ async function submitElsewhere(
 }
 
 function registerPending(run: SavedRun): void {
-  aiJobs.registerPendingJob({ id: run.jobId, tempTaskId: run.tempTaskId, boardId: boardOf(run) });
-}
-
-function boardOf({ destination }: SavedRun): string | null {
-  return destination.kind === 'feature' ? destination.boardId : null;
+  aiJobs.registerPendingJob({ id: run.jobId, tempTaskId: run.tempTaskId, boardId: boardOfRun(run) });
 }
 
 async function startOnBoard(run: AiRun, generation: Generation, place: NodeDestination): Promise<string | null> {
@@ -167,10 +166,17 @@ export async function retrySubmit(place: RunPlace, nodeId: string): Promise<void
 export async function resubmit(jobId: string, board: RunPlace | null, assets: ReadableAssets): Promise<void> {
   const node = board?.board.store.getState().content.nodes.find((each) => readWaiting(each)?.jobId === jobId);
   if (board && node) return retrySubmit(board, node.id);
-  const run = readSavedRun(await savedRuns.of(jobId).read());
+  const run = readSavedRun(await savedRuns.of(jobId).read()) ?? findItemRun(jobId);
   if (!run) return;
   registerPending(run);
   await submitElsewhere(run, assets, { isRetry: true });
+}
+
+/** Forgets a run that was never sent, or whose user no longer wants its result on the board. */
+export async function discardRun(jobId: string): Promise<void> {
+  removeItemRun(jobId);
+  await savedRuns.of(jobId).remove();
+  aiJobs.noteDiscarded(jobId);
 }
 
 /** Starts a new job at the same position after a failure. */

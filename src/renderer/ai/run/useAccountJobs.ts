@@ -2,7 +2,7 @@
 import { useEffect } from 'react';
 import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
-import { subscribeAccount } from '../../bridge/index.ts';
+import { currentExpectedUserId, subscribeAccount } from '../../bridge/index.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { openPage, placeOf } from '../../platform/pages/navigation.ts';
 import { openBoards, projects } from '../../project/index.ts';
@@ -14,10 +14,12 @@ import { showOnBoard } from '../board/showOnBoard.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { onDestination } from './destinations.ts';
+import { itemRunsOf } from './itemRuns.ts';
 import { aiJobs } from './jobs.ts';
 import { isSessionOpen, waitingBoardOf } from './openSessions.ts';
-import { createResultDelivery, type SavedRun } from './resultDelivery.ts';
+import { createResultDelivery } from './resultDelivery.ts';
 import { createResults } from './results.ts';
+import { boardOfRun, listSavedRuns, type SavedRun } from './savedRuns.ts';
 import { recoverPendingVideoJobs } from './videoRecovery.ts';
 
 const results = createResults({
@@ -38,8 +40,14 @@ const delivery = createResultDelivery({ jobs: aiJobs, onPlaced: (run) => void no
 export function useAccountJobs(): void {
   useEffect(() => {
     const followed = new Set<BoardSession>();
+    const settle = (session: BoardSession) => {
+      results.settle(waitingBoardOf(session));
+      for (const { jobId, destination } of itemRunsOf(session)) {
+        if (destination.kind === 'feature') aiJobs.find({ jobId, boardId: destination.boardId });
+      }
+    };
     const settleAll = () => {
-      for (const session of openBoards.all()) results.settle(waitingBoardOf(session));
+      for (const session of openBoards.all()) settle(session);
     };
     const discardOrphans = () => {
       for (const job of aiJobs.store.getState().jobs.values()) {
@@ -52,11 +60,18 @@ export function useAccountJobs(): void {
         followed.add(session);
         session.board.store.subscribe((view, before) => {
           const isNews = view.content.nodes !== before.content.nodes || view.editable !== before.editable;
-          if (isNews && isSessionOpen(session)) results.settle(waitingBoardOf(session));
+          if (isNews && isSessionOpen(session)) settle(session);
           else if (!isSessionOpen(session)) followed.delete(session);
         });
       }
       settleAll();
+      // A run of another computer is found when the board with its item is opened.
+      delivery.settle();
+    };
+    const readList = () => {
+      void aiJobs.readList();
+      void findSavedRuns();
+      void recoverPendingVideoJobs('job-list');
     };
     const releases = [
       aiJobs.begin(),
@@ -74,12 +89,8 @@ export function useAccountJobs(): void {
       projects.store.subscribe(discardOrphans),
       openBoards.opened.subscribe(followBoards),
       // The user may have signed in again after the session had expired.
-      subscribeAccount(() => void aiJobs.readList()),
+      subscribeAccount(() => readList()),
     ];
-    const readList = () => {
-      void aiJobs.readList();
-      void recoverPendingVideoJobs('job-list');
-    };
     addEventListener('online', readList);
     followBoards();
     readList();
@@ -88,6 +99,13 @@ export function useAccountJobs(): void {
       for (const release of releases) release();
     };
   }, []);
+}
+
+/** The server's list lacks the jobs of team boards, and this computer forgets them when the user signs out. */
+async function findSavedRuns(): Promise<void> {
+  const userId = currentExpectedUserId();
+  if (!userId) return;
+  for (const run of await listSavedRuns(userId)) aiJobs.find({ jobId: run.jobId, boardId: boardOfRun(run) });
 }
 
 /** Notifies the user if another page is open. */

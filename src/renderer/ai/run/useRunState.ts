@@ -8,12 +8,12 @@ export type RunState = WaitingView | { kind: 'done'; job: RendererJob; assetId: 
 
 /** Returns the state of a run that this window has started, whatever its destination is. Returns null without a run. */
 export function useRunState(jobId: string | null): RunState | null {
-  const isListed = useStore(aiJobs.store, (state) => state.isListed);
+  const isMissing = useStore(aiJobs.store, ({ missing }) => jobId !== null && missing.has(jobId));
   const job = useStore(aiJobs.store, ({ jobs, past }) => (jobId && (jobs.get(jobId) ?? past.get(jobId))) || null);
   if (!jobId) return null;
   const assetId = job?.resultAssetId ?? job?.assetId;
   if (job?.status === 'success' && assetId) return { kind: 'done', job, assetId };
   const userId = currentExpectedUserId();
   const failure = job?.status === 'failed' || job?.status === 'cancelled' ? job.error || job.status : null;
-  return waitingViewOf({ ownerUserId: userId ?? '', failure }, job, { userId, isListed });
+  return waitingViewOf({ ownerUserId: userId ?? '', failure }, job, { userId, isMissing });
 }

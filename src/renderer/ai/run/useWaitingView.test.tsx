@@ -29,6 +29,7 @@ function Placeholder() {
 test('shows the progress of a job that was started on another computer', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
+  aiJobs.find({ jobId: 'job', boardId: 'b' });
   await aiJobs.readList();
   const root = createRoot(document.createElement('div'));
   act(() => root.render(<Placeholder />));

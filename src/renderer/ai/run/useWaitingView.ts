@@ -12,8 +12,8 @@ const LIST_DELAYS_MS = [1_000, 5_000, 15_000, 60_000, 300_000];
 /** Returns what the placeholder shows. */
 export function useWaitingView(waiting: Waiting): WaitingView {
   const job = useStore(aiJobs.store, ({ jobs }) => jobs.get(waiting.jobId) ?? null);
-  const isListed = useStore(aiJobs.store, (state) => state.isListed);
-  const view = waitingViewOf(waiting, job, { userId: currentExpectedUserId(), isListed });
+  const isMissing = useStore(aiJobs.store, ({ missing }) => missing.has(waiting.jobId));
+  const view = waitingViewOf(waiting, job, { userId: currentExpectedUserId(), isMissing });
   const isUnknown = view.kind === 'unconfirmed' && job === null;
   // The user may have started the job on another computer after this window had read the list.
   useEffect(() => (isUnknown ? readListRepeatedly() : undefined), [isUnknown]);

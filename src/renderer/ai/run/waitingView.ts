@@ -4,6 +4,9 @@ import type { TextKey } from '../../locales/index.ts';
 import { generationStageOf, isModelDownload, jobActivityText } from './jobStage.ts';
 import type { Waiting } from './waitingNode.ts';
 
+/** The server was asked and has no such job. */
+const NEVER_SENT = 'ai_request_never_sent';
+
 export type WaitingView =
   | { kind: 'running'; text: TextKey; percent: number | null; canCancel: boolean }
   /** It is unknown whether the server has received the job. Submitting it again doesn't create a duplicate. */
@@ -15,12 +18,12 @@ export type WaitingView =
 export function waitingViewOf(
   { ownerUserId, failure }: Pick<Waiting, 'ownerUserId' | 'failure'>,
   job: RendererJob | null,
-  { userId, isListed }: { userId: string | null; isListed: boolean },
+  { userId, isMissing }: { userId: string | null; isMissing: boolean },
 ): WaitingView {
   if (failure) return { kind: 'failed', reason: failure };
   if (ownerUserId !== userId) return { kind: 'others' };
-  if (job?.meta.isUnconfirmed === true || (!job && isListed))
-    return { kind: 'unconfirmed', reason: job?.error ?? null };
+  if (job?.meta.isUnconfirmed === true) return { kind: 'unconfirmed', reason: job.error };
+  if (!job && isMissing) return { kind: 'unconfirmed', reason: NEVER_SENT };
   const isAccepted = generationStageOf(job) !== 'preparing';
   const canCancel = isAccepted && job?.status !== 'success' && job?.meta.cancellable !== false;
   return {

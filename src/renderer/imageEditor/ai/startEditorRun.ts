@@ -4,9 +4,11 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type Matrix, mapLayers } from '../../../shared/imageEditor/imageDocument.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import { startRun } from '../../ai/run/runs.ts';
 import { storePicture } from '../../ai/run/storePicture.ts';
+import { openBoards } from '../../project/index.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { contentBoxes } from '../editor/hitLayers.ts';
@@ -99,8 +101,20 @@ function send(
     source,
     assets: assetsOfBoard(boardId),
     isFollowed: true,
-    destination: { kind: 'feature', name: DOCUMENT_DESTINATION, target, boardId },
+    destination: {
+      kind: 'feature',
+      name: DOCUMENT_DESTINATION,
+      target,
+      boardId,
+      nodeId: nodeOf(boardId, target.docId),
+    },
   });
+}
+
+/** Returns the card of the document. A new document has none until it is saved on a board. */
+function nodeOf(boardId: string | null, docId: string): string | null {
+  const nodes = boardId ? (openBoards.get(boardId)?.board.store.getState().content.nodes ?? []) : [];
+  return nodes.find(({ data }) => recordOf(data.imageDocRef).docId === docId)?.id ?? null;
 }
 
 async function storeSource(

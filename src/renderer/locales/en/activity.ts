@@ -31,6 +31,7 @@ const activity: English<typeof korean> = {
   ready: 'Your result is ready.',
   openTool: 'Show',
   failures: {
+    neverSent: 'The request didn’t reach the server. Try again; the same request never runs twice.',
     quota: 'You’ve used all your generations for this month. Check your plan.',
     offline: 'Can’t reach the server. Check your internet connection and try again.',
     source: 'Couldn’t read the source image. Try again once it has been uploaded.',

@@ -1,0 +1,99 @@
+/**
+ * Saves a run in the board item that it will change, for example in the picture for a new layer. Every computer of the
+ * account then finds the run, and it stays with the item if the user cuts and pastes it.
+ */
+import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { currentExpectedUserId } from '../../bridge/index.ts';
+import { openBoards } from '../../project/index.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { editAutomatically } from './openSessions.ts';
+import { readSavedRun, type SavedRun } from './savedRuns.ts';
+
+/** Each run has its own field, so that two users can add theirs at the same time. */
+const FIELD = 'aiRun_';
+
+interface ItemRun extends SavedRun {
+  ownerUserId: string;
+  canvasId: string;
+}
+
+/** Boards look for runs after every edit. */
+const runsByNode = new WeakMap<BoardNode, readonly ItemRun[]>();
+
+/** Resolves once the run is saved in its item. The board may be closed or read-only; only this computer then knows it. */
+export async function saveRunInItem(run: SavedRun): Promise<void> {
+  const { destination } = run;
+  const ownerUserId = currentExpectedUserId();
+  if (destination.kind !== 'feature' || !destination.nodeId || !ownerUserId) return;
+  const { boardId, nodeId } = destination;
+  const session = boardId ? openBoards.get(boardId) : null;
+  const node = session?.board.store.getState().content.nodes.find(({ id }) => id === nodeId);
+  if (!session || !node) return;
+  const data = { [FIELD + run.jobId]: cloneBoardRecord({ ...run, ownerUserId, canvasId: session.canvasId }) };
+  const saved = session.board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data } }] }], 'none');
+  if (!saved.ok) return;
+  const { savedLocally, savedRemotely } = saved.receipt;
+  await Promise.race([savedLocally, savedRemotely]).catch((error) => {
+    console.warn('[ai] the run is not saved on the board yet:', messageOf(error));
+  });
+}
+
+/** Returns the runs of this account that wait for their results on an open board. */
+export function itemRunsOf(session: BoardSession): readonly SavedRun[] {
+  const { nodes } = session.board.store.getState().content;
+  return nodes.flatMap((node) => runsOfItem(session, node, nodes));
+}
+
+/** Returns the item that gets the result of the job: the original, or the pasted one if the original was cut. */
+export function itemOfRun(session: BoardSession, jobId: string): BoardNode | null {
+  const { nodes } = session.board.store.getState().content;
+  const items = nodes.filter((node) => runsOfItem(session, node, nodes).some((run) => run.jobId === jobId));
+  return items[0] ?? null;
+}
+
+export function findItemRun(jobId: string): SavedRun | null {
+  const runs = openBoards.all().flatMap(itemRunsOf);
+  return runs.find((run) => run.jobId === jobId) ?? null;
+}
+
+/** Call it when the result was placed or the job has failed. */
+export function removeItemRun(jobId: string): void {
+  const field = FIELD + jobId;
+  for (const session of openBoards.all()) {
+    const { nodes } = session.board.store.getState().content;
+    const patches = nodes.flatMap(({ id, data }) => (field in data ? [{ id, remove: [`data.${field}`] }] : []));
+    if (patches.length > 0) {
+      editAutomatically(session, () => session.board.edit([{ type: 'nodes.patch', patches }], 'none'));
+    }
+  }
+}
+
+/**
+ * A copied item also contains the runs, but their results belong to the original. Only if the original is gone from its
+ * board, the item was cut and gets the result.
+ */
+function runsOfItem({ canvasId }: BoardSession, node: BoardNode, nodes: readonly BoardNode[]): readonly ItemRun[] {
+  const runs = readRuns(node);
+  if (runs.length === 0) return runs;
+  const userId = currentExpectedUserId();
+  return runs.filter((run) => {
+    const nodeId = run.destination.kind === 'feature' ? run.destination.nodeId : null;
+    const isHere = nodeId === node.id || !nodes.some(({ id }) => id === nodeId);
+    return isHere && run.ownerUserId === userId && run.canvasId === canvasId;
+  });
+}
+
+function readRuns(node: BoardNode): readonly ItemRun[] {
+  const known = runsByNode.get(node);
+  if (known) return known;
+  const runs = Object.entries(node.data).flatMap(([field, record]): ItemRun[] => {
+    const run = field.startsWith(FIELD) ? readSavedRun(record) : null;
+    const { ownerUserId, canvasId } = recordOf(record);
+    return run ? [{ ...run, ownerUserId: textOf(ownerUserId), canvasId: textOf(canvasId) }] : [];
+  });
+  runsByNode.set(node, runs);
+  return runs;
+}
