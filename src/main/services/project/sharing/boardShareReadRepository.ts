@@ -158,6 +158,8 @@ function mapSharedBoard(row: LooseRecord, membership: SharedBoardMembership): Bo
   const board = supabaseRowToBoard(row);
   return {
     ...board,
+    // The row contains the star of the owner.
+    starred: false,
     projectId: SHARED_PROJECT_ID,
     boardFolderId: SHARED_PROJECT_ID,
     realProjectId: SHARED_PROJECT_ID,

@@ -14,7 +14,7 @@ const membership = {
   state_version: '3',
   accepted_at: null,
 };
-const board = { id: 'board_1', user_id: 'owner', project_id: 'proj_theirs', revision: 2, node_count: 4 };
+const board = { id: 'board_1', user_id: 'owner', project_id: 'proj_theirs', revision: 2, node_count: 4, starred: true };
 
 function backEnd(memberships: object[], rows: object[] = [board]) {
   const { account, calls } = testParts(({ name, query }) => {
@@ -41,6 +41,8 @@ it("shows shared boards in one folder, with their location in the owner's projec
         shareRole: 'reviewer',
         membershipStateVersion: 3,
         bodyLoaded: false,
+        // Only the owner has starred it.
+        starred: false,
       },
     ],
   });
