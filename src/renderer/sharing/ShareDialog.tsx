@@ -83,7 +83,7 @@ function OwnProject({ board, user }: { board: BoardRecord; user: SessionUser }) 
         target={{ targetKind: 'board', boardId: id }}
         prepare={async () => isOpen || boardSharing.share(id)}
       />
-      <GuestLinkSection boardId={id} prepare={async () => isOpen || boardSharing.share(id)} />
+      <GuestLinkSection boardId={id} isPaused={!isOpen} prepare={async () => isOpen || boardSharing.share(id)} />
       <OwnersList target={target} people={people} user={user} />
       <SharingSwitch
         isShared={isOpen}

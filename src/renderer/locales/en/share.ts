@@ -25,7 +25,8 @@ const share: English<typeof korean> = {
   removeOf: 'Remove {{name}}',
   removeQuestion: 'Remove {{name}}?',
   removeDetail: 'They’ll lose access to this project. Their work stays in it.',
-  removeFolderDetail: 'They’ll lose access to the projects in this folder. Their work stays in them.',
+  removeFolderDetail:
+    'They’ll lose access to the projects shared through this folder. They keep projects you invited them to directly. Their work stays.',
   mode: {
     label: 'Sharing',
     private: 'Only you have access',
@@ -118,6 +119,7 @@ const share: English<typeof korean> = {
   guestLink: {
     title: 'Guest links',
     open: 'Create a guest link',
+    paused: 'These links don’t work while sharing is off.',
     hint: 'People with the link can open this board in a browser, without an account.',
     board: 'Board',
     role: 'Access',

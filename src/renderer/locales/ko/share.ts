@@ -22,7 +22,8 @@ const share = {
   removeOf: '{{name}} 님 내보내기',
   removeQuestion: '{{name}} 님을 내보낼까요?',
   removeDetail: '더 이상 이 프로젝트를 열 수 없어요. 함께 한 작업은 그대로 남아요.',
-  removeFolderDetail: '더 이상 이 폴더의 프로젝트를 열 수 없어요. 함께 한 작업은 그대로 남아요.',
+  removeFolderDetail:
+    '이 폴더로 공유한 프로젝트를 더 이상 열 수 없어요. 따로 초대한 프로젝트는 계속 열 수 있고, 함께 한 작업은 그대로 남아요.',
   mode: {
     label: '공유',
     private: '지금은 나만 볼 수 있어요',
@@ -114,6 +115,7 @@ const share = {
   guestLink: {
     title: '게스트 링크',
     open: '게스트 링크 만들기',
+    paused: '공유가 꺼져 있는 동안에는 이 링크로 보드를 열 수 없어요.',
     hint: '링크를 받은 사람은 계정 없이 브라우저에서 이 보드를 열 수 있어요.',
     board: '보드',
     role: '권한',

@@ -18,12 +18,14 @@ import {
 
 interface GuestLinkSectionProps {
   boardId: string;
+  /** The links don't work while the project is not shared. */
+  isPaused?: boolean;
   /** Runs before a link is created. Return false to cancel. */
   prepare?: () => Promise<boolean>;
 }
 
 /** Links that open single boards of the project to people without an account. */
-export function GuestLinkSection({ boardId, prepare = async () => true }: GuestLinkSectionProps) {
+export function GuestLinkSection({ boardId, isPaused, prepare = async () => true }: GuestLinkSectionProps) {
   const { t } = useTranslation(['share', 'common']);
   const { state, guests, reload } = useGuestLinks(boardId);
   /** The id of the link whose settings are open, or "new". */
@@ -37,6 +39,7 @@ export function GuestLinkSection({ boardId, prepare = async () => true }: GuestL
     );
   }
   const { canvases, edit } = state;
+  const hasLinks = canvases.some(({ url, links }) => url || links.length);
   const form = (link?: PublicBoardLink) => (
     <GuestLinkForm
       boardId={boardId}
@@ -54,6 +57,7 @@ export function GuestLinkSection({ boardId, prepare = async () => true }: GuestL
     <section aria-label={t('guestLink.title')}>
       {edited === 'new' ? form() : <TextButton onClick={() => setEdited('new')}>{t('guestLink.open')}</TextButton>}
       {edited === 'new' && <p className={styles.hint}>{t('guestLink.hint')}</p>}
+      {isPaused && hasLinks && <p className={styles.hint}>{t('guestLink.paused')}</p>}
       <ul className={styles.links}>
         {canvases.map((canvas) => (
           <SwitchRow key={canvas.canvasId} boardId={boardId} canvas={canvas} onChanged={reload} />
