@@ -54,6 +54,8 @@ const tools: English<typeof korean> = {
       listFailed: 'Couldn’t load the comments.',
       absent: 'Comments aren’t available yet',
       absentDetail: 'You can comment once the project has been saved online.',
+      lost: 'Comments aren’t available',
+      lostDetail: 'The project was deleted or is no longer shared with you.',
       truncated: 'Only the latest comments are shown.',
       answers_one: '{{count}} reply',
       answers_other: '{{count}} replies',

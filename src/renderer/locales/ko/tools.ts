@@ -49,6 +49,8 @@ const tools = {
       listFailed: '댓글을 불러오지 못했어요.',
       absent: '아직 댓글을 달 수 없어요',
       absentDetail: '프로젝트가 서버에 저장되면 댓글을 달 수 있어요.',
+      lost: '댓글을 볼 수 없어요',
+      lostDetail: '프로젝트가 삭제됐거나 더 이상 나와 공유되지 않아요.',
       truncated: '최근 댓글만 보여요.',
       answers_other: '답글 {{count}}개',
       writeComment: '댓글을 적어 주세요',

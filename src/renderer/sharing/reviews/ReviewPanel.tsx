@@ -37,9 +37,13 @@ function Threads({ review, canvas }: ReviewPanelProps) {
   const listed = threads.filter((thread) => thread.status === shown);
   const countOf = (wanted: ReviewThreadStatus) => threads.filter((thread) => thread.status === wanted).length;
 
-  if (status === 'absent') {
+  if (status === 'absent' || status === 'lost') {
     return (
-      <Message icon={MessagesSquare} title={t('project.review.absent')} detail={t('project.review.absentDetail')} />
+      <Message
+        icon={MessagesSquare}
+        title={t(`project.review.${status}`)}
+        detail={t(`project.review.${status}Detail`)}
+      />
     );
   }
   return (

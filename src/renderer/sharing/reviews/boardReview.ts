@@ -13,17 +13,17 @@ import { createBoardProfiles } from '../../project/live/boardProfiles.ts';
 import { createSeenThreads, type SeenThreads } from './seenThreads.ts';
 
 export interface ReviewState extends Pick<BoardReviewSnapshot, 'canWrite' | 'canModerate' | 'threads' | 'truncated'> {
-  /** "absent" means that the server does not have the board yet, or that the account has lost access. */
-  status: 'loading' | 'ready' | 'failed' | 'absent';
+  /** "absent": the server does not have the board yet. "lost": it was deleted, or the account has lost access. */
+  status: 'loading' | 'ready' | 'failed' | 'absent' | 'lost';
   /** Threads with new comments by others. */
   unread: ReadonlySet<string>;
 }
 
 /**
- * "absent": the server doesn't have the board yet. "gone": the thread or comment was deleted. "moved-on": somebody else
- * has changed the thread, and the current version was loaded.
+ * "absent", "lost": see `ReviewState`. "gone": the thread or comment was deleted. "moved-on": somebody else has changed the
+ * thread, and the current version was loaded.
  */
-export type ReviewFailure = 'absent' | 'gone' | 'moved-on' | 'resolved' | 'read-only' | 'forbidden' | 'failed';
+export type ReviewFailure = 'absent' | 'lost' | 'gone' | 'moved-on' | 'resolved' | 'read-only' | 'forbidden' | 'failed';
 
 export interface NewReviewComment {
   /** Reuse the same ids when sending the same text again, so that a lost answer never creates a duplicate. */
@@ -97,12 +97,14 @@ export function createBoardReview({
       return false;
     }
     const { canWrite, canModerate, threads, truncated } = answer;
-    const status = answer.status === 'ok' ? 'ready' : 'absent';
+    const status = answer.status === 'ok' ? 'ready' : withoutBoard();
     store.setState({ status, canWrite, canModerate, threads, truncated, unread: seen.unreadIn(threads) });
     const comments = threads.flatMap((thread) => thread.comments);
     void authors.learn([...new Set(comments.flatMap(({ authorUserId }) => authorUserId ?? []))]);
     return true;
   }
+
+  const withoutBoard = () => (['ready', 'lost'].includes(store.getState().status) ? 'lost' : 'absent');
 
   /** Subscribes before reading, so that no change in between is missed. */
   async function follow(): Promise<void> {
@@ -130,8 +132,9 @@ export function createBoardReview({
     input: Omit<BoardReviewCalls[Channel]['argument'], keyof typeof common>,
   ): Promise<ReviewFailure | null> {
     const failure = await send(channel, input);
+    const reason = failure === 'absent' ? withoutBoard() : failure;
     await read();
-    return failure;
+    return reason;
   }
 
   async function send<Channel extends ChangeChannel>(channel: Channel, input: object): Promise<ReviewFailure | null> {

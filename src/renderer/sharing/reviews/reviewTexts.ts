@@ -4,6 +4,7 @@ import type { ReviewFailure } from './boardReview.ts';
 
 const TEXTS = {
   absent: 'tools:project.review.absentDetail',
+  lost: 'tools:project.review.lostDetail',
   gone: 'tools:project.review.failure.gone',
   'moved-on': 'tools:project.review.failure.movedOn',
   resolved: 'tools:project.review.failure.resolved',

@@ -66,6 +66,23 @@ it('a comment on an outdated thread is sent again with the same id and the newes
   expect(await review.resolve(server.thread, true)).toBe('moved-on');
 });
 
+it('tells a removed member why commenting fails, and not that the project is still being saved', async () => {
+  vi.useFakeTimers();
+  let status = 'board_not_found';
+  const { review, server } = openReview({
+    'board-review:get-snapshot': () => ({ success: true, status, threads: [] }),
+    'board-review:set-resolution': () => ({ success: true, status }),
+  });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(review.store.getState().status).toBe('absent');
+  status = 'ok';
+  review.retry();
+  await vi.advanceTimersByTimeAsync(0);
+  status = 'board_not_found';
+  expect(await review.resolve(server.thread, true)).toBe('lost');
+  expect(review.store.getState().status).toBe('lost');
+});
+
 it('comments of others are unread until the thread is opened, also after an outage', async () => {
   vi.useFakeTimers();
   const { review, server, countOf, tell } = openReview({});
