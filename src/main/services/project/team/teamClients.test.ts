@@ -60,6 +60,11 @@ test.each<[string, (clients: Clients) => Promise<unknown>, string]>([
     ({ externals }) => externals.respond({ expectedAccountScope, accessId: other, requestId: other, accept: 'yes' }),
     `POST /api/team/external-editors/respond {"accessId":"${other}","requestId":"${other}","accept":false}`,
   ],
+  [
+    'a missing decision as a refusal',
+    ({ externals }) => externals.respond({ expectedAccountScope, accessId: other, requestId: other }),
+    `POST /api/team/external-editors/respond {"accessId":"${other}","requestId":"${other}","accept":false}`,
+  ],
 ])('sends %s', async (_case, call, request) => {
   const clients = open();
   await expect(call(clients)).resolves.toEqual({ success: true });

@@ -38,7 +38,15 @@ export function createTeamExternalEditorClient(options: TeamRequestOptions = {})
     },
     invite: post(ROUTES.invite, ofBoard.extend({ email: emailAddress, requestId })),
     // Every value except `true` counts as a refusal, so that an invalid one never grants access.
-    respond: post(ROUTES.respond, ofAccess.extend({ accept: z.unknown().transform((accept) => accept === true) })),
+    respond: post(
+      ROUTES.respond,
+      ofAccess.extend({
+        accept: z
+          .unknown()
+          .optional()
+          .transform((accept) => accept === true),
+      }),
+    ),
     revoke: post(ROUTES.revoke, ofAccess),
   });
 }
