@@ -17,7 +17,12 @@ beforeEach(() => vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }))
 afterEach(() => vi.useRealTimers());
 
 /** Simulates a server with one file, and opens a copy of it on this computer. */
-async function openFile({ lease = true, quitsMeanwhile = false, drawsForever = false } = {}) {
+async function openFile({
+  lease = true,
+  quitsMeanwhile = false,
+  drawsForever = false,
+  colleagueFinishes = false,
+} = {}) {
   const server = { bytes: Buffer.from('first'), version: 1, renewals: 0 };
   const copy = { bytes: server.bytes as Buffer | null, time: 1 };
   const states: OfficeFileState[] = [];
@@ -54,6 +59,8 @@ async function openFile({ lease = true, quitsMeanwhile = false, drawsForever = f
     leases: {
       acquire: async () => {
         if (quitsMeanwhile) await session.closeForQuit();
+        // The last save before a lease is released.
+        if (colleagueFinishes) Object.assign(server, { bytes: Buffer.from('theirs'), version: 2 });
         return lease
           ? { leaseToken: 't', expiresAt: '' }
           : { leaseToken: null, error: 'office_file_edit_locked', holderDisplayName: 'Mina' };
@@ -122,6 +129,14 @@ test('uploads a save once the copy stops changing, and removes the copy at the e
   await file.exit();
   expect(file.last()).toMatchObject({ keptCopy: null, version: 2 });
   expect(file.copy.bytes).toBeNull();
+});
+
+test('edits the version of a colleague who finishes while the file is being opened', async () => {
+  const file = await openFile({ colleagueFinishes: true });
+  file.save('theirs and mine');
+  await file.pass(2 * POLL_MS);
+  expect(file.last()).toMatchObject({ saved: true, version: 3, stopped: null });
+  expect(String(file.server.bytes)).toBe('theirs and mine');
 });
 
 test('recognizes its own version when the answer to a save was lost', async () => {

@@ -239,6 +239,25 @@ export function createOfficeFileSession({
     return bytes !== null && (await sha256Of(bytes)) === savedSha;
   }
 
+  /** If the program quits while the file is being opened, no editor may start and no lease may remain. */
+  function requireNotFinished(): void {
+    if (finished) throw officeError('office_file_not_open');
+  }
+
+  async function writeCurrent(prepare: ((file: OfficeFileRecord) => void) | undefined) {
+    const { file, bytes } = await downloadCurrent({ api, fetchImpl, fileId, prepare });
+    requireNotFinished();
+    kind = file.kind;
+    version = file.version;
+    const written = await files.writeCopy(bytes);
+    // The copy can differ from the server's file, because links were removed. That alone must not create a version.
+    savedSha = await sha256Of(await files.readFile(files.copyPath));
+    await files.noteSaved(savedSha);
+    lookedAt = await keyOfCopy();
+    pending = lookedAt;
+    return written;
+  }
+
   return {
     sessionId,
 
@@ -249,42 +268,33 @@ export function createOfficeFileSession({
 
     /** `prepare` receives the server's record before the copy is written, so that it can choose the path. */
     async open({ prepare }: { prepare?: (file: OfficeFileRecord) => void } = {}) {
-      const { file, bytes } = await downloadCurrent({ api, fetchImpl, fileId, prepare });
-      if (finished) throw officeError('office_file_not_open');
-      kind = file.kind;
-      version = file.version;
-      const { hasMissingLinks } = await files.writeCopy(bytes);
-      // The copy can differ from the server's file, because links were removed. That alone must not create a version.
-      savedSha = await sha256Of(await files.readFile(files.copyPath));
-      await files.noteSaved(savedSha);
+      // Take the lease first. A colleague could otherwise save between the download and the lease, and the server would
+      // refuse every save of the older version.
       const answer = await leases.acquire(fileId, sessionId).catch(() => null);
       lease = answer?.leaseToken ? answer : null;
-      lookedAt = await keyOfCopy();
-      pending = lookedAt;
-      let opened: { exited: Promise<unknown> };
+      if (lease) {
+        // Don't queue this after the saves: the lease would expire during a long upload, and the server would refuse the
+        // version.
+        const renewLater = () => {
+          renewals = renewals.then(renew).catch(logFailure);
+        };
+        timers = [setInterval(renewLater, RENEW_MS)];
+      }
       try {
-        // The program is quitting, so no editor may start and no lease may remain.
-        if (finished) throw officeError('office_file_not_open');
-        opened = await editor.open(files.copyPath);
+        const { hasMissingLinks } = await writeCurrent(prepare);
+        requireNotFinished();
+        const { exited } = await editor.open(files.copyPath);
+        if (lease) timers.push(setInterval(() => void queue(save), POLL_MS));
+        const close = () => finish({ appQuit: false });
+        exited.then(close, close);
+        report({ opened: true });
+        return { fileId, version, readOnly: lease === null, ...(hasMissingLinks && { hasMissingLinks }) };
       } catch (error) {
+        endTimers();
         if (lease) await leases.release(fileId, sessionId, lease.leaseToken).catch(() => {});
         await files.removeCopy().catch(() => {});
         throw error;
       }
-      if (lease) {
-        timers = [
-          setInterval(() => void queue(save), POLL_MS),
-          // Don't queue this after the saves: the lease would expire during a long upload, and the server would refuse
-          // the version.
-          setInterval(() => {
-            renewals = renewals.then(renew).catch(logFailure);
-          }, RENEW_MS),
-        ];
-      }
-      const exited = () => finish({ appQuit: false });
-      opened.exited.then(exited, exited);
-      report({ opened: true });
-      return { fileId, version, readOnly: lease === null, ...(hasMissingLinks && { hasMissingLinks }) };
     },
 
     /** Uploads without rendering a preview. The copy is kept if the editor keeps running after the program has quit. */
