@@ -40,3 +40,8 @@ export function libraryFileFormat(fileName: unknown): LibraryFileFormat {
   if (!backup) throw codedError('file_library_format_unsupported');
   return { group: 'native3d', extension: backup };
 }
+
+/** Returns whether a library can contain files with this extension. None of these types is a program. */
+export function isLibraryFileType(extension: string): boolean {
+  return SUFFIXES.some((format) => format.extension === extension.toLowerCase());
+}

@@ -176,10 +176,10 @@ describe('a path from a window', () => {
     }
   });
 
-  it('never starts a program', async () => {
-    const program = at('data', 'assets', 'images', 'a.EXE');
+  it.each(['a.EXE', 'a.xll', 'a.application', 'a.iso', 'a'])('is not opened if it can run code: %s', async (name) => {
+    const program = at('data', 'assets', 'images', name);
     fs.writeFileSync(program, 'x');
-    await expect(requireOpenableFile(program)).rejects.toThrow('local_file_is_program');
+    await expect(requireOpenableFile(program)).rejects.toThrow('local_file_type_refused');
   });
 });
 

@@ -4,6 +4,7 @@
  */
 import { realpath } from 'node:fs/promises';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { isLibraryFileType } from '../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 
@@ -11,14 +12,6 @@ const OWN_FOLDERS = [
   ...[PATHS.ASSET_DIR, PATHS.TEMP_DIR, PATHS.MODEL_DIR, PATHS.LIBRARY_DIR, PATHS.HISTORY_DIR],
   PATHS.OFFICE_EDIT_DIR,
 ];
-/** Opening a file with one of these extensions would run it. */
-const PROGRAM_EXTENSIONS = new Set(
-  (
-    'app appimage appref-ms bat chm cmd com command cpl desktop exe gadget hta inf ins jar jnlp jse lnk msc msi msp pif ' +
-    'pl ps1 psc1 py rb reg run scf scpt scr sct sh shb terminal tool url vb vbe vbs vbscript workflow ws wsc wsf wsh'
-  ).split(' '),
-);
-
 const chosen = new Set<string>();
 
 export function rememberChosenFiles(...paths: readonly string[]): void {
@@ -50,8 +43,9 @@ export async function requireReadableFile(path: unknown): Promise<string> {
   throw codedError('local_file_access_denied');
 }
 
+/** Only known types may be opened in other programs: each system has many types that run code when they are opened. */
 export async function requireOpenableFile(path: unknown): Promise<string> {
   const file = await requireReadableFile(path);
-  if (PROGRAM_EXTENSIONS.has(files.extname(file).slice(1).toLowerCase())) throw codedError('local_file_is_program');
+  if (!isLibraryFileType(files.extname(file))) throw codedError('local_file_type_refused');
   return file;
 }

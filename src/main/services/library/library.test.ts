@@ -8,6 +8,7 @@ import { FAVORITES, NO_FOLDER } from '../../../shared/library/libraryRecords.ts'
 import { connect } from '../../db/localDatabase.ts';
 import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
 import { saveAssetOwner } from '../file/assets/assetOwners.ts';
+import { rememberChosenFiles } from '../file/localFileAccess.ts';
 import { createFakeWindow } from '../window/fakeWindow.ts';
 import { createBoardCanvasTransferRelay } from './boardCanvasTransferRelay.ts';
 import { createLibraryCoordinator } from './libraryCoordinator.ts';
@@ -114,6 +115,7 @@ test('shares one image file between two accounts, and deletes it with the last i
 test('restores the deleted file of an item when the user adds the same file again', async () => {
   const chosen = path.join(folder, 'chosen.png');
   fs.writeFileSync(chosen, 'sofa');
+  rememberChosenFiles(chosen);
   await ask('library:save-item', { ...sofa('m1'), srcAssetPath: chosen });
   for (const directory of [PATHS.LIBRARY_ASSETS(), PATHS.ASSET_DIR()]) fs.rmSync(path.join(directory, `${SOFA}.png`));
   // A board then downloads the file first and tries again.
@@ -128,6 +130,7 @@ test('opens no file of another account', async () => {
   await ask('library:save-item', sofa('m1'));
   const other = path.join(folder, 'other.png');
   fs.writeFileSync(other, 'other');
+  rememberChosenFiles(other);
   const model = { id: 's2', name: 'Sofa', assetType: 'model_3d', assetId: SOFA, fileExt: '.png' };
   download = async (_url, file) => fs.writeFileSync(file, 'other');
   user = STRANGER;
@@ -149,11 +152,15 @@ test('opens no file of another account', async () => {
 });
 
 test('refuses items that cannot be saved, and leaves no files behind', async () => {
-  const text = path.join(folder, 'secret.txt');
-  fs.writeFileSync(text, 'secret');
+  const [text, photo, model] = ['secret.txt', 'secret.png', 'chosen.glb'].map((name) => path.join(folder, name));
+  for (const file of [text, photo, model]) fs.writeFileSync(String(file), 'secret');
+  rememberChosenFiles(String(text), String(model));
   const elsewhere = { assetId: 'b'.repeat(64) };
+  const program = { ...elsewhere, assetType: 'model_3d', fileExt: '.xll' };
   for (const [request, answer] of [
     [{ ...sofa('a', elsewhere), srcAssetPath: text }, { reason: 'asset_unavailable' }],
+    [{ ...sofa('a', elsewhere), srcAssetPath: photo }, { reason: 'asset_unavailable' }],
+    [{ ...sofa('a', program), srcAssetPath: model }, { error: 'library_file_name_invalid' }],
     [sofa('b', { nodeType: 'stickerNode' }), { reason: 'unsupported_type' }],
     [sofa('../../c'), { error: 'library_file_name_invalid' }],
     [sofa('d', { fileExt: '/../../x.png', assetId: `${SOFA}/..` }), { reason: 'asset_unavailable' }],

@@ -1,5 +1,6 @@
 /** The library's files: one for each asset, shared by all accounts that use it, and one thumbnail for each item. */
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { LIBRARY_KINDS } from '../../../shared/library/libraryTypePolicy.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { sha256OfFile } from '../../utils/contentHash.ts';
 import { saveAtomically } from '../file/saveAtomically.ts';
@@ -24,6 +25,13 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
 };
 const SOUGHT_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.webp', '.glb', '.fbx', '.mp4', '.webm', '.mov'];
 const LONGEST_EXTENSION = 12;
+/** Boards can also contain files of the last three types. */
+const KEPT_EXTENSIONS = new Set([
+  ...Object.values(LIBRARY_KINDS).flatMap(({ extensions }) => extensions),
+  '.gif',
+  '.bmp',
+  '.mkv',
+]);
 
 export function extToMime(ext: string): string {
   return MIME_TYPES[ext] ?? 'application/octet-stream';
@@ -36,6 +44,11 @@ export function isSafeName(name: unknown): name is string {
 
 export function isSafeFileExt(ext: unknown): ext is string {
   return typeof ext === 'string' && ext.startsWith('.') && !/[/\\\0]/.test(ext) && ext.length <= LONGEST_EXTENSION;
+}
+
+/** New files must have one of these extensions, because other programs open them. Older files can have any. */
+export function isLibraryExt(ext: unknown): boolean {
+  return typeof ext === 'string' && KEPT_EXTENSIONS.has(ext.toLowerCase());
 }
 
 /** Returns the path of the asset in the library, or null if the name is not allowed. */

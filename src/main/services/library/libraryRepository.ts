@@ -10,6 +10,7 @@ import { isSupportedLibraryItem } from '../../../shared/library/libraryTypePolic
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { LocalDatabase, SqlRow, SqlValue } from '../../db/index.ts';
 import { isAssetOwner } from '../file/assets/assetOwners.ts';
+import { isChosenFile } from '../file/localFileAccess.ts';
 import { downloadToFile } from '../file/webDownload.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import {
@@ -17,6 +18,7 @@ import {
   copyFileIfMissing,
   extToMime,
   isAlreadyStored,
+  isLibraryExt,
   type LibraryAssetLocation,
   removeQuietly,
   resolveAssetPath,
@@ -128,7 +130,8 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
         const { row, fill } = planned;
         const picture = thumbFile(id);
         const target = fill && assetFile(assetId, row.file_ext);
-        if (!picture || (fill && !target)) throw codedError('library_file_name_invalid');
+        if (!picture || (fill && !(target && isLibraryExt(row.file_ext))))
+          throw codedError('library_file_name_invalid');
         if (rows.getItemFileInfo(id)) throw codedError('library_item_exists');
         if (fill && target && (await fill(target))) written.push(target);
         if (thumbnail?.length) {
@@ -242,13 +245,10 @@ async function withFileFacts(
   return { item: { ...item, fileExt, mimeType, fileName }, source };
 }
 
-/**
- * Accepts only the types of files that the library supports. Otherwise a window could have any file copied and then
- * read it.
- */
+/** A window can name any path. Otherwise it could have any file of this computer copied, and then read the copy. */
 async function keepable(path: string): Promise<string | null> {
-  const isOfKind = isSupportedLibraryItem({ fileExt: files.extname(path) });
-  const status = isOfKind ? await files.lstat(path).catch(() => null) : null;
+  const isAllowed = isChosenFile(path) && isSupportedLibraryItem({ fileExt: files.extname(path) });
+  const status = isAllowed ? await files.lstat(path).catch(() => null) : null;
   return status?.isFile() ? path : null;
 }
 
