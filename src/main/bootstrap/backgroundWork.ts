@@ -3,6 +3,7 @@ import { assetCacheMaintenanceLogRepository } from '../services/assetLifecycle/a
 import { boardReferenceSyncReplayService } from '../services/assetLifecycle/boardReferenceSyncReplayService.ts';
 import { localAssetCacheCleanupScheduler } from '../services/assetLifecycle/localAssetCacheCleanupScheduler.ts';
 import { maintenanceService } from '../services/assetLifecycle/maintenanceService.ts';
+import { historyService } from '../services/history/historyService.ts';
 
 export async function runStartupMaintenance(): Promise<void> {
   const pruned = assetCacheMaintenanceLogRepository.pruneAssetCacheMaintenanceLogs();
@@ -12,6 +13,7 @@ export async function runStartupMaintenance(): Promise<void> {
 
 export function startBackgroundSchedulers({ startUnfinishedUploads }: { startUnfinishedUploads: () => void }): void {
   startUnfinishedUploads();
+  historyService.startSendingUnsentEntries();
   const cleanup = localAssetCacheCleanupScheduler.startLocalCacheCleanupScheduler();
   const { startDelayMs, intervalMs } = cleanup.config;
   if (cleanup.started) console.log('[main] local cache cleanup scheduler started:', { startDelayMs, intervalMs });

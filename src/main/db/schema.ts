@@ -112,6 +112,12 @@ export const TABLES = Object.freeze({
     created_at TEXT NOT NULL,
     updated_at TEXT
   `,
+  history_outbox: `
+    id TEXT PRIMARY KEY,
+    user_id TEXT NOT NULL,
+    entry TEXT NOT NULL,
+    created_at TEXT NOT NULL
+  `,
   library_folders: `
     id TEXT PRIMARY KEY,
     name TEXT NOT NULL,

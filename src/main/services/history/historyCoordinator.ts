@@ -2,6 +2,7 @@
 import { createHistoryByJob } from './historyByJob.ts';
 import { createHistoryDeletion } from './historyDeletion.ts';
 import { createHistoryInsert } from './historyInsert.ts';
+import { createHistoryOutbox } from './historyOutbox.ts';
 import { createHistoryParts, type HistoryParts } from './historyParts.ts';
 import { createHistoryReads } from './historyReads.ts';
 import { createHistoryUpdates } from './historyUpdates.ts';
@@ -10,10 +11,12 @@ import { createThumbnailUpdates } from './thumbnailUpdates.ts';
 
 export function createHistoryCoordinator(parts: HistoryParts = createHistoryParts()) {
   const { updateLatestByNodeId, updateById } = createHistoryUpdates(parts);
+  const outbox = createHistoryOutbox(parts, parts.openDb);
   return Object.freeze({
     ...createHistoryReads(parts),
-    ...createHistoryDeletion(parts),
-    insertHistoryEntry: createHistoryInsert(parts),
+    ...createHistoryDeletion(parts, outbox),
+    insertHistoryEntry: createHistoryInsert(parts, outbox),
+    sendUnsentEntries: outbox.sendAll,
     updateLatestByNodeId,
     updateById: createThumbnailUpdates(parts, updateById),
     migrateLegacyLabels: createLegacyLabelMigration(parts),

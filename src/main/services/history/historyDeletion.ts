@@ -6,17 +6,19 @@
 import type { HistoryAssetReferences, HistoryDeleteAnswer } from '../../../shared/channels/history.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { listOf, textOf } from '../../../shared/records/looseValues.ts';
+import type { HistoryOutbox } from './historyOutbox.ts';
 import { type HistoryParts, isReadDenied } from './historyParts.ts';
 
 type Outcome = Omit<HistoryDeleteAnswer, 'assetReferences'>;
 
-export function createHistoryDeletion(parts: HistoryParts) {
+export function createHistoryDeletion(parts: HistoryParts, outbox: Pick<HistoryOutbox, 'remove'>) {
   const { local, reads, writes, runWrite, currentUserId, isDurableRemoteRequired } = parts;
 
   /** A key is the id of an entry, or the id of a board node, which stands for all its entries. */
   async function remove(keys: readonly string[], purge: boolean, operation: string): Promise<Outcome> {
     const userId = currentUserId();
     const isRequired = isDurableRemoteRequired(userId);
+    outbox.remove(keys);
     if (userId) {
       let isMatched = false;
       try {

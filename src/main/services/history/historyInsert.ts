@@ -1,11 +1,12 @@
 /**
  * Adds an entry for every finished generation: first on the server, then on this computer. If the server fails, the
- * entry is stored only on this computer.
+ * entry is sent again later.
  */
 import type { HistoryPersistence, HistoryRemoteOutcome } from '../../../shared/channels/history.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntryDraft } from '../../../shared/history/historyEntry.ts';
 import { genId, sanitizeHistoryMediaUrl } from '../../../shared/history/historyFields.ts';
+import type { HistoryOutbox } from './historyOutbox.ts';
 import type { HistoryParts } from './historyParts.ts';
 
 export type StoredHistoryEntry = HistoryEntryDraft & { id: string; persistence: HistoryPersistence };
@@ -22,7 +23,10 @@ const NOT_COMMITTED = {
 const RETENTION_EXPIRED = 'history_retention_expired';
 const OTHER_ACCOUNT = 'history_account_changed';
 
-export function createHistoryInsert({ local, writes, runWrite, currentUserId, isDurableRemoteRequired }: HistoryParts) {
+export function createHistoryInsert(
+  { local, writes, runWrite, currentUserId, isDurableRemoteRequired }: HistoryParts,
+  outbox: Pick<HistoryOutbox, 'add'>,
+) {
   /**
    * Throws only if this computer can't write either. The caller saves the database afterwards. No transaction may be
    * open.
@@ -41,6 +45,7 @@ export function createHistoryInsert({ local, writes, runWrite, currentUserId, is
     const remote = await insertRemotely(entry, userId);
     const isRefused = remote.code === RETENTION_EXPIRED || isOfOtherAccount(entry);
     if (!remote.success && !isRefused) local.insertLocalHistoryEntry(entry);
+    if (!remote.success && remote.code !== RETENTION_EXPIRED) outbox.add(entry);
     const persistence = persistenceOf(remote, { isRefused, durableRemoteRequired: isDurableRemoteRequired(userId) });
     return { ...entry, persistence };
   };

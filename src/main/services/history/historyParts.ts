@@ -1,5 +1,6 @@
 /** The services that the history operations use, and the account to which the history belongs. */
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { getDb } from '../../db/index.ts';
 import { authSessionProvider, userIdOf } from '../../supabase/auth/authSessionProvider.ts';
 import { accountClient, getUserScopedDataContext, type UserScopedDataContext } from '../../supabase/userDataClient.ts';
 import { isHistoryWriteLeaseEnabled, runRemoteHistoryWrite } from './historyWriteLease.ts';
@@ -24,6 +25,7 @@ const DEFAULTS = {
     'getCurrentSession' | 'captureAccountScope' | 'isAccountScopeCurrent'
   >,
   openUser,
+  openDb: getDb,
   local: createLocalHistory(),
   listLocal: getLocalQuerySnapshot,
   reads: remoteHistoryReads,

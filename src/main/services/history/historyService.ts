@@ -3,6 +3,8 @@ import type { HistoryCalls, HistorySaveAnswer, OfOrganization } from '../../../s
 import type { HistoryEntryDraft } from '../../../shared/history/historyEntry.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { getDb } from '../../db/index.ts';
+import { authSessionProvider, userIdOf } from '../../supabase/auth/authSessionProvider.ts';
+import { hasUnsentHistory } from './historyOutbox.ts';
 
 const team = async () => (await import('./team/teamHistory.ts')).teamHistory;
 const favorites = async () => (await import('./remote/historyFavorites.ts')).historyFavorites;
@@ -38,6 +40,15 @@ export const historyService = {
    * save the database afterwards.
    */
   insertHistoryEntry: async (entry: HistoryEntryDraft) => (await coordinator()).insertHistoryEntry(entry),
+  /** Sends the entries of earlier runs that the server has not received, now and after every sign-in. */
+  startSendingUnsentEntries(): void {
+    const send = async (userId: string | null) => {
+      if (hasUnsentHistory(userId)) await (await coordinator()).sendUnsentEntries();
+    };
+    const { subscribeSessionChanges, getCurrentSession } = authSessionProvider;
+    subscribeSessionChanges(({ usable, userId }) => void (usable && send(userId)));
+    void send(userIdOf(getCurrentSession()));
+  },
   /** Returns null if there is no such entry. */
   readTypeOf: async (historyId: string): Promise<string | null> =>
     (await (await coordinator()).getDisplayById({ historyId }))?.type ?? null,

@@ -87,6 +87,54 @@ describe('a new entry', () => {
   });
 });
 
+describe('an entry that the server has not received', () => {
+  const sent = () => test.mutations.map(({ body }) => body.history?.id);
+  const failOnce = () => {
+    test.state.failure = () => {
+      test.state.failure = () => null;
+      return unreachable();
+    };
+  };
+
+  it('is sent again until the server has it, also after a sign-out, but never for another account', async () => {
+    failOnce();
+    await test.history.insertHistoryEntry(entry(1));
+    test.db.run('DELETE FROM history');
+    test.state.userId = 'somebody';
+    await test.history.sendUnsentEntries();
+    expect(sent()).toEqual([desktopId(1)]);
+
+    test.state.userId = USER;
+    failOnce();
+    await test.history.sendUnsentEntries();
+    await test.history.sendUnsentEntries();
+    await test.history.sendUnsentEntries();
+    expect(sent()).toEqual([desktopId(1), desktopId(1), desktopId(1)]);
+    expect(test.mutations[2]).toEqual(test.mutations[0]);
+  });
+
+  it('is sent for its own account if the user has changed meanwhile', async () => {
+    test.state.userId = 'somebody';
+    await test.history.insertHistoryEntry(entry(1));
+    test.state.userId = USER;
+    await test.history.sendUnsentEntries();
+    expect(sent()).toEqual([desktopId(1)]);
+  });
+
+  it.each([
+    ['the user deletes it', () => test.history.deleteByKey({ nodeId: 'node' })],
+    ['the server refuses it', () => test.history.sendUnsentEntries()],
+  ])('is forgotten if %s', async (_case, end) => {
+    failOnce();
+    await test.history.insertHistoryEntry(entry(1));
+    test.state.failure = () => codedError('history_request_invalid', { status: 422 });
+    await end();
+    const before = test.mutations.length;
+    await test.history.sendUnsentEntries();
+    expect(test.mutations).toHaveLength(before);
+  });
+});
+
 describe('updates', () => {
   it('change the entry that the server changed, not the newest local one', async () => {
     test.local.insertLocalHistoryEntry(entry(1));

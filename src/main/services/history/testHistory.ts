@@ -64,6 +64,7 @@ export function createTestHistory() {
   const local = createLocalHistory({ openDb, accounts });
   const reads = createRemoteHistoryReads(accounts);
   const parts = createHistoryParts({
+    openDb,
     accounts,
     local,
     reads,

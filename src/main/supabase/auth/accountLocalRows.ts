@@ -3,7 +3,8 @@ import { getDb } from '../../db/index.ts';
 
 /**
  * Deletes the account's projects, boards, jobs and history from the local database when the user signs out. They are on
- * the server. The library stays, because it exists only on this computer, and so do the saved tabs of each account.
+ * the server. The library stays, because it exists only on this computer, and so do the saved tabs of each account and
+ * the history entries that the server has not received yet.
  */
 export function clearAccountSQLite(): void {
   const db = getDb();
@@ -18,5 +19,15 @@ export function clearAccountSQLite(): void {
     console.log('[Auth] SQLite account data cleared (library preserved)');
   } catch (error) {
     console.warn('[Auth] clearAccountSQLite failed:', messageOf(error));
+  }
+}
+
+/** Deletes what a sign-out keeps for the next sign-in. */
+export function removeUnsentRowsOfDeletedAccount(userId: string): void {
+  try {
+    getDb().run('DELETE FROM history_outbox WHERE user_id = ?', [userId]);
+    getDb().saveDb();
+  } catch (error) {
+    console.warn('[Auth] rows of a deleted account remain:', messageOf(error));
   }
 }

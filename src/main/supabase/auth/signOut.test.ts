@@ -9,7 +9,10 @@ import { restoreSessionToClient } from './sessionRefresh.ts';
 import { handleSignoutUnlocked } from './signOut.ts';
 import { startTestBackEnd, testSession } from './testBackEnd.ts';
 
-vi.mock('./accountLocalRows.ts', () => ({ clearAccountSQLite: () => {} }));
+vi.mock('./accountLocalRows.ts', () => ({
+  clearAccountSQLite: () => {},
+  removeUnsentRowsOfDeletedAccount: () => {},
+}));
 
 const U = '11111111-1111-4111-8111-111111111111';
 const V = '22222222-2222-4222-8222-222222222222';

@@ -9,7 +9,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { removeFilesOfDeletedAccount } from '../../services/account/deletedAccountFiles.ts';
 import { accountUserId, sessionForPages } from './acceptedSignIn.ts';
 import { broadcastAccountCleanup } from './accountCleanup.ts';
-import { clearAccountSQLite } from './accountLocalRows.ts';
+import { clearAccountSQLite, removeUnsentRowsOfDeletedAccount } from './accountLocalRows.ts';
 import { authRepository } from './authRepository.ts';
 import { type AccountScope, authSessionProvider as provider } from './authSessionProvider.ts';
 import { clearPendingReauthOAuth } from './reauthRecords.ts';
@@ -60,7 +60,11 @@ export async function handleForceSignout(
 /** Called when the server has accepted the deletion of the account. */
 export async function handleAcceptedAccountDeletion(expectedAccountScope: AccountScope): Promise<ForcedSignoutAnswer> {
   const answer = await forceSignoutCurrentAccount({ expectedAccountScope, reason: 'account-deleted' });
-  if (answer.ok && expectedAccountScope.userId) await removeFilesOfDeletedAccount(expectedAccountScope.userId);
+  const { userId } = expectedAccountScope;
+  if (answer.ok && userId) {
+    removeUnsentRowsOfDeletedAccount(userId);
+    await removeFilesOfDeletedAccount(userId);
+  }
   return answer;
 }
 

@@ -100,7 +100,8 @@ export async function storeResult({ tool: id, source, settings, make, board, pla
     options: { settings },
   };
   const saved = await invokeMain('history:save', { entry });
-  if (!saved.success && !board) throw codedError(saved.reason ?? 'history_not_saved');
+  // If the server can't be reached, the main process sends the entry later.
+  if (!saved.cache.success && !board) throw codedError(saved.reason ?? 'history_not_saved');
   refreshHistoryLists();
   return assetId;
 }

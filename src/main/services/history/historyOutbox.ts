@@ -1,0 +1,100 @@
+/**
+ * Entries that the server has not received yet. They are sent again until it has them. Unlike the local copy of the
+ * history, they survive a sign-out, because they exist nowhere else.
+ */
+import { createRetries } from '../../../shared/async/retries.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { HistoryEntryDraft } from '../../../shared/history/historyEntry.ts';
+import { parsedJson, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { getDb, type LocalDatabase } from '../../db/index.ts';
+import { countRows, insertMissingRows } from '../../db/rows.ts';
+import type { HistoryParts } from './historyParts.ts';
+
+const TABLE = 'history_outbox';
+const RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000];
+/** With these answers, the same request will never succeed. */
+const REFUSED_STATUSES: readonly unknown[] = [400, 409, 410, 413, 422];
+const REFUSED_CODES: readonly unknown[] = ['history_retention_expired', 'history_mutation_client_input_invalid'];
+
+interface OutboxRow {
+  id: string;
+  entry: string;
+  [column: string]: string;
+}
+
+export type HistoryOutbox = ReturnType<typeof createHistoryOutbox>;
+
+export function createHistoryOutbox(
+  { writes, runWrite, currentUserId }: Pick<HistoryParts, 'writes' | 'runWrite' | 'currentUserId'>,
+  openDb: () => LocalDatabase = getDb,
+) {
+  const retries = createRetries(() => void sendAll(), RETRY_DELAYS_MS);
+  let isSending = false;
+
+  /** The caller must save the database. */
+  function add(entry: HistoryEntryDraft & { id: string }): void {
+    if (!entry.userId) return;
+    const row = {
+      id: entry.id,
+      user_id: entry.userId,
+      entry: JSON.stringify(entry),
+      created_at: String(entry.createdAt),
+    };
+    insertMissingRows(openDb(), TABLE, [row]);
+    if (!isSending) retries.later();
+  }
+
+  /** Sends the entries of the signed-in account, oldest first. Stops at the first failure and tries again later. */
+  async function sendAll(): Promise<void> {
+    const userId = currentUserId();
+    if (!userId || isSending) return;
+    isSending = true;
+    retries.cancel();
+    try {
+      const rows = openDb().query<OutboxRow>(
+        `SELECT id, entry FROM ${TABLE} WHERE user_id = ? ORDER BY created_at, id`,
+        [userId],
+      );
+      for (const { id, entry } of rows) {
+        const draft = recordOf(parsedJson(entry)) as unknown as HistoryEntryDraft;
+        await send(draft, userId);
+        openDb().run(`DELETE FROM ${TABLE} WHERE id = ?`, [id]);
+      }
+      retries.forget();
+      if (rows.length > 0) await openDb().save();
+    } catch (error) {
+      console.warn('[history] unsent entries remain:', codeOf(error) ?? messageOf(error));
+      retries.later();
+    } finally {
+      isSending = false;
+    }
+  }
+
+  /** Throws if the entry must be sent again later. */
+  async function send(entry: HistoryEntryDraft, userId: string): Promise<void> {
+    try {
+      await runWrite({ userId, write: () => writes.insertHistoryEntry(entry, userId) });
+    } catch (error) {
+      const { status } = recordOf(error);
+      if (!REFUSED_STATUSES.includes(status) && !REFUSED_CODES.includes(codeOf(error))) throw error;
+      console.warn('[history] the server refuses an entry:', entry.id, codeOf(error) ?? messageOf(error));
+    }
+  }
+
+  return Object.freeze({
+    add,
+    sendAll,
+    /** Call it when the user deletes entries. A key is the id of an entry or of its node. */
+    remove(keys: readonly string[]): void {
+      for (const { id, entry } of openDb().query<OutboxRow>(`SELECT id, entry FROM ${TABLE}`)) {
+        const isDeleted = keys.includes(id) || keys.includes(textOf(recordOf(parsedJson(entry)).nodeId));
+        if (isDeleted) openDb().run(`DELETE FROM ${TABLE} WHERE id = ?`, [id]);
+      }
+    },
+  });
+}
+
+/** Returns whether there is anything to send, so that the history needn't be loaded for it at every start. */
+export function hasUnsentHistory(userId: string | null, openDb: () => LocalDatabase = getDb): boolean {
+  return userId !== null && countRows(openDb(), TABLE, 'user_id = ?', [userId]) > 0;
+}
