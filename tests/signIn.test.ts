@@ -189,6 +189,20 @@ describe('links from the browser', () => {
     expect(other.session.getCurrentSession()).toBeNull();
   });
 
+  it.each(['signup', 'magiclink', 'invite', 'recovery'])(
+    'asks before it uses a %s link that was not requested on this computer',
+    async (type) => {
+      const stranger = await createAccount(`stranger-${type}`);
+      await program.ask('auth:signin', stranger);
+      const { access_token: token, refresh_token: renewal } = program.session.getCurrentSession() ?? {};
+      const link = `tarvexboard://auth/callback#access_token=${token}&refresh_token=${renewal}&type=${type}`;
+      const other = await startSignInProcess(`${userData}-${type}`);
+      expect(await other.openLink(link)).toBeUndefined();
+      expect(other.session.getCurrentSession()).toBeNull();
+      expect(await other.openLink(link, { isAgreed: true })).toMatchObject({ ok: true });
+    },
+  );
+
   it('accepts a social sign-in that was started here, even after a restart', async () => {
     expect(await program.ask('auth:signin-google')).toEqual({ ok: true, pendingBrowser: true });
     const link = await choose(newAddress('social'));

@@ -60,6 +60,7 @@ export async function runProgram({
   });
   const deepLinks = createDeepLinkManager({
     application,
+    dialogs: desktop.dialogs,
     auth: services.auth,
     linkInvites: services.linkInvites,
     getMainWindow,

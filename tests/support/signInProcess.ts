@@ -45,8 +45,10 @@ export async function startSignInProcess(userDataFolder: string) {
   });
   const { channels, call } = load.createFakeChannels();
   authService.register(channels);
+  let agrees = false;
   const links = load.createDeepLinkManager({
     application: { argv: [], on: () => () => {} } as unknown as Application,
+    dialogs: { message: async () => (agrees ? 1 : 0) },
     auth: authService,
     linkInvites: { setPendingToken: () => false },
     getMainWindow: () => main.window,
@@ -68,8 +70,12 @@ export async function startSignInProcess(userDataFolder: string) {
     ): Promise<Calls[Name]['answer']> {
       return call(channel, payload, from === 'main' ? main.page : library.page) as Promise<Calls[Name]['answer']>;
     },
-    /** Opens a link with the program's own URL scheme. Returns the sign-in event that the main window received. */
-    async openLink(link: string): Promise<SentEvent['payload'] | undefined> {
+    /**
+     * Opens a link with the program's own URL scheme. Returns the sign-in event that the main window received. `isAgreed`
+     * is the answer to the question whether to use an account that this program doesn't expect.
+     */
+    async openLink(link: string, { isAgreed = false } = {}): Promise<SentEvent['payload'] | undefined> {
+      agrees = isAgreed;
       const before = main.sent.length;
       await links.handleDeepLink(link);
       return (main.sent.slice(before) as SentEvent[]).findLast(({ channel }) => channel.startsWith('auth:oauth'))

@@ -53,8 +53,10 @@ function setUp(consume: () => Promise<ConsumedTokens>, facts: Partial<Applicatio
     on: (event: string, listener: never) => listeners.set(event, listener),
   } as unknown as Application;
   const consumeOAuthTokens = vi.fn(consume);
+  const message = vi.fn(async () => 0);
   const manager = createDeepLinkManager({
     application,
+    dialogs: { message },
     auth: { consumeOAuthTokens, consumePendingReauthOAuth: () => null },
     linkInvites: { setPendingToken: () => true },
     getMainWindow: () => window,
@@ -65,6 +67,7 @@ function setUp(consume: () => Promise<ConsumedTokens>, facts: Partial<Applicatio
     manager,
     sent,
     consumeOAuthTokens,
+    message,
     emit: (event: string, argument: unknown) => listeners.get(event)?.(argument as never),
   };
 }
@@ -108,6 +111,25 @@ test('handles a callback once, but accepts it again after a refusal that did not
     message: 'account_switch_requires_signout',
     reauth: false,
   });
+});
+
+test('uses the link of an unexpected account only if the user agrees', async () => {
+  const unexpected = { ok: false, error: 'signin_link_unexpected', unexpectedEmail: 'evil@example.com' } as const;
+  const { manager, sent, message, consumeOAuthTokens } = setUp(async () => unexpected);
+  const open = () => manager.handleDeepLink(`tarvexboard://auth/#${TOKENS}&type=signup`);
+  await open();
+  expect(message).toHaveBeenCalledWith(
+    expect.objectContaining({ message: expect.stringContaining('evil@example.com'), defaultId: 0, cancelId: 0 }),
+  );
+  expect([consumeOAuthTokens.mock.calls.length, sent]).toEqual([1, []]);
+
+  message.mockResolvedValue(1);
+  consumeOAuthTokens
+    .mockResolvedValueOnce(unexpected)
+    .mockResolvedValueOnce({ ok: true, passwordRecovery: true, recoveryId: 'x' });
+  await open();
+  expect(consumeOAuthTokens).toHaveBeenLastCalledWith(expect.objectContaining({ confirmedEmail: 'evil@example.com' }));
+  expect(sent.map(({ channel }) => channel)).toEqual(['auth:oauth-complete']);
 });
 
 test('reports an expired mail link without the raw server message', async () => {

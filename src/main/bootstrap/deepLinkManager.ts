@@ -2,7 +2,8 @@
  * Receives the links that bring a user back from the browser and passes each to its service once the page can react.
  */
 import { createHash } from 'node:crypto';
-import type { Application, AppWindow } from '../../desktop/contract.ts';
+import type { Application, AppWindow, Dialogs } from '../../desktop/contract.ts';
+import { type PromptText, promptLanguage } from '../../shared/constants/closePromptTexts.ts';
 import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
 import { sendEvent } from '../bridge/channels.ts';
 import {
@@ -26,6 +27,22 @@ const WORDED_REFUSALS: readonly string[] = [
 /** After these errors the token is used up, so opening the same link again would only fail again. */
 const SPENDING_REFUSALS: readonly string[] = ['account_deletion_in_progress', 'account_banned'];
 
+const LINK_QUESTIONS = {
+  signIn: {
+    question: { ko: '{{email}} 계정으로 로그인할까요?', en: 'Sign in as {{email}}?' },
+    answer: { ko: '로그인', en: 'Sign in' },
+  },
+  password: {
+    question: { ko: '{{email}} 계정의 비밀번호를 바꿀까요?', en: 'Change the password of {{email}}?' },
+    answer: { ko: '비밀번호 바꾸기', en: 'Change password' },
+  },
+} satisfies Record<string, Record<'question' | 'answer', PromptText>>;
+const LINK_WARNING: PromptText = {
+  ko: '이 컴퓨터에서 요청하지 않은 링크예요. 내 계정이 아니면 취소해 주세요.',
+  en: 'This link wasn’t requested on this computer. If this isn’t your account, cancel.',
+};
+const CANCEL: PromptText = { ko: '취소', en: 'Cancel' };
+
 export type ConsumedTokens =
   | { ok: true; passwordRecovery: true; recoveryId: string }
   | {
@@ -37,12 +54,19 @@ export type ConsumedTokens =
       sessionIncarnation: number;
       reauth: boolean;
     }
-  | { ok: false; error?: string; reauth?: boolean };
+  | {
+      ok: false;
+      error?: string;
+      reauth?: boolean;
+      /** The program hasn't requested this link, so the user has to agree to use the account with this address. */
+      unexpectedEmail?: string;
+    };
 
 export interface DeepLinkParts {
   application: Application;
+  dialogs: Pick<Dialogs, 'message'>;
   auth: {
-    consumeOAuthTokens(tokens: OAuthCallbackTokens): Promise<ConsumedTokens>;
+    consumeOAuthTokens(tokens: OAuthCallbackTokens & { confirmedEmail?: string }): Promise<ConsumedTokens>;
     /** Clears the flag that the account screen set before it opened the browser for a repeated sign-in. */
     consumePendingReauthOAuth(): unknown;
   };
@@ -55,6 +79,7 @@ export interface DeepLinkParts {
 
 export function createDeepLinkManager({
   application,
+  dialogs,
   auth,
   linkInvites,
   getMainWindow,
@@ -135,6 +160,15 @@ export function createDeepLinkManager({
     let result: ConsumedTokens;
     try {
       result = await auth.consumeOAuthTokens(tokens);
+      const { unexpectedEmail: email } = result.ok ? {} : result;
+      if (email) {
+        const isWanted = await askForAccount(email, tokens.type);
+        if (isWanted) result = await auth.consumeOAuthTokens({ ...tokens, confirmedEmail: email });
+        else {
+          recentOAuthCallbacks.delete(claim);
+          return true;
+        }
+      }
     } catch (error) {
       recentOAuthCallbacks.delete(claim);
       throw error;
@@ -142,6 +176,23 @@ export function createDeepLinkManager({
     if (!result.ok && !SPENDING_REFUSALS.includes(result.error ?? '')) recentOAuthCallbacks.delete(claim);
     reportOutcome(result);
     return true;
+  }
+
+  async function askForAccount(email: string, type: string | null): Promise<boolean> {
+    const language = promptLanguage(application.locale);
+    const { question, answer } = LINK_QUESTIONS[type === 'recovery' ? 'password' : 'signIn'];
+    bringToFront();
+    const pressed = await dialogs.message({
+      type: 'question',
+      title: 'Tarvexbrd',
+      window: liveMainWindow(),
+      message: question[language].replace('{{email}}', email),
+      detail: LINK_WARNING[language],
+      buttons: [CANCEL[language], answer[language]],
+      defaultId: 0,
+      cancelId: 0,
+    });
+    return pressed === 1;
   }
 
   function reportOutcome(result: ConsumedTokens): void {

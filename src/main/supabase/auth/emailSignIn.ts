@@ -5,6 +5,7 @@ import { completeAcceptedSignIn, sessionForPages } from './acceptedSignIn.ts';
 import { authCoordinatorState as state } from './authCoordinatorState.ts';
 import { authRepository, refusalCode } from './authRepository.ts';
 import { clearPendingReauthOAuth } from './reauthRecords.ts';
+import { rememberRequestedMail } from './requestedMails.ts';
 import { isUserBanned, rejectBannedSession } from './sessionRefresh.ts';
 
 type Credentials = AuthCalls['auth:signin']['argument'];
@@ -15,6 +16,7 @@ export async function handleSignupUnlocked({ email, password }: Credentials): Pr
   if (typeof password !== 'string' || password.length < ACCOUNT_PASSWORD_MIN_LENGTH) {
     return { ok: false, error: 'password_too_short' };
   }
+  rememberRequestedMail(email);
   const { data, error } = await authRepository.signUpWithEmail({ email, password });
   if (error) return { ok: false, error: error.message };
   const { user, session } = data;
@@ -35,6 +37,7 @@ async function mailExistingAccount(email: string): Promise<void> {
 
 /** Sends the confirmation e-mail again. This is allowed at any time and from any window. */
 export async function handleResendConfirmation({ email }: { email: string }): Promise<{ ok: true } | AuthRefusal> {
+  rememberRequestedMail(email);
   const { error } = await authRepository.resendSignupConfirmation({ email });
   return error ? { ok: false, error: error.message } : { ok: true };
 }

@@ -4,6 +4,7 @@ import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordL
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { type PasswordRecovery, authCoordinatorState as state } from './authCoordinatorState.ts';
 import { authRepository, refusalCode } from './authRepository.ts';
+import { rememberRequestedMail } from './requestedMails.ts';
 import { clearPersistedSession } from './sessionFiles.ts';
 
 type Completion = AuthCalls['auth:complete-password-recovery']['answer'];
@@ -24,6 +25,7 @@ export async function handleRequestPasswordRecovery(
 ): Promise<{ ok: true } | AuthRefusal> {
   const email = typeof payload?.email === 'string' ? payload.email.trim() : '';
   if (!email.includes('@')) return { ok: false, error: 'invalid_email' };
+  rememberRequestedMail(email);
   const failure = await failureOf(authRepository.requestPasswordRecovery({ email }));
   if (failure) console.warn('[Auth] password recovery mail failed:', refusalCode(failure));
   return { ok: true };

@@ -5,6 +5,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import type { SigninAnswer } from '../../../shared/channels/auth.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { accountUserId, completeAcceptedSignIn } from './acceptedSignIn.ts';
 import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
 import { type PendingReauthOAuth, authCoordinatorState as state } from './authCoordinatorState.ts';
@@ -17,6 +18,7 @@ import {
   rememberAppleRevocationGrant,
   rememberReauthWithoutAppleToken,
 } from './reauthRecords.ts';
+import { isMailRequested } from './requestedMails.ts';
 import { clearPersistedSession } from './sessionFiles.ts';
 import {
   endBannedSession,
@@ -31,6 +33,8 @@ export interface CallbackTokens {
   access_token: string;
   refresh_token: string;
   type: string | null;
+  /** The address of the account, if the user has agreed to use this link for it. */
+  confirmedEmail?: string;
   /** Tokens of the social provider, such as Apple. */
   provider_token?: string;
   provider_refresh_token?: string;
@@ -41,13 +45,15 @@ interface CallbackRefusal {
   error: string;
   /** Set if the link was opened to confirm the identity of the signed-in user. */
   reauth?: true;
+  /** Set if the user has to agree to use this account, because the program hasn't requested the link. */
+  unexpectedEmail?: string;
 }
 
 type RecoveryOpened = { ok: true; passwordRecovery: true; recoveryId: string };
 export type CallbackAnswer = RecoveryOpened | (SigninAnswer & { reauth: boolean }) | CallbackRefusal;
 
 /** The types of links in e-mails. Links from a social sign-in have no type. */
-const MAILED_LINK_TYPES: readonly (string | null)[] = ['signup', 'magiclink', 'invite'];
+const MAILED_LINK_TYPES: readonly (string | null)[] = ['signup', 'magiclink', 'invite', 'recovery'];
 /** The account was signed in automatically while the link was being opened. No error is shown for this. */
 const ALREADY_SIGNED_IN = 'already_signed_in';
 const NO_SESSION = 'Failed to restore session from OAuth tokens';
@@ -61,15 +67,23 @@ export async function consumeOAuthTokensUnlocked(tokens: CallbackTokens): Promis
   }
   const isSignedIn = provider.getCurrentSession() !== null;
   if (tokens.type === 'recovery') {
-    return isSignedIn ? refusal('password_recovery_signout_required') : openPasswordRecovery(tokens);
+    if (isSignedIn) return refusal('password_recovery_signout_required');
+    return refusalOfMailedLink(tokens) ?? openPasswordRecovery(tokens);
   }
   const expected = consumePendingReauthOAuth();
   if (expected) return completeReauthentication(tokens, expected);
   if (isSignedIn) return refusal(isOfCurrentAccount(tokens) ? ALREADY_SIGNED_IN : 'account_switch_requires_signout');
-  if (!MAILED_LINK_TYPES.includes(tokens.type) && !isSocialSignInPending()) return refusal('social_signin_not_started');
+  const isMailed = MAILED_LINK_TYPES.includes(tokens.type);
+  const refused = isMailed ? refusalOfMailedLink(tokens) : null;
+  if (refused) return refused;
+  if (!isMailed && !isSocialSignInPending()) return refusal('social_signin_not_started');
 
   const session = await restoreSessionToClient(tokens);
   if (!session) return refusal(NO_SESSION);
+  if (isMailed && addressOf(session.user) !== namedAddress(tokens)) {
+    await repairSupabaseClientForCurrentAccount();
+    return refusal(NO_SESSION);
+  }
   if (isUserBanned(session.user)) return rejectBannedSession();
   return { ...completeAcceptedSignIn(session), reauth: false };
 }
@@ -79,9 +93,10 @@ async function openPasswordRecovery(tokens: CallbackTokens): Promise<RecoveryOpe
   const { data } = await createPasswordRecoverySession(tokens);
   if (!data) return refusal(NO_SESSION);
   const { handle, user } = data;
-  if (isUserBanned(user)) {
+  const isNamed = addressOf(user) === namedAddress(tokens);
+  if (!isNamed || isUserBanned(user)) {
     void handle.dispose();
-    return refusal('account_banned');
+    return refusal(isNamed ? 'account_banned' : NO_SESSION);
   }
   clearPersistedSession();
   const recoveryId = randomUUID();
@@ -108,6 +123,26 @@ async function completeReauthentication(tokens: CallbackTokens, expected: Pendin
   if (expected.provider !== 'apple') rememberReauthWithoutAppleToken(expected.userId);
   else rememberAppleRevocationGrant(expected.userId, isFreshAppleSignIn(session.user) ? tokens : {});
   return { ...answer, reauth: true };
+}
+
+/**
+ * Any web page can open a link of this kind with the tokens of its own account. So the link must be for an address for
+ * which this program has requested an e-mail, or the user must agree.
+ */
+function refusalOfMailedLink(tokens: CallbackTokens): CallbackRefusal | null {
+  const email = namedAddress(tokens);
+  if (!email) return refusal(NO_SESSION);
+  if (isMailRequested(email) || tokens.confirmedEmail === email) return null;
+  return { ...refusal('signin_link_unexpected'), unexpectedEmail: email };
+}
+
+/** The token isn't verified here, so compare the result with the address that the back end returns. */
+function namedAddress({ access_token }: CallbackTokens): string {
+  return addressOf(decodeAccessTokenPayload(access_token) ?? {});
+}
+
+function addressOf({ email }: { email?: unknown }): string {
+  return textOf(email).toLowerCase();
 }
 
 /** The token isn't verified: this only decides whether an error is shown for the rejected link. */
