@@ -5,9 +5,9 @@ import type { HostedDatabase } from '../database/database.ts';
 import type { HostedAnswer } from '../http.ts';
 import { createAccount, findAccount, readUser, recordIdentity, userRecord } from './accounts.ts';
 import { SignInError } from './errors.ts';
-import { MAIL_TEXTS } from './mailTexts.ts';
+import { MAIL_TEXTS, type MailText } from './mailTexts.ts';
 import { consumeLinkToken, issueLinkToken, type LinkPurpose } from './oneTimeTokens.ts';
-import { hashPassword } from './passwords.ts';
+import { hashPassword, isPassword } from './passwords.ts';
 import { type Redirects, withFragment, withQuery } from './redirects.ts';
 import type { SignInRequest } from './request.ts';
 import type { Sessions } from './sessions.ts';
@@ -32,14 +32,13 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
     const known = await findAccount(database, { email });
     if (known?.email_confirmed_at) return { status: 200, body: maskedUser(email, request.body.data) };
     const userId = known?.id ?? (await createEmailAccount(email, password, request.body.data));
-    // The latest sign-up replaces the password. Otherwise somebody could sign up with another person's address, and
-    // know the password after its owner has confirmed the account.
-    if (known)
-      await database.sql('update auth.users set encrypted_password = $2 where id = $1', [
-        userId,
-        await hashPassword(password),
-      ]);
-    await mailLink(request, { userId, email, purpose: 'signup' });
+    // Two sign-ups with different passwords may come from two people, and only one of them owns the address. So neither
+    // password is kept: whoever opens one of the mails chooses a new one. The second mail has a separate kind of link,
+    // so that the first one stays valid.
+    const isOther = known !== null && !(await isPassword(password, known.encrypted_password));
+    if (isOther) await database.sql('update auth.users set encrypted_password = null where id = $1', [userId]);
+    if (isOther) await mailLink(request, { userId, email, purpose: 'recovery' }, MAIL_TEXTS.repeatedSignup);
+    else await mailLink(request, { userId, email, purpose: 'signup' }, MAIL_TEXTS.confirmation);
     return { status: 200, body: await readUser(database, userId) };
   }
 
@@ -83,29 +82,29 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
     const email = readEmail(request.body.email);
     const account = await findAccount(database, { email });
     if (account && !account.email_confirmed_at)
-      await mailLink(request, { userId: account.id, email, purpose: 'signup' });
+      await mailLink(request, { userId: account.id, email, purpose: 'signup' }, MAIL_TEXTS.confirmation);
     return { status: 200, body: {} };
   }
 
   async function recover(request: SignInRequest): Promise<HostedAnswer> {
     const email = readEmail(request.body.email);
     const account = await findAccount(database, { email });
-    if (account) await mailLink(request, { userId: account.id, email, purpose: 'recovery' });
+    const isSignup = new URL(redirects.trusted(request.query.get('redirect_to'))).pathname.endsWith(EXISTING_SIGNUP);
+    const text = isSignup ? MAIL_TEXTS.existingSignup : MAIL_TEXTS.recovery;
+    if (account) await mailLink(request, { userId: account.id, email, purpose: 'recovery' }, text);
     return { status: 200, body: {} };
   }
 
-  async function mailLink(request: SignInRequest, mail: { userId: string; email: string; purpose: LinkPurpose }) {
+  async function mailLink(
+    request: SignInRequest,
+    mail: { userId: string; email: string; purpose: LinkPurpose },
+    text: MailText,
+  ) {
     const at = new Date(now());
     const secret = await issueLinkToken(database, { ...mail, now: at });
     const sentColumn = mail.purpose === 'signup' ? 'confirmation_sent_at' : 'recovery_sent_at';
     await database.sql(`update auth.users set ${sentColumn} = $2 where id = $1`, [mail.userId, at]);
     const target = redirects.trusted(request.query.get('redirect_to'));
-    const text =
-      mail.purpose === 'signup'
-        ? MAIL_TEXTS.confirmation
-        : new URL(target).pathname.endsWith(EXISTING_SIGNUP)
-          ? MAIL_TEXTS.existingSignup
-          : MAIL_TEXTS.recovery;
     const link = withQuery(`${address()}/auth/v1/verify`, { token: secret, type: mail.purpose, redirect_to: target });
     await sendMail({ to: mail.email, ...text, link });
   }
@@ -114,27 +113,27 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
   async function followLink(request: SignInRequest): Promise<HostedAnswer> {
     const target = redirects.trusted(request.query.get('redirect_to'));
     const type = request.query.get('type') ?? '';
-    const userId = await proveLink(request.query.get('token') ?? '', type);
-    if (!userId) {
+    const proven = await proveLink(request.query.get('token') ?? '', type);
+    if (!proven) {
       const { code, message } = new SignInError('otp_expired');
       return redirect(
         withFragment(target, { error: 'access_denied', error_code: code, error_description: message, type }),
       );
     }
-    const { user: _user, ...session } = await sessions.begin(database, userId, 'otp');
-    return redirect(withFragment(target, { ...session, type }));
+    const { user: _user, ...session } = await sessions.begin(database, proven.userId, 'otp');
+    return redirect(withFragment(target, { ...session, type: proven.needsPassword ? 'recovery' : type }));
   }
 
   /** Handles the same token when a program sends it. */
   async function verify(request: SignInRequest): Promise<HostedAnswer> {
     const { token_hash: secret, type } = request.body;
-    const userId = typeof secret === 'string' && typeof type === 'string' ? await proveLink(secret, type) : null;
-    if (!userId) throw new SignInError('otp_expired', 'Token has expired or is invalid');
-    return { status: 200, body: await sessions.begin(database, userId, 'otp') };
+    const proven = typeof secret === 'string' && typeof type === 'string' ? await proveLink(secret, type) : null;
+    if (!proven) throw new SignInError('otp_expired', 'Token has expired or is invalid');
+    return { status: 200, body: await sessions.begin(database, proven.userId, 'otp') };
   }
 
   /** Opening the link also confirms the address, because only its owner receives the mail. */
-  function proveLink(secret: string, purpose: string): Promise<string | null> {
+  function proveLink(secret: string, purpose: string): Promise<{ userId: string; needsPassword: boolean } | null> {
     return database.transaction(async (open) => {
       const at = new Date(now());
       const userId = await consumeLinkToken(open, { secret, purpose, now: at });
@@ -144,7 +143,7 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
         await open.sql('update auth.users set email_confirmed_at = $2 where id = $1', [account.id, at]);
         await recordIdentity(open, account.id, emailIdentity(account.id, account.email, true), at);
       }
-      return account.id;
+      return { userId: account.id, needsPassword: !account.email_confirmed_at && !account.encrypted_password };
     });
   }
 

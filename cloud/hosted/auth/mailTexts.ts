@@ -1,4 +1,4 @@
-interface MailText {
+export interface MailText {
   subject: string;
   text: string;
 }
@@ -7,6 +7,13 @@ export const MAIL_TEXTS = {
   confirmation: {
     subject: 'Tarvexbrd 이메일 확인 · Confirm your email address',
     text: '아래 링크를 열면 가입이 끝납니다.\nOpen the link below to finish signing up.',
+  },
+  repeatedSignup: {
+    subject: 'Tarvexbrd 이메일 확인 · Confirm your email address',
+    text:
+      '이 주소로 다른 비밀번호를 사용해 다시 가입했습니다. 아래 링크에서 비밀번호를 정하면 가입이 끝납니다.\n' +
+      'Somebody signed up again with this address and another password. Open the link below to set your password and ' +
+      'finish signing up.',
   },
   recovery: {
     subject: 'Tarvexbrd 비밀번호 다시 정하기 · Set a new password',

@@ -30,16 +30,31 @@ test('requires a confirmation by mail, and responds the same way if the address 
   expect(signedIn.data.user).toMatchObject({ id: first.data.user?.id, app_metadata: { provider: 'email' } });
 });
 
-test('replaces the password of an earlier sign-up with the same address', async () => {
-  const [email, client] = ['waited-for@example.com', cloud.client()];
-  await client.auth.signUp({ email, password: 'of a stranger' });
-  await client.auth.signUp({ email, password: 'of the owner' });
-  await cloud.follow((await cloud.lastMail(email)).link);
-  expect((await client.auth.signInWithPassword({ email, password: 'of a stranger' })).error?.code).toBe(
-    'invalid_credentials',
-  );
-  expect((await client.auth.signInWithPassword({ email, password: 'of the owner' })).error).toBeNull();
-});
+test.each([
+  ['first', 0],
+  ['second', 1],
+])(
+  'keeps no password of two different sign-ups with the same address, whichever mail is opened: the %s',
+  async (name, index) => {
+    const [email, client] = [`waited-for-${name}@example.com`, cloud.client()];
+    const links: string[] = [];
+    for (const password of ['of a stranger', 'of the owner']) {
+      await client.auth.signUp({ email, password });
+      links.push((await cloud.lastMail(email)).link);
+    }
+    const handedOn = await cloud.follow(links[index] ?? '');
+    expect(handedOn).toMatchObject({ type: 'recovery', token_type: 'bearer' });
+    const { access_token = '', refresh_token = '' } = handedOn;
+    const owner = cloud.client();
+    await owner.auth.setSession({ access_token, refresh_token });
+    expect((await owner.auth.updateUser({ password: 'chosen now' })).error).toBeNull();
+    const codes = [];
+    for (const password of ['of a stranger', 'of the owner', 'chosen now']) {
+      codes.push((await client.auth.signInWithPassword({ email, password })).error?.code);
+    }
+    expect(codes).toEqual(['invalid_credentials', 'invalid_credentials', undefined]);
+  },
+);
 
 test('returns the error codes and texts that clients compare', async () => {
   const { client, email } = await cloud.signUp('codes@example.com', 'secret-1');
