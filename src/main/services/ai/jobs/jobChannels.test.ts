@@ -54,6 +54,7 @@ beforeEach(() => {
         return remoteRows;
       },
       readJobs: async (_scope, ids) => knownJobs.filter(({ id }) => ids.includes(String(id))),
+      readLocalResults: async () => [],
       ackJob: async (jobId) => {
         acked.push(jobId);
         const failure = ackFailures.shift();

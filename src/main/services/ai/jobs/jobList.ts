@@ -88,6 +88,8 @@ export function createJobList(
     const personal = missing.filter((job) => !ofTeam.includes(job));
     const ids = [...sent.map(({ id }) => String(id)), ...personal.map(({ jobId }) => jobId)];
     const found = ids.length ? await remote.readJobs(account.expectedAccountScope, ids) : [];
+    const unsent = personal.flatMap(({ jobId }) => (found.some(({ id }) => id === jobId) ? [] : [jobId]));
+    if (unsent.length) found.push(...(await remote.readLocalResults(account.expectedAccountScope, unsent)));
     if (!account.isCurrent()) return;
     for (const { id } of sent) rows.delete(id);
     keep(found);

@@ -3,6 +3,7 @@
  * in a job, because the server owns it.
  */
 import { z } from 'zod';
+import { ALL_AI_JOBS } from '../../../../shared/ai/aiJobTable.ts';
 import { ACTIVE_SERVER_STATUSES } from '../../../../shared/ai/serverJobStatus.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { readExact, readReceipt } from '../../../../shared/records/exactRecord.ts';
@@ -12,6 +13,7 @@ import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts
 import { accountClient } from '../../../supabase/userDataClient.ts';
 import { COUNTED, IDS_PER_QUERY, rowsOf } from '../../project/remote/remoteRows.ts';
 import { type AccountRequestOptions, createAccountRequest } from '../server/accountRequest.ts';
+import { localHistoryIdOf } from './localHistoryId.ts';
 
 const JOB_ACK_ROUTE = '/api/jobs/ack';
 const JOB_RESULT_MIME_ROUTE = '/api/jobs/result-mimes';
@@ -32,6 +34,7 @@ const COLUMNS = [
   'client_temp_task_id:request_summary->client->>tempTaskId',
   'generation_temp_task_id:request_summary->generation->>tempTaskId',
 ].join(', ');
+const RESULT_COLUMNS = 'id, type, board_id, source_asset_id, source_node_id, result_asset_id, result_mime, created_at';
 /** Without any of these values, a window could not tell where an active job belongs. */
 const ANCHORS = ['temp_task_id', 'task_id', 'board_id', 'final_path', 'asset_id', 'result_asset_id', 'history_id'];
 
@@ -97,6 +100,22 @@ export function createRemoteJobs({ openClient = accountClient, ...options }: Rem
     return withMimeTypes(userId, rows);
   }
 
+  /** Returns the results of jobs that ran on a computer of the account. Only the history knows them. */
+  async function readLocalResults(scope: AccountScope, jobIds: readonly string[]): Promise<LooseRecord[]> {
+    const jobsByHistoryId = new Map<unknown, string>(jobIds.map((id) => [localHistoryIdOf(id), id]));
+    const entries: LooseRecord[] = [];
+    for (const ids of slicesOf([...jobsByHistoryId.keys()], IDS_PER_QUERY)) {
+      entries.push(...(await rowsOf(openClient(scope).from('history').select(RESULT_COLUMNS, COUNTED).in('id', ids))));
+    }
+    return entries.flatMap(({ id, type, ...entry }) => {
+      const job = ALL_AI_JOBS.find(({ runsOn, historyType }) => runsOn === 'computer' && historyType === type);
+      const jobId = jobsByHistoryId.get(id);
+      if (!job || !jobId || !entry.result_asset_id) return [];
+      const row = { id: jobId, type: job.rowType, status: 'success', user_id: scope.userId, history_id: id };
+      return [{ ...entry, ...row, asset_id: entry.result_asset_id, mime_type: entry.result_mime }];
+    });
+  }
+
   async function ackJob(jobId: string, userId: string): Promise<void> {
     const answer = await request(userId, JOB_ACK_ROUTE, { jobId });
     readReceipt(ackShape, answer, { jobId }, () => new Error('job_ack_response_invalid'));
@@ -117,5 +136,5 @@ export function createRemoteJobs({ openClient = accountClient, ...options }: Rem
     }
   }
 
-  return Object.freeze({ listRecoverableJobs, readJobs, ackJob });
+  return Object.freeze({ listRecoverableJobs, readJobs, readLocalResults, ackJob });
 }

@@ -38,6 +38,7 @@ beforeEach(() => {
     remote: {
       listRecoverableJobs: async () => [],
       readJobs: () => Promise.reject(new Error('not a personal job')),
+      readLocalResults: () => Promise.reject(new Error('not a personal job')),
       ackJob: () => Promise.reject(new Error('not a personal job')),
     },
     server: { ...jobs.server, cancelJob: jobs.server.getJobStatus },

@@ -70,6 +70,9 @@ it('stores a tile pattern as an asset with a history entry, and as a job that a 
     { type: 'TILE_MANAGER', resultAssetId: RESULT, options: { settings: { groutPattern: 'herringbone' } } },
   ]);
   expect([eventNames().at(0), eventNames().at(-1)]).toEqual(['job:created', 'job:completed']);
+  // A crash may have interrupted the first attempt after its entry was added. The server ignores an id that it knows.
+  await createTileManagerSubmit(host)(payload);
+  expect(entries[1]?.id).toBe(entries[0]?.id);
 });
 
 it.each([

@@ -3,7 +3,6 @@
  * asset with a history entry and a row in the jobs table. The row stays unacknowledged until a window has placed the
  * result, so a crash in between does not lose it.
  */
-import { randomUUID } from 'node:crypto';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
 import type { TilePicture } from '../../../../shared/tiles/tileManagerRequest.ts';
@@ -14,6 +13,7 @@ import { ensureAssetDir, findAssetFile } from '../../file/assets/assetFolder.ts'
 import { saveAsset } from '../../file/assets/save/assetSave.ts';
 import { historyService } from '../../history/historyService.ts';
 import { type JobEventDetails, type JobLifecycle, jobLifecycle } from '../jobs/jobLifecycle.ts';
+import { localHistoryIdOf } from '../jobs/localHistoryId.ts';
 import type { RequestAccount } from '../submits/requestAccount.ts';
 
 export interface LocalResultHost {
@@ -99,7 +99,7 @@ export async function storeLocalResult(
     });
     account.assertCurrent();
     reportProgress(host, job, 75, 'finalizing');
-    const stored = { assetId, finalPath: await host.findFile(assetId), historyId: `hist_${randomUUID()}` };
+    const stored = { assetId, finalPath: await host.findFile(assetId), historyId: localHistoryIdOf(job.jobId) };
     await insertEntry(host, account, job, stored, await result.entry(stored));
     lifecycle.upsertLocalJobCache(
       { ...row, status: 'success', assetId, taskId: assetId, finalPath: stored.finalPath, ack: false, error: null },
