@@ -18,6 +18,7 @@ import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import type { PageOfficeLinkProps } from '../../../../shared/pages/pageOfficeLinkContract.ts';
 import { i18n } from '../../../locales/index.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
+import { keepForeignText } from './foreignText.ts';
 import { CellMenu } from './layout/CellMenu.tsx';
 import { followTables } from './layout/followTables.ts';
 import { layoutStylesOf } from './layout/layoutStyles.ts';
@@ -77,7 +78,7 @@ export default function PageEditor(props: PageEditorProps) {
       resolveFileUrl: showPicture,
       pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
         pasteWithPictures(event, target as unknown as PageEditorCore) || defaultPasteHandler(),
-      extensions: [followTables(), rowResizing(), dropWithPictures(), quickTyping()],
+      extensions: [followTables(), rowResizing(), dropWithPictures(), quickTyping(), keepForeignText()],
       // Pages have no blocks of this kind, but the extension would read the whole table on every key press.
       disableExtensions: ['sourceBlockWithPreview'],
     },

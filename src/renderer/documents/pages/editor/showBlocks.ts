@@ -1,34 +1,82 @@
+/**
+ * Shows the version of another user in an open editor. Only the words and blocks that differ are replaced: the scroll
+ * position stays, and the user can still undo own edits of the same paragraph.
+ */
+import { blockToNode } from '@blocknote/core';
+import { Fragment, type Node } from 'prosemirror-model';
+import type { Transaction } from 'prosemirror-state';
+import { ReplaceStep } from 'prosemirror-transform';
+import { changesOf } from '../../../../shared/board/text/mergeTexts.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { markAsForeign } from './foreignText.ts';
 import type { PageEditorCore, PagePartialBlock } from './pageSchema.tsx';
 
-/**
- * Replaces the content of an open editor. Only the blocks that differ are replaced, so that the scroll position stays
- * while somebody else edits the page.
- */
 export function showBlocks(editor: PageEditorCore, content: readonly PageBlock[]): void {
-  const shown = editor.document;
   const blocks = (content.length > 0 ? content : [{ type: 'paragraph' }]) as PagePartialBlock[];
-  const [before, after] = [shown.map(textOf), blocks.map(textOf)];
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start += 1;
-  let end = 0;
-  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
-
-  const removed = shown.slice(start, shown.length - end);
-  const added = blocks.slice(start, blocks.length - end);
-  if (removed.length === 0 && added.length === 0) return;
   editor.transact((change) => {
-    // Undo must only revert the user's own edits.
-    change.setMeta('addToHistory', false);
-    const next = shown[start];
-    const previous = shown[start - 1];
-    if (removed.length > 0) editor.replaceBlocks(removed, added);
-    else if (next) editor.insertBlocks(added, next, 'before');
-    else if (previous) editor.insertBlocks(added, previous, 'after');
+    const shown = change.doc.firstChild;
+    if (!shown) return;
+    const nodes = blocks.map((block) => blockToNode(block, editor.pmSchema));
+    replaceBlocks(change, 0, shown.copy(Fragment.from(nodes)));
+    markAsForeign(change);
   });
 }
 
-function textOf(block: object): string {
-  return JSON.stringify(block);
+/** Replaces the blocks in the group at this position. Blocks that are in both versions are updated in place. */
+function replaceBlocks(change: Transaction, groupPosition: number, next: Node): void {
+  const shown = change.doc.nodeAt(groupPosition)?.children ?? [];
+  const places = new Map(shown.map((node, index) => [node.attrs.id, index]));
+  let position = groupPosition + 1;
+  let index = 0;
+  const removeUntil = (end: number) => {
+    const size = shown.slice(index, end).reduce((sum, { nodeSize }) => sum + nodeSize, 0);
+    if (size) change.delete(position, position + size);
+    index = end;
+  };
+  for (const node of next.children) {
+    const place = places.get(node.attrs.id) ?? -1;
+    if (place < index) change.insert(position, node);
+    else {
+      removeUntil(place);
+      updateBlock(change, position, node);
+      index += 1;
+    }
+    position += node.nodeSize;
+  }
+  removeUntil(shown.length);
+}
+
+function updateBlock(change: Transaction, position: number, next: Node): void {
+  const shownBlock = () => change.doc.nodeAt(position) as Node;
+  const [text, group] = shownBlock().children;
+  const [nextText, nextGroup] = next.children;
+  if (text?.isTextblock && nextText?.isTextblock && !text.eq(nextText)) {
+    if (!text.sameMarkup(nextText)) change.setNodeMarkup(position + 1, nextText.type, nextText.attrs);
+    replaceWords(change, position + 2, text, nextText);
+  }
+  if (group && nextGroup) replaceBlocks(change, position + 1 + (shownBlock().firstChild?.nodeSize ?? 0), nextGroup);
+  replaceDifference(change, position, shownBlock(), next);
+}
+
+function replaceWords(change: Transaction, position: number, text: Node, next: Node): void {
+  // Each image in the text counts as one letter, like its position.
+  const lettersOf = (node: Node) => node.textBetween(0, node.content.size, null, '\ufffc');
+  let shift = 0;
+  for (const { start, end, text: words } of changesOf(lettersOf(text), lettersOf(next))) {
+    const from = start + shift;
+    change.replaceWith(position + from, position + end + shift, next.content.cut(from, from + words.length));
+    shift += words.length - (end - start);
+  }
+}
+
+/** Replaces what is left, for example formats, table cells and images. */
+function replaceDifference(change: Transaction, position: number, shown: Node, next: Node): void {
+  const start = shown.content.findDiffStart(next.content);
+  const ends = shown.content.findDiffEnd(next.content);
+  if (start === null || !ends) return;
+  // If a letter is added beside an identical one, both comparisons count it.
+  const overlap = Math.max(0, start - Math.min(ends.a, ends.b));
+  const [from, to] = [position + 1 + start, position + 1 + ends.a + overlap];
+  const step = new ReplaceStep(from, to, next.slice(start, ends.b + overlap));
+  if (change.maybeStep(step).failed) change.replaceWith(position, position + shown.nodeSize, next);
 }

@@ -13,6 +13,7 @@ import {
   parseCellFormats,
   serializeCellFormats,
 } from '../../../../../shared/pages/pageCellFormats.ts';
+import { isForeign } from '../foreignText.ts';
 import { CELL_BORDERS_PROP, type CellGrid, parseBorderGrid, serializeBorderGrid } from './cellGrids.ts';
 import { parseRowHeights, ROW_HEIGHTS_PROP, serializeRowHeights } from './rowHeights.ts';
 import {
@@ -46,7 +47,8 @@ export const followTables = createExtension(({ editor }) => {
       transformCopied: (slice, { state }) => sliceForClipboard(slice, firstSelectedRow(state.selection)),
     },
     appendTransaction(transactions, before, after) {
-      if (!transactions.some(({ docChanged }) => docChanged)) return null;
+      // The version of another user already contains the formats in their new places.
+      if (!transactions.some(({ docChanged }) => docChanged) || transactions.some(isForeign)) return null;
       const change = after.tr;
       const mapping = new Mapping(transactions.flatMap((transaction) => transaction.mapping.maps));
       for (const table of changedTables(before.doc, after.doc)) {

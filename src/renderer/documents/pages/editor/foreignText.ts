@@ -1,0 +1,114 @@
+/**
+ * Undo and redo must only revert the user's own edits. But when the user undoes new paragraphs, for example, the editor
+ * would also remove what somebody else has written between them. This extension restores those words.
+ */
+import { createExtension } from '@blocknote/core';
+import { HistoryExtension } from '@blocknote/core/extensions';
+import type { Node } from 'prosemirror-model';
+import { type EditorState, Plugin, PluginKey, type Transaction } from 'prosemirror-state';
+import { type Mappable, Mapping } from 'prosemirror-transform';
+
+interface Range {
+  from: number;
+  to: number;
+}
+
+/** The key under which the editor's history plugin marks undo and redo. */
+const HISTORY_META = 'history$';
+const foreignText = new PluginKey<readonly Range[]>('foreignText');
+
+/** Marks what this change inserts as the text of another user. It can't be undone here. */
+export function markAsForeign(change: Transaction): void {
+  change.setMeta('addToHistory', false).setMeta(foreignText, true);
+}
+
+export function isForeign(change: Transaction): boolean {
+  return change.getMeta(foreignText) === true;
+}
+
+export const keepForeignText = createExtension(({ editor }) => ({
+  key: 'keepForeignText',
+  prosemirrorPlugins: [
+    new Plugin<readonly Range[]>({
+      key: foreignText,
+      state: { init: () => [], apply: followRanges },
+      appendTransaction(transactions, before, after) {
+        if (!transactions.some((change) => change.getMeta(HISTORY_META))) return null;
+        const change = restoreForeignText(transactions, before, after);
+        if (!change.docChanged) return null;
+        // The history doesn't know the restored words, so older steps would change wrong places.
+        queueMicrotask(() => {
+          editor.unregisterExtension(HistoryExtension);
+          editor.registerExtension(HistoryExtension());
+        });
+        return change;
+      },
+    }),
+  ],
+}));
+
+function followRanges(change: Transaction, ranges: readonly Range[]): readonly Range[] {
+  if (!change.docChanged) return ranges;
+  const kept = ranges.flatMap((range) => rangeAfter(range, change.mapping) ?? []);
+  const inserted = insertedRanges(change);
+  if (isForeign(change)) return joinRanges([...kept, ...inserted]);
+  // What the user writes within the text of somebody else can be undone.
+  return inserted.reduce(withoutRange, kept);
+}
+
+function restoreForeignText(
+  transactions: readonly Transaction[],
+  before: EditorState,
+  after: EditorState,
+): Transaction {
+  const mapping = new Mapping(transactions.flatMap((transaction) => transaction.mapping.maps));
+  const change = after.tr;
+  for (const { from, to } of foreignText.getState(before) ?? []) {
+    const left = rangeAfter({ from, to }, mapping);
+    if (left && left.to - left.from >= to - from) continue;
+    const place = left ?? { from: mapping.map(from), to: mapping.map(from) };
+    change.replaceRange(change.mapping.map(place.from), change.mapping.map(place.to), before.doc.slice(from, to));
+  }
+  return change.setMeta(foreignText, true);
+}
+
+function rangeAfter({ from, to }: Range, mapping: Mappable): Range | null {
+  const range = { from: mapping.map(from, 1), to: mapping.map(to, -1) };
+  return range.from < range.to ? range : null;
+}
+
+/** Returns where the change has inserted texts, images or other content, not only formats. */
+function insertedRanges({ mapping, doc }: Transaction): Range[] {
+  const ranges: Range[] = [];
+  for (const [index, map] of mapping.maps.entries()) {
+    const later = mapping.slice(index + 1);
+    map.forEach((_start, _end, from, to) => {
+      const range = rangeAfter({ from, to }, later);
+      if (range && hasContent(doc, range)) ranges.push(range);
+    });
+  }
+  return ranges;
+}
+
+function joinRanges(ranges: Range[]): Range[] {
+  const joined: Range[] = [];
+  for (const range of ranges.toSorted((one, other) => one.from - other.from)) {
+    const last = joined.at(-1);
+    if (last && range.from <= last.to) last.to = Math.max(last.to, range.to);
+    else joined.push({ ...range });
+  }
+  return joined;
+}
+
+function withoutRange(ranges: readonly Range[], { from, to }: Range): Range[] {
+  return ranges.flatMap((range) =>
+    [
+      { from: range.from, to: Math.min(range.to, from) },
+      { from: Math.max(range.from, to), to: range.to },
+    ].filter((part) => part.from < part.to),
+  );
+}
+
+function hasContent(doc: Node, { from, to }: Range): boolean {
+  return doc.textBetween(from, to, null, ' ') !== '';
+}
