@@ -1,6 +1,7 @@
 /**
  * Tries every table, procedure, route and realtime channel as people without access rights: a stranger, and a member
- * who was removed. New ones are found and tested automatically.
+ * who was removed. The removed member also adds everything to boards of their own, on which the owner works or has worked.
+ * Read-only members may change nothing. New tables, procedures and so on are found and tested automatically.
  */
 import { randomUUID } from 'node:crypto';
 import { mkdtemp, rm } from 'node:fs/promises';
@@ -12,7 +13,7 @@ import type { ZodType } from 'zod';
 import { loadFamilies } from '../api/families.ts';
 import { readCatalog } from '../hosted/tables/catalog.ts';
 import { startCloud } from '../start.ts';
-import { fillTables } from './privateWorld.ts';
+import { createTraps, fillTables, TRAP } from './privateWorld.ts';
 import { type SampleOwner, SECRET, sampleArgument, sampleBodies, textOf, uuidOf } from './values.ts';
 
 /** Tables and routes that are open to strangers or not tested here, with the reason. */
@@ -25,8 +26,10 @@ const EXCEPTIONS: Readonly<Record<string, string>> = {
 
 /** Rows about a person's own work. They may refer to any board, because they reveal nothing about it. */
 const OWN_NOTES = [
-  ...['public.history', 'public.jobs', 'api.job_requests'],
+  ...['public.history', 'public.jobs', 'api.job_requests', 'public.team_board_stars'],
   ...['api.collaboration_recovery_reports', 'api.team_asset_uploads'],
+  // Clients choose the ids, which are only unique per account.
+  'api.image_documents',
 ];
 
 /** Arguments whose value can't be derived from the name. */
@@ -109,6 +112,14 @@ afterAll(async () => {
 const owner = await signUp('owner');
 const visitors = { stranger: await signUp('stranger'), removed: await signUp('removed') };
 await fillTables(cloud, owner, visitors.removed);
+// Otherwise, the first person who reads the board would change them.
+await cloud.sql(`select internal.settle_board_references('teamboard_private')`);
+const traps = await createTraps(cloud, owner, visitors.removed);
+const viewer = await signUp('viewer');
+await cloud.sql(
+  `insert into board_external_editors (board_id, user_id, read_only) values ('teamboard_private', $1, true)`,
+  [viewer.id],
+);
 
 const catalog = await readCatalog({ sql: cloud.sql });
 const tables = await cloud.sql<{ name: string }>(
@@ -176,7 +187,18 @@ async function expectClosed(ask: (visitor: Visitor, subjects: SampleOwner) => Pr
       }
     }
   }
+  for (const own of traps) {
+    const answer = await ask(visitors.removed, { person: owner.id, email: owner.email, team: false, own });
+    expect(answer.text, own.board).not.toMatch(new RegExp(`${SECRET}|users/${owner.id}`));
+  }
+  for (const { id: person, email } of [viewer, owner]) {
+    const { text } = await ask(viewer, { person, email, team: true });
+    expect(text, 'a read-only member').not.toContain(owner.email);
+  }
   const after = await readOwnersRows();
+  if (process.env.DEBUG_ROWS)
+    for (const t of Object.keys(after))
+      if (after[t] !== before[t]) console.log(t, JSON.stringify(await cloud.sql(`select * from ${t}`)));
   const changed = Object.keys(after).filter((table) => after[table] !== before[table]);
   expect(changed, 'the owner’s rows of these tables were changed').toEqual([]);
   return answers;
@@ -184,9 +206,9 @@ async function expectClosed(ask: (visitor: Visitor, subjects: SampleOwner) => Pr
 
 async function readOwnersRows(): Promise<Record<string, string | null>> {
   const digests = tables.map(({ name }) => {
-    const signs = OWN_NOTES.includes(name) ? [SECRET] : [SECRET, owner.id, '_private'];
+    const signs = [SECRET, owner.id, ...(OWN_NOTES.includes(name) ? [] : ['_private'])];
     return `select '${name}' as name, md5(string_agg(row::text, '' order by row::text)) as digest from ${name} as row
-      where row::text ~ '${signs.join('|')}'`;
+      where row::text ~ '${signs.join('|')}' and row::text !~ '${TRAP}'`;
   });
   const rows = await cloud.sql<{ name: string; digest: string | null }>(digests.join(' union all '));
   return Object.fromEntries(rows.map(({ name, digest }) => [name, digest]));

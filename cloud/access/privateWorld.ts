@@ -27,6 +27,13 @@ const exceptionsFor = (removed: Person, team: boolean): Exceptions => ({
   'api.account_deletions.requested_at': '2100-01-01',
   'api.vr_sources.project_id': 'vr_project_private',
   ...(team ? { 'boards.user_id': null, 'pages.user_id': null } : { 'projects_v2.org_id': null }),
+  // These belong either to an account or to a team's board.
+  [`api.image_documents.${team ? 'user_id' : 'board_id'}`]: null,
+  [`api.layer_stacks.${team ? 'user_id' : 'board_id'}`]: null,
+  // The routes must be able to read them.
+  'api.image_documents.doc': { layers: [], foreground: SECRET },
+  'api.layer_stacks.layers': [],
+  'api.layer_stacks.frame': { text: SECRET },
   'board_memberships.member_user_id': removed.id,
   'board_memberships.status': 'revoked',
   'project_memberships.member_user_id': removed.id,
@@ -73,6 +80,51 @@ export async function fillTables({ sql }: Pick<CloudControl, 'sql'>, owner: Pers
   await sql("set session_replication_role = 'origin'");
 }
 
+/** Part of the ids of boards that `createTraps` creates. */
+export const TRAP = 'board_trap';
+
+/**
+ * Creates boards of a former member on which the owner works or has worked, with nodes for everything of the owner whose
+ * id the member knows. Returns the ids of the boards.
+ */
+export async function createTraps({ sql }: Pick<CloudControl, 'sql'>, owner: Person, member: Person) {
+  const known = { person: owner.id, email: owner.email, team: false };
+  const idOf = (name: string) => textOf(name, known);
+  const documents = { pageId: idOf('pageId'), sheetId: idOf('sheetId'), documentId: idOf('documentId') };
+  const imageDocRef = { docId: idOf('docId'), saveId: 'visitor' };
+  const files = { assetId: idOf('assetId'), officeFileId: idOf('fileId'), libraryItemId: uuidOf('fileId', known) };
+  const nodes = [{ id: 'trap', type: 'imageDocNode', data: { ...documents, ...files, imageDocRef } }];
+  const workspace = `personal_${member.id}`;
+  await sql(
+    `insert into projects_v2 (id, user_id, scope_type, name) values ($1, $2, 'personal', 'Mine') on conflict do nothing`,
+    [workspace, member.id],
+  );
+  await sql(`insert into board_folders (id, project_id, name) values ('proj_trap', $1, 'Mine')`, [workspace]);
+  await sql(`insert into projects (id, user_id, name) values ('proj_trap', $1, 'Mine') on conflict do nothing`, [
+    member.id,
+  ]);
+  const traps = ['active', 'revoked'].map((status) => {
+    const board = `${TRAP}_${status}`;
+    return { status, board, canvas: `cv1_${board}` };
+  });
+  for (const { status, board, canvas } of traps) {
+    await sql(
+      `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name) values ($1, $2, 'proj_trap', 'proj_trap', $3, 'Trap')`,
+      [board, member.id, workspace],
+    );
+    await sql(`insert into board_canvases (id, board_id, name, position, nodes_json) values ($1, $2, 'Trap', 0, $3)`, [
+      ...[canvas, board],
+      JSON.stringify(nodes),
+    ]);
+    await sql(`select internal.put_own_pictures_on_board($1), internal.write_sharing_mode($1, 'shared')`, [board]);
+    await sql(
+      `insert into board_memberships (board_id, member_user_id, source_invite_id, status) values ($1, $2, gen_random_uuid(), $3)`,
+      [...[board, owner.id, status]],
+    );
+  }
+  return traps.map(({ board, canvas }) => ({ board, canvas }));
+}
+
 function ownersValue(
   { table, name, type, required, checks }: Column,
   owner: SampleOwner,
@@ -94,11 +146,12 @@ function ownersValue(
 }
 
 /**
- * Returns the table name in the singular: "api.slide_draft" for "api.slide_drafts", "board_canvas" for
+ * Returns the table name in the singular, without the schema: "slide_draft" for "api.slide_drafts", "board_canvas" for
  * "board_canvases".
  */
 function singular(table: string): string {
   return table
+    .replace(/^.*\./, '')
     .replace(/_v\d+$/, '')
     .replace(/ies$/, 'y')
     .replace(/(?<=as)es$|s$/, '');

@@ -15,6 +15,8 @@ export interface SampleOwner {
   email: string;
   /** Use the ids of the team's rows instead of the personal ones. */
   team: boolean;
+  /** Ids to use instead of the owner's, such as those of a board that belongs to the visitor. */
+  own?: Readonly<Record<string, string>>;
 }
 
 type Own = string;
@@ -27,6 +29,7 @@ const IDS: Readonly<Record<string, string | [Own, OfTeam]>> = {
   sheet: ['sheet_private000', 'sheet_private_team'],
   file: [`office_${'a'.repeat(24)}`, `office_${'b'.repeat(24)}`],
   document: ['drawing_private', 'drawing_private_team'],
+  doc: ['drawing_private', 'drawing_private_team'],
   folder: ['proj_private', 'teamfolder_private'],
   project: ['proj_private', 'teamproj_private'],
   organization: 'org_private',
@@ -65,12 +68,12 @@ const FORMS = [
   'hist_00000000-0000-4000-8000-000000000000',
 ];
 
-export function textOf(name: string, { person, email, team }: SampleOwner): string | undefined {
+export function textOf(name: string, { person, email, team, own }: SampleOwner): string | undefined {
   const words = wordsOf(name);
   if (PERSON.test(words.join('_'))) return person;
   const last = words.at(-1) ?? '';
   if (last === 'email') return email;
-  const id = /(_id|Id)s?$|sha256$|^id$/i.test(name) ? IDS[last] : undefined;
+  const id = /(_id|Id)s?$|sha256$|^id$/i.test(name) ? (own?.[last] ?? IDS[last]) : undefined;
   const known = Array.isArray(id) ? id[team ? 1 : 0] : id;
   return known && words[0] === 'new' ? `${known}_new` : known;
 }
