@@ -196,9 +196,6 @@ async function expectClosed(ask: (visitor: Visitor, subjects: SampleOwner) => Pr
     expect(text, 'a read-only member').not.toContain(owner.email);
   }
   const after = await readOwnersRows();
-  if (process.env.DEBUG_ROWS)
-    for (const t of Object.keys(after))
-      if (after[t] !== before[t]) console.log(t, JSON.stringify(await cloud.sql(`select * from ${t}`)));
   const changed = Object.keys(after).filter((table) => after[table] !== before[table]);
   expect(changed, 'the owner’s rows of these tables were changed').toEqual([]);
   return answers;
