@@ -7,7 +7,7 @@ import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
 import { settingsPictureFor } from '../kit/source/sourcePicture.ts';
 import { teamScopeOf } from '../run/teamScope.ts';
-import { readVideoSettings, type VideoSettings, videoPrompt } from '../tools/video.ts';
+import { readVideoSettings, referenceVideoProblem, type VideoSettings, videoPrompt } from '../tools/video.ts';
 import { NO_BUTTONS } from '../tools/videoButtons.ts';
 import { videoTier } from '../tools/videoOptions.ts';
 import {
@@ -74,7 +74,7 @@ export default function VideoPage({ params }: PageProps) {
       result={(result) => <VideoResult session={session} {...result} />}
       action={{
         label: t('make'),
-        isPossible: source !== null && videoPrompt(settings) !== '',
+        isPossible: source !== null && videoPrompt(settings) !== '' && !referenceVideoProblem(settings),
         run: () =>
           void session.run(
             async ({ boardId: target }) => ({

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { buildVideoRequest } from '../../../shared/ai/videoPolicy.ts';
 import { ENGINE_TIERS } from '../../../shared/ai/videoPolicyData.ts';
 import { collectBoardAssetIds } from '../../../shared/board/assets/boardAssetIdCollector.ts';
-import { readVideoSettings, restoreVideo, submitVideo, videoPrompt } from './video.ts';
+import { readVideoSettings, referenceVideoProblem, restoreVideo, submitVideo, videoPrompt } from './video.ts';
 import { buildVideoButtonPrompt, NO_BUTTONS, toggleVideoButton, videoButtons } from './videoButtons.ts';
 import { snapVideoDuration, videoResolutionOptions, videoTier } from './videoOptions.ts';
 
@@ -98,6 +98,16 @@ it('keeps the reference pictures with the board that contains the settings', () 
     const nodes = [{ id: 'node', data: { generation: { settings } } }];
     expect(collectBoardAssetIds({ nodes })).toEqual(['chair', 'lamp']);
   }
+});
+
+it.each([
+  ['seedance-2.5', 12, 20_500_000, null],
+  ['gemini-omni-1.1', 12, 1, 'length'],
+  ['gemini-omni-1.1', 9, 20_500_000, 'size'],
+])('checks the reference video again for %s: %i seconds, %i bytes', (modelId, seconds, sizeBytes, problem) => {
+  const tier = ENGINE_TIERS.find((one) => one.modelId === modelId)?.id ?? '';
+  const referenceVideo = { assetId: 'clip', seconds, sizeBytes };
+  expect(referenceVideoProblem(readVideoSettings({ tier, mode: 'references', referenceVideo }))).toBe(problem);
 });
 
 it('restores the options of a video that a colleague has made', () => {

@@ -1,5 +1,10 @@
 /** Creates a video from a start frame and an optional end frame, or from reference pictures. */
-import { maxReferenceImages, supportsReferenceInputs } from '../../../shared/ai/videoReferenceInputs.ts';
+import {
+  isReferenceVideoLength,
+  maxReferenceImages,
+  referenceVideoLimits,
+  supportsReferenceInputs,
+} from '../../../shared/ai/videoReferenceInputs.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { finiteNumberOf, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { cutText } from '../../../shared/records/texts.ts';
@@ -39,8 +44,11 @@ export type VideoSettings = {
    * Additional reference pictures. The source is the first reference. The field name marks them as assets of the board.
    */
   referenceAssetIds: string[];
-  referenceVideo: { assetId: string; name: string; seconds: number } | null;
+  referenceVideo: ReferenceVideo | null;
 };
+
+/** The name and the size are unknown if the video comes from the history. */
+type ReferenceVideo = { assetId: string; name: string; seconds: number; sizeBytes: number | null };
 
 const LONGEST_SUMMARY = 180;
 const FIRST_BUTTONS: ButtonSelection = { ...NO_BUTTONS, cameraId: 'i-pushIn' };
@@ -55,9 +63,14 @@ export function readVideoSettings(saved: PlainRecord, { isTeam = false } = {}): 
   const resolutions = videoResolutionOptions(tier, { duration, isTeam, aspect: aspect || undefined });
   const resolution = resolutions.find((each) => each === saved.resolution) ?? usualOf(resolutions);
   const takesReferences = !isTeam && supportsReferenceInputs(tier.modelId);
-  const { assetId, name, seconds } = recordOf(saved.referenceVideo);
+  const { assetId, name, seconds, sizeBytes } = recordOf(saved.referenceVideo);
   const referenceVideo = textOf(assetId)
-    ? { assetId: textOf(assetId), name: textOf(name), seconds: finiteNumberOf(seconds) ?? 0 }
+    ? {
+        assetId: textOf(assetId),
+        name: textOf(name),
+        seconds: finiteNumberOf(seconds) ?? 0,
+        sizeBytes: finiteNumberOf(sizeBytes),
+      }
     : null;
   const mode = takesReferences && saved.mode === 'references' ? 'references' : 'frames';
   const endAssetId = textOf(saved.endAssetId) || null;
@@ -85,6 +98,14 @@ export function readVideoSettings(saved: PlainRecord, { isTeam = false } = {}): 
 
 function usualOf(resolutions: readonly string[]): string {
   return resolutions.find((each) => each === '720p') ?? resolutions[0] ?? '';
+}
+
+/** The video may have been chosen for a model with other limits, and the server would refuse it. */
+export function referenceVideoProblem({ mode, tier, referenceVideo }: VideoSettings): 'length' | 'size' | null {
+  if (mode !== 'references' || !referenceVideo) return null;
+  const { modelId } = videoTier(tier);
+  if (!isReferenceVideoLength(modelId, referenceVideo.seconds)) return 'length';
+  return (referenceVideo.sizeBytes ?? 0) > referenceVideoLimits(modelId).maxBytes ? 'size' : null;
 }
 
 export function videoPrompt({ buttons, domain, wishes }: VideoSettings): string {

@@ -17,6 +17,7 @@ const video: English<typeof korean> = {
   addReference: 'Add reference image',
   removeReference: 'Remove reference image',
   referenceVideo: 'Add reference video',
+  chosenReferenceVideo: 'Reference video',
   referenceVideoDetail: 'MP4 or MOV, {{min}} to {{max}} seconds, up to {{size}} MB',
   removeReferenceVideo: 'Remove reference video',
   referenceVideoLength: 'The video must be {{min}} to {{max}} seconds long.',

@@ -14,6 +14,7 @@ const video = {
   addReference: '참고 이미지 추가',
   removeReference: '참고 이미지 제거',
   referenceVideo: '참고 영상 추가',
+  chosenReferenceVideo: '참고 영상',
   referenceVideoDetail: '{{min}}~{{max}}초, {{size}}MB 이하의 MP4 또는 MOV',
   removeReferenceVideo: '참고 영상 제거',
   referenceVideoLength: '영상 길이가 {{min}}~{{max}}초여야 해요.',

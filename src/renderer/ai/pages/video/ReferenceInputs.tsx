@@ -14,7 +14,7 @@ import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
 import { storePicture } from '../../run/storePicture.ts';
-import type { VideoSettings } from '../../tools/video.ts';
+import { referenceVideoProblem, type VideoSettings } from '../../tools/video.ts';
 import { videoTier } from '../../tools/videoOptions.ts';
 import styles from './VideoPage.module.css';
 
@@ -95,7 +95,7 @@ function VideoField({ settings, onChange }: Pick<ReferenceInputsProps, 'settings
     if (seconds === null || !REFERENCE_VIDEO_MIME_TYPES.includes(file.type)) return t('referenceVideoUnreadable');
     if (!isReferenceVideoLength(modelId, seconds)) return t('referenceVideoLength', limits);
     const assetId = await storePicture(file, { boardId: null, feature: 'video' });
-    latestChange.current({ referenceVideo: { assetId, name: file.name, seconds } });
+    latestChange.current({ referenceVideo: { assetId, name: file.name, seconds, sizeBytes: file.size } });
     return null;
   }
 
@@ -112,11 +112,12 @@ function VideoField({ settings, onChange }: Pick<ReferenceInputsProps, 'settings
   }
 
   if (referenceVideo) {
+    const problem = referenceVideoProblem(settings);
     return (
       <>
         <div className={styles.clip}>
           <Film size={16} strokeWidth={1.6} aria-hidden />
-          <span>{referenceVideo.name || t('referenceVideo')}</span>
+          <span>{referenceVideo.name || t('chosenReferenceVideo')}</span>
           <IconButton
             icon={X}
             size="sm"
@@ -124,9 +125,8 @@ function VideoField({ settings, onChange }: Pick<ReferenceInputsProps, 'settings
             onClick={() => onChange({ referenceVideo: null })}
           />
         </div>
-        {/* The video was chosen for a model with other limits. */}
-        {!isReferenceVideoLength(modelId, referenceVideo.seconds) && (
-          <p role="alert">{t('referenceVideoLength', limits)}</p>
+        {problem && (
+          <p role="alert">{t(problem === 'length' ? 'referenceVideoLength' : 'referenceVideoSize', limits)}</p>
         )}
       </>
     );
