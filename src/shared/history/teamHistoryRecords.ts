@@ -12,7 +12,7 @@ import { TEXTURE_FEATURE_VARIANTS } from '../ai/textureVariants.ts';
 import { codedError } from '../errors/codedError.ts';
 import { deepFreeze } from '../records/exactRecord.ts';
 import { isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
-import { anyCaseUuid, sha256Hex, wholeNumber } from '../records/shapes.ts';
+import { anyCaseUuid, anyValue, sha256Hex, wholeNumber } from '../records/shapes.ts';
 import { organizationId, teamBoardId, teamFolderId, teamProjectId } from '../teams/teamValues.ts';
 import { normalizeTeamTileRecipe } from '../tiles/teamTileRecipe.ts';
 import type { TeamHistoryDetailItem, TeamHistoryItem, TeamHistoryRecipe } from './teamHistory.ts';
@@ -63,7 +63,7 @@ const result = z.strictObject({
   sizeBytes: wholeNumber(1),
 });
 const itemShape = z.strictObject(item);
-const detailShape = z.strictObject({ ...item, recipe: z.unknown(), result: result.nullable() });
+const detailShape = z.strictObject({ ...item, recipe: anyValue, result: result.nullable() });
 
 const LARGEST_AREA = { '1K': 1_572_864, '2K': 4_194_304, '4K': 8_294_400 } as const;
 const gptSide = wholeNumber(16, 3840).multipleOf(16);

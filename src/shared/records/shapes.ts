@@ -20,6 +20,9 @@ export const canonicalTime = z.string().refine(isCanonicalTime);
 /** The secret key that is needed to release a write lease. */
 export const releaseCapability = z.string().regex(/^[A-Za-z0-9._~-]{64,1024}$/);
 
+/** A field that may have any value, or be missing (null). `z.unknown()` alone refuses records without the field. */
+export const anyValue = z.unknown().default(null);
+
 export function wholeNumber(min = 0, max = Number.MAX_SAFE_INTEGER) {
   return z.int().min(min).max(max);
 }

@@ -4,7 +4,7 @@
  */
 import { z } from 'zod';
 import { readExact } from '../records/exactRecord.ts';
-import { isUuid, sha256Hex } from '../records/shapes.ts';
+import { anyValue, isUuid, sha256Hex } from '../records/shapes.ts';
 import type { TileManagerRequest } from './tileManagerRequest.ts';
 import { normalizeTileManagerSettings, type TileManagerSettings } from './tileManagerSettings.ts';
 
@@ -25,7 +25,7 @@ const recipe = z
     sourceNodeId: identifier.nullable(),
     sourceHistoryId: identifier.max(MAX_HISTORY_ID_LENGTH).nullable(),
     sourceProvenance: z.enum(['unknown', 'get_texture', 'seamless_texture', 'tile_manager']),
-    settings: z.unknown().refine(isNormalForm, { abort: true }).transform(normalizeTileManagerSettings),
+    settings: anyValue.refine(isNormalForm, { abort: true }).transform(normalizeTileManagerSettings),
     output: z.strictObject({ width: z.number(), height: z.number(), mime: z.literal('image/png') }),
   })
   .refine(({ sourceHistoryId, sourceProvenance }) => sourceHistoryId !== null || sourceProvenance === 'unknown')

@@ -10,7 +10,7 @@ import {
   GALLERY_TITLE_MAX_CODE_POINTS,
 } from '../../../shared/gallery/gallery.ts';
 import { hasExactKeys } from '../../../shared/records/looseValues.ts';
-import { wholeNumber } from '../../../shared/records/shapes.ts';
+import { anyValue, wholeNumber } from '../../../shared/records/shapes.ts';
 
 export const GALLERY_CONSENT_VERSION = 'gallery-v2';
 export const GALLERY_AVAILABILITY_PATH = '/api/gallery/availability';
@@ -35,8 +35,8 @@ const submission = z.strictObject({
   idempotencyKey: id,
   historyId,
   expectedSnapshotHash: snapshotHash,
-  title: z.unknown().transform(normalizeTitle),
-  description: z.unknown().transform(normalizeDescription),
+  title: anyValue.transform(normalizeTitle),
+  description: anyValue.transform(normalizeDescription),
   authorDisplay: z.enum(GALLERY_AUTHOR_DISPLAYS),
   showEngineSize: z.boolean(),
   consentAccepted: z.literal(true),

@@ -8,7 +8,7 @@ import type {
   Translations,
 } from '../../../shared/presets/presetCatalog.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
-import { uuid } from '../../../shared/records/shapes.ts';
+import { anyValue, uuid } from '../../../shared/records/shapes.ts';
 
 /** Empty texts and unknown languages are removed. */
 const translations = z
@@ -28,7 +28,7 @@ export const category = z
     type,
     name: z.string(),
     name_i18n: translations,
-    domain: z.unknown(),
+    domain: anyValue,
     sort_order: z.int(),
   })
   .transform(

@@ -18,7 +18,7 @@ import {
   teamHistoryId,
 } from '../../../../shared/history/teamHistoryRecords.ts';
 import { readExact, readReceipt } from '../../../../shared/records/exactRecord.ts';
-import { anyCaseUuid, sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { anyCaseUuid, anyValue, sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { organizationId, teamBoardId, teamProjectId } from '../../../../shared/teams/teamValues.ts';
 import {
   normalizeTeamTileRecipe,
@@ -51,7 +51,7 @@ const tileInput = z.strictObject({
   operationId: z.string(),
   sourceAssetId: z.string(),
   resultAssetObjectId: anyCaseUuid,
-  recipe: z.unknown(),
+  recipe: anyValue,
   organizationId,
   projectId: teamProjectId,
   resultAssetId: sha256Hex,

@@ -20,7 +20,7 @@ import {
   type OnlineLibraryManifest,
 } from '../../../../shared/library/online/onlineRecords.ts';
 import { hasExactKeys, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { isUuid, readableTime, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { anyValue, isUuid, readableTime, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { type CatalogClientOptions, createCatalogRequest } from '../../presets/catalogRequest.ts';
 import { normalizeItemsInput } from './listInput.ts';
 import { folderRowToEntry, itemRowToEntry, itemRowToListEntry, safeInteger } from './onlineRows.ts';
@@ -46,10 +46,10 @@ const folderCounts = z.strictObject({
 const manifestAnswer = z.strictObject({
   success: z.literal(true),
   checkedAt: z.string(),
-  folderCount: z.unknown(),
-  folderLatestUpdatedAt: z.unknown(),
-  itemCount: z.unknown(),
-  itemLatestUpdatedAt: z.unknown(),
+  folderCount: anyValue,
+  folderLatestUpdatedAt: anyValue,
+  itemCount: anyValue,
+  itemLatestUpdatedAt: anyValue,
 });
 const facetSummaries = z
   .array(z.strictObject({ id: z.enum(onlineLibraryAttributes.filters), values: z.array(z.string()).min(1) }))

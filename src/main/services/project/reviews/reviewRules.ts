@@ -7,7 +7,7 @@ import type {
   BoardReviewThread,
 } from '../../../../shared/channels/boardReview.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { anyValue, sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { createShareRules, idRule, rule } from '../sharing/shareRules.ts';
 
 export const MAX_THREADS = 100;
@@ -96,7 +96,7 @@ const rules = reviewRules;
 const commentForm = z.object({
   id: rules.commentId,
   isDeleted: rule(z.boolean(), brokenSnapshot),
-  body: z.unknown(),
+  body: anyValue,
   mediaAssetIds: rule(mediaAssetIds, brokenSnapshot),
   parentCommentId: rules.commentIdOrNull,
   authorUserId: rules.userIdOrNull,
@@ -108,11 +108,11 @@ const commentForm = z.object({
 const threadForm = z.object({
   id: rules.threadId,
   boardId: rules.boardId,
-  anchorKind: z.unknown(),
-  anchorX: z.unknown(),
-  anchorY: z.unknown(),
-  anchorNodeId: z.unknown(),
-  canvasId: z.unknown().optional(),
+  anchorKind: anyValue,
+  anchorX: anyValue,
+  anchorY: anyValue,
+  anchorNodeId: anyValue,
+  canvasId: anyValue,
   status: rules.threadStatus,
   resolvedAt: rules.timeOrNull,
   resolvedBy: rules.userIdOrNull,

@@ -8,7 +8,7 @@ import {
   type PublicBoardLinkState,
 } from '../../../../shared/channels/publicBoardLink.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { anyCaseUuid, readableTime, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { anyCaseUuid, anyValue, readableTime, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { canSendTokenTo, hasLogin } from '../collaboration/endpoint/serverAddress.ts';
 
 export const INPUT_INVALID = 'public_board_link_input_invalid';
@@ -60,22 +60,21 @@ const link = z
   });
 
 const singleSwitch = z.union([
-  z.object({ enabled: z.literal(false), url: z.unknown().transform(() => null) }),
+  z.object({ enabled: z.literal(false), url: anyValue.transform(() => null) }),
   z.object({ enabled: z.literal(true), url: addressOf('view') }),
 ]);
 
 /** Invalid ids in answers have their own error code. */
 const answeredId = (shape: z.ZodType<string>) =>
-  z.unknown().transform((id) => {
+  anyValue.transform((id) => {
     const { data, success } = shape.safeParse(id);
     if (!success) throw codedError(INPUT_INVALID);
     return data;
   });
 
 const editRight = z
-  .object({ allowed: z.unknown(), reason: z.unknown() })
-  .partial()
-  .catch({})
+  .object({ allowed: anyValue, reason: anyValue })
+  .catch({ allowed: null, reason: null })
   .transform(({ allowed, reason }): PublicBoardLinkState['edit'] => {
     if (allowed === true) return { allowed, reason: null };
     return { allowed: false, reason: reason === 'sharing_required' ? reason : 'disabled' };

@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { isCanvasIdOfBoard } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
-import { readableTime, sha256Hex } from '../../../../shared/records/shapes.ts';
+import { anyValue, readableTime, sha256Hex } from '../../../../shared/records/shapes.ts';
 import { organizationId, teamBoardId, teamFolderId, teamProjectId } from '../../../../shared/teams/teamValues.ts';
 
 const name = z
@@ -89,10 +89,10 @@ const documented = {
   collaboration_source: z.literal('team-collaboration-document'),
 };
 const externalFacts = {
-  collaboration_document_schema_version: z.unknown(),
-  collaboration_snapshot_schema_version: z.unknown(),
+  collaboration_document_schema_version: anyValue,
+  collaboration_snapshot_schema_version: anyValue,
   collaboration_materialized_state_revision: whole.nullable().catch(null),
-  collaboration_source: z.unknown(),
+  collaboration_source: anyValue,
 };
 
 const memberDetail = { ...member, ...board, ...detail };

@@ -6,7 +6,7 @@ import { z } from 'zod';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
-import { canonicalTime, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { anyValue, canonicalTime, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import type { VrPublishContentManifest } from '../../../../shared/vr/publishing/contentManifest.ts';
 import {
   generationKey,
@@ -120,7 +120,7 @@ const presignAnswer = z.strictObject({
     .regex(/^(0|[1-9]\d{0,18})$/)
     .refine((epoch) => BigInt(epoch) <= 9_223_372_036_854_775_807n),
   expiresAt: canonicalTime,
-  putObject: z.unknown(),
+  putObject: anyValue,
 });
 const completeAnswer = z.strictObject({
   status: z.literal('completed'),

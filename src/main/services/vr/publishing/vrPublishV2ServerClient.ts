@@ -7,7 +7,7 @@ import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { isDefiniteFailure, uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
-import { readableTime, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { anyValue, readableTime, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import type { VrPublishPackageManifest } from '../../../../shared/vr/publishing/packageManifest.ts';
 import type { VrTeamSource } from '../../../../shared/vr/publishing/publishShapes.ts';
 import { base64OfHex, CACHE_CONTROL } from '../../../../shared/vr/publishing/vrPublishIncrementalPutContract.ts';
@@ -85,7 +85,7 @@ const prepareAnswer = z.discriminatedUnion('status', [
     status: z.literal('prepared'),
     targetPrefix: z.string(),
     manifestFingerprint: sha256Hex,
-    presignExpiresInSeconds: z.unknown(),
+    presignExpiresInSeconds: anyValue,
     uploads: z.array(upload),
   }),
 ]);

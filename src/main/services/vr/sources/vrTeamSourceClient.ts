@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
-import { readableTime, sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { anyValue, readableTime, sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
 import {
   MAX_SOURCE_ASSET_BYTES,
   SOURCE_ASSET_ID,
@@ -50,7 +50,7 @@ const listedProject = z.object({
   editor: editor.nullable().catch(null),
 });
 const storedAsset = { assetId: z.string(), checksumSha256: sha256Hex };
-const answerShape = z.object({ success: z.boolean(), error: z.string().optional(), receipt: z.unknown() });
+const answerShape = z.object({ success: z.boolean(), error: z.string().optional(), receipt: anyValue });
 
 export function createVrTeamSourceClient({ personal = false } = {}) {
   const family: VrSourceFamily = personal ? 'personal' : 'team';

@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { readExact } from '../../../../../shared/records/exactRecord.ts';
-import { sha256Hex, uuid, wholeNumber } from '../../../../../shared/records/shapes.ts';
+import { anyValue, sha256Hex, uuid, wholeNumber } from '../../../../../shared/records/shapes.ts';
 import { sha256Of } from '../../../../utils/contentHash.ts';
 import {
   type AssetUploadInput,
@@ -34,7 +34,7 @@ const buffer = z.instanceof(Uint8Array).refine(({ length }) => sizeBytes.safePar
 const recoveryIdentity = z.strictObject({ writeId: uuid, beginRequestId: uuid, finalizeRequestId: uuid });
 const common = {
   expectedUserId: uuid,
-  expectedAccountScope: z.unknown(),
+  expectedAccountScope: anyValue,
   assetId: sha256Hex,
   mimeType,
   fileExt,

@@ -7,7 +7,7 @@ import {
 import type { FileCalls } from '../../../../../shared/channels/file.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { readExact } from '../../../../../shared/records/exactRecord.ts';
-import { sha256Hex, wholeNumber } from '../../../../../shared/records/shapes.ts';
+import { anyValue, sha256Hex, wholeNumber } from '../../../../../shared/records/shapes.ts';
 import {
   type AccountScope,
   type AuthSessionProvider,
@@ -55,7 +55,7 @@ const presentationRequest = z
     toPage: pageNumber,
   })
   .refine(({ fromPage, toPage }) => toPage >= fromPage && toPage - fromPage < MAX_PAGES);
-const conversion = z.strictObject({ request: z.unknown(), sharedBoardId: plainName.nullable() });
+const conversion = z.strictObject({ request: anyValue, sharedBoardId: plainName.nullable() });
 const proof = z.strictObject({ assetId: sha256Hex, checksumSha256: sha256Hex });
 
 export function createBoardDocumentPresentationConvertService({
