@@ -176,6 +176,13 @@ export interface DrawingDocumentSaved extends DrawingDocumentAnswer {
   cleanupError?: string | null;
 }
 
+export interface DeletedDrawingPage {
+  id: string;
+  title: string;
+  deletedAt: string;
+  previewDataUrl: string | null;
+}
+
 export interface DrawingMediaAnswer {
   media: DrawingOverlayMediaEntry;
   buffer: Uint8Array;
@@ -216,6 +223,8 @@ export interface DrawingDocumentCalls {
     ListDrawingDocuments,
     DrawingDocumentReply<{ documents: DrawingDocumentSummaryRow[] }>
   >;
+  /** The deleted pages that can be restored with the operation "restore-page". They are only on this computer. */
+  'drawing-document:list-deleted-pages': Call<OfDocument, DrawingDocumentReply<{ pages: DeletedDrawingPage[] }>>;
   'drawing-document:delete': Call<
     /** With `trash`, the document is deleted only if it can be restored from the project trash. */
     OfDocument & { trash?: boolean },

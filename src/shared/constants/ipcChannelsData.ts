@@ -258,6 +258,7 @@ export const ipcChannelsData = {
     LIST: 'drawing-document:list',
     LIST_SUMMARIES: 'drawing-document:list-summaries',
     DELETE: 'drawing-document:delete',
+    LIST_DELETED_PAGES: 'drawing-document:list-deleted-pages',
     CLAIM_EDIT: 'drawing-document:claim-edit',
     RELEASE_EDIT: 'drawing-document:release-edit',
     IMPORT_OVERLAY_MEDIA: 'drawing-document:import-overlay-media',

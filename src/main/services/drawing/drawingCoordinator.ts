@@ -210,6 +210,15 @@ export function createDrawingDocumentCoordinator({
         return { documents };
       }),
 
+    listDeletedPages: (payload: LooseRecord) =>
+      answered('drawing_document_list_failed', async () => {
+        const scoped = capture(payload);
+        const documentId = assertDrawingDocumentId(payload.id);
+        const pages = await inQueue(scoped, documentId, () => scoped.repository.listDeletedPages(payload));
+        assertCurrent(scoped);
+        return { pages };
+      }),
+
     deleteDocument: (payload: LooseRecord, holder: Holder) =>
       answered('drawing_document_delete_failed', async () => {
         const scoped = capture(payload);

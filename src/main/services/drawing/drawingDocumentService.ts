@@ -42,6 +42,7 @@ export function createDrawingDocumentService(platform: Platform) {
       documents.loadDocument(payload, holderOf(documents, sender)),
     'drawing-document:list': (documents, payload) => documents.listDocuments(payload),
     'drawing-document:list-summaries': (documents, payload) => documents.listSummaries(payload),
+    'drawing-document:list-deleted-pages': (documents, payload) => documents.listDeletedPages(payload),
     'drawing-document:delete': (documents, payload, { sender }) =>
       documents.deleteDocument(payload, holderOf(documents, sender)),
     'drawing-document:claim-edit': (documents, payload, { sender }) =>

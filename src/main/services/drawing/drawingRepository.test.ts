@@ -86,7 +86,10 @@ describe('pages', () => {
     await expect(repository.deletePage({ ...latest(onlyTwo), pageId: onlyTwo.activePageId })).rejects.toThrow(
       'drawing_document_last_page_required',
     );
+    const deleted = async () => (await repository.listDeletedPages({ id: document.id })).map(({ title }) => title);
+    expect(new Set(await deleted())).toEqual(new Set(['Page 1', 'Three']));
     document = await repository.restorePage({ ...latest(onlyTwo), pageId: third });
+    expect(await deleted()).toEqual(['Page 1']);
     expect(titlesOf(document)).toEqual(['Two', 'Three']);
     document = await repository.restorePage({ ...latest(document), pageId: first });
     expect(titlesOf(document)).toEqual(['Page 1', 'Two', 'Three']);

@@ -27,11 +27,17 @@ import {
 
 type PageOperations = Pick<
   DrawingRepository,
-  'updateDocument' | 'changeDocumentBackground' | 'createPage' | 'reorderPages' | 'deletePage' | 'restorePage'
+  | 'updateDocument'
+  | 'changeDocumentBackground'
+  | 'createPage'
+  | 'reorderPages'
+  | 'deletePage'
+  | 'listDeletedPages'
+  | 'restorePage'
 >;
 
 export function createDrawingMultiPagePageOperations(
-  { localFiles, open, publicDocument, rootDir, storage, withDocumentLock }: RepositoryKit,
+  { localFiles, open, openHead, publicDocument, rootDir, storage, withDocumentLock }: RepositoryKit,
   trash: DrawingPageTrash,
 ): PageOperations {
   /** Opens the document for a change, and throws if the caller does not know its latest version. */
@@ -133,6 +139,12 @@ export function createDrawingMultiPagePageOperations(
         return { document, deletedPageId: pageId };
       });
     },
+
+    listDeletedPages: (input) =>
+      withDocumentLock(input.id, async (documentId) => {
+        await openHead(documentId);
+        return trash.listPages(documentId);
+      }),
 
     async restorePage(input) {
       const pageId = assertDrawingPageId(input.pageId);

@@ -3,6 +3,7 @@
  * during a move, the next load moves the files accordingly.
  */
 
+import type { DeletedDrawingPage } from '../../../shared/channels/drawingDocument.ts';
 import { assertDrawingPageId } from '../../../shared/drawing/drawingIds.ts';
 import type { DrawingManifest, DrawingPageSummary } from '../../../shared/drawing/drawingManifest.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -24,7 +25,7 @@ export interface DrawingPageTrashInfo {
   media?: { id: string; fileName: string }[];
 }
 
-/** The record as it is written. The additional fields are for support and are never read. */
+/** The record as it is written. The additional fields are only for the list of deleted pages and for support. */
 export interface NewPageTrashInfo extends DrawingPageTrashInfo {
   summary: DrawingPageSummary;
   deletedAt: string;
@@ -103,6 +104,26 @@ export function createDrawingMultiPageTrash({
 
   async function finalizeRestore(documentId: string, pageId: string): Promise<void> {
     await files.removeFolder(paths.drawingDocumentTrashPageDir(documentId, pageId, rootDir));
+  }
+
+  /** Returns the pages that can be restored, the last deleted one first. Call it after `reconcileManifest`. */
+  async function listPages(documentId: string): Promise<DeletedDrawingPage[]> {
+    const pages = await Promise.all(
+      (await trashedPageIds(documentId)).map(async (id) => {
+        const record = recordOf(
+          await localFiles.readJson(paths.drawingDocumentTrashPageInfoPath(documentId, id, rootDir)),
+        );
+        const preview = localFiles.join(paths.drawingDocumentTrashPageDir(documentId, id, rootDir), 'preview.webp');
+        const picture = await localFiles.readFile(preview).catch(() => null); // New pages have no preview.
+        return {
+          id,
+          title: textOf(recordOf(record.summary).title),
+          deletedAt: textOf(record.deletedAt),
+          previewDataUrl: picture && `data:image/webp;base64,${Buffer.from(picture).toString('base64')}`,
+        };
+      }),
+    );
+    return pages.sort((a, b) => b.deletedAt.localeCompare(a.deletedAt));
   }
 
   /** Returns the images that a deleted page needs if it is restored. */
@@ -221,6 +242,7 @@ export function createDrawingMultiPageTrash({
     restorePageFromTrash,
     rollbackRestore,
     finalizeRestore,
+    listPages,
     referencedMediaIds,
     reconcileManifest,
     /** Call this after other code has changed the manifest. */

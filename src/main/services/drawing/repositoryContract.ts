@@ -1,4 +1,5 @@
 /** The interface of the drawing documents of one account in one space. `drawingRepository.ts` implements it. */
+import type { DeletedDrawingPage } from '../../../shared/channels/drawingDocument.ts';
 import type {
   DrawingDocumentListEntry,
   DrawingDocumentSummaryRow,
@@ -34,6 +35,7 @@ export interface DrawingRepository {
   createPage: Operation;
   reorderPages: Operation;
   deletePage: Operation<{ document: PublicDrawingDocument; deletedPageId: string }>;
+  listDeletedPages: Operation<DeletedDrawingPage[]>;
   restorePage: Operation;
   importRenderedPage: Operation;
   rollbackImportBatch: Operation<{

@@ -8,14 +8,16 @@ const DAY_MS = 24 * 60 * 60 * 1_000;
 
 export interface Restorable {
   id: string;
-  restoreUntil: string | null;
+  /** Absent if the item is kept as long as its document. */
+  restoreUntil?: string | null;
+  previewDataUrl?: string | null;
 }
 
 export interface TrashDialogProps<Item extends Restorable> {
   texts: { title: string; empty: string; failed: string };
   titleOf: (item: Item) => string;
   list: () => Promise<readonly Item[]>;
-  restore: (item: Item) => Promise<void>;
+  restore: (item: Item) => Promise<unknown>;
   onClose: () => void;
 }
 
@@ -37,8 +39,9 @@ export function TrashDialog<Item extends Restorable>(props: TrashDialogProps<Ite
         <ul className={styles.items}>
           {items.map((item) => (
             <li key={item.id}>
+              {item.previewDataUrl && <img src={item.previewDataUrl} alt="" />}
               <span>{titleOf(item)}</span>
-              <small>{t('trash.left', { count: daysLeft(item) })}</small>
+              {item.restoreUntil && <small>{t('trash.left', { count: daysUntil(item.restoreUntil) })}</small>}
               <IconButton
                 icon={RotateCcw}
                 size="sm"
@@ -53,6 +56,6 @@ export function TrashDialog<Item extends Restorable>(props: TrashDialogProps<Ite
   );
 }
 
-function daysLeft({ restoreUntil }: Restorable): number {
-  return restoreUntil ? Math.max(0, Math.ceil((Date.parse(restoreUntil) - Date.now()) / DAY_MS)) : 0;
+function daysUntil(time: string): number {
+  return Math.max(0, Math.ceil((Date.parse(time) - Date.now()) / DAY_MS));
 }

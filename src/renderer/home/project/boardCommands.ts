@@ -8,8 +8,8 @@ import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
 import { showChangeFailure } from '../../project/commands/changeFailure.ts';
 import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
-import { createBoardId } from '../../project/records/boardRecord.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
+import { createBoardId } from '../../project/records/boardRecord.ts';
 import { removeLocalCopyNotice } from '../../project/saving/bodyPipeline.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
@@ -68,10 +68,10 @@ export async function moveBoard(boardId: string, canvasId: string, step: -1 | 1)
 export async function trashBoard(boardId: string, canvasId: string): Promise<void> {
   await attempt(async () => {
     await projectActions.trashBoard(boardId, canvasId);
-    const undo = () => void attempt(() => projectActions.restoreBoard(boardId, canvasId));
     addToast({
       message: i18n.t('project:boards.removed'),
-      actions: [{ label: i18n.t('common:boardList.undo'), onClick: undo }],
+      actions: [{ label: i18n.t('common:boardList.undo'), onClick: () => void restoreBoard(boardId, canvasId) }],
+      replaceKey: `board-trash-${canvasId}`,
     });
   });
 }
@@ -79,7 +79,8 @@ export async function trashBoard(boardId: string, canvasId: string): Promise<voi
 export async function restoreBoard(boardId: string, canvasId: string): Promise<void> {
   await attempt(async () => {
     await projectActions.restoreBoard(boardId, canvasId);
-    addToast({ type: 'success', message: i18n.t('project:boards.trash.restored') });
+    const message = i18n.t('project:boards.trash.restored');
+    addToast({ type: 'success', message, replaceKey: `board-trash-${canvasId}` });
   });
 }
 

@@ -104,6 +104,12 @@ const markup: English<typeof korean> = {
     masterDone: 'Done',
     nameField: 'Name of page {{number}}',
     failed: 'Couldn’t update the pages. Try again.',
+    trash: {
+      title: 'Deleted pages',
+      empty: 'No deleted pages',
+      failed: 'Couldn’t load the deleted pages.',
+      untitled: 'Untitled page',
+    },
     previewStatus: { none: 'No preview' },
   },
   tools: {

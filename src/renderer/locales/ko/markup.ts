@@ -98,6 +98,12 @@ const markup = {
     masterDone: '마치기',
     nameField: '{{number}}쪽 이름',
     failed: '쪽을 바꾸지 못했어요. 다시 시도해 주세요.',
+    trash: {
+      title: '삭제한 쪽',
+      empty: '삭제한 쪽이 없어요',
+      failed: '삭제한 쪽을 불러오지 못했어요.',
+      untitled: '이름 없는 쪽',
+    },
     previewStatus: { none: '미리보기 없음' },
   },
   tools: {

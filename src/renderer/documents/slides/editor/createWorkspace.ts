@@ -22,6 +22,7 @@ import type { CopiedObjects } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
 import { createObjectCommands } from './objectCommands.ts';
+import { createPageTrash } from './pageTrash.ts';
 import { watchTyping } from './typingPause.ts';
 
 const PREVIEW_WIDTH = 512;
@@ -43,6 +44,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     },
   });
   const thumbnails = createThumbnails(session, media);
+  const pageTrash = createPageTrash(session);
   const surface = createSlideCanvas(element, {
     mediaAddress: media.address,
     words: ports.words,
@@ -182,11 +184,19 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     }
   }
 
+  /** The undo steps of a page begin when it is shown. Before that, the last change was a deleted page. */
+  async function undo(): Promise<void> {
+    surface.endTextEditing();
+    if (surface.canUndo()) await trackInsert(surface.undo());
+    else await pageTrash.undo().catch(ports.onFailure);
+  }
+
   return {
     session,
+    pageTrash,
     surface: {
       ...surface,
-      undo: () => trackInsert(surface.undo()),
+      undo,
       redo: () => trackInsert(surface.redo()),
     },
     editor,

@@ -1,6 +1,7 @@
 import { FileDown, FilePlus2, FolderOpen, Redo2, Save, SaveAll, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { ActionMenu, addToast, IconButton } from '../../../ui/index.ts';
 import { EditorToolbar } from '../../items/chrome/EditorToolbar.tsx';
@@ -22,8 +23,9 @@ export interface HeaderProps {
 
 export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload }: HeaderProps) {
   const { t } = useTranslation('markup');
-  const { surface, session } = useWorkspace();
+  const { surface, session, pageTrash } = useWorkspace();
   const { canUndo, canRedo, zoom } = useEditor((state) => state);
+  const hasDeletedPage = useStore(pageTrash.deleted, (ids) => ids.length > 0);
   const canEdit = useSlides(({ access }) => access === 'editing');
   const percent = Math.round(zoom * 100);
   useOwnBar();
@@ -66,7 +68,7 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload }:
               icon={Undo2}
               label={t('header.undo')}
               shortcut="Mod+Z"
-              disabled={!canUndo || !canEdit}
+              disabled={!(canUndo || hasDeletedPage) || !canEdit}
               onClick={() => void surface.undo()}
             />
             <IconButton

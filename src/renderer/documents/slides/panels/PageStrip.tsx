@@ -4,8 +4,17 @@ import { useTranslation } from 'react-i18next';
 import type { PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
-import { ActionMenu, addToast, IconButton, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
+import {
+  ActionMenu,
+  addToast,
+  dismissToast,
+  IconButton,
+  type MenuAnchor,
+  type MenuGroup,
+  PointMenu,
+} from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
+import { TrashButton } from '../../items/TrashButton.tsx';
 import { givenPageTitle, UNNAMED_PAGE } from '../canvas/overlay.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import type { SlideSession } from '../session/slideSession.ts';
@@ -16,7 +25,7 @@ import { PageThumbnailTile } from './PageThumbnailTile.tsx';
 /** The list of all pages with thumbnails. */
 export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   const { t } = useTranslation('markup');
-  const { session } = useWorkspace();
+  const { session, pageTrash } = useWorkspace();
   const { document, isMasterOpen, access } = useSlides((state) => state);
   const [menu, setMenu] = useState<{ page: PublicDrawingPageSummary; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
@@ -44,18 +53,18 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   async function remove(page: PublicDrawingPageSummary): Promise<void> {
     const index = pages.indexOf(page);
     const next = activePageId === page.id ? (pages[index + 1] ?? pages[index - 1])?.id : activePageId;
-    await session.changePages({ operation: 'delete-page', pageId: page.id }, next ?? activePageId);
-    const restore = () => void attempt(restorePage(page.id));
-    addToast({
+    await pageTrash.remove(page.id, next ?? activePageId);
+    const toast = addToast({
       message: t('pages.removed'),
       duration: 10_000,
-      actions: [{ label: t('pages.restore'), onClick: restore }],
+      actions: [{ label: t('pages.restore'), onClick: () => void attempt(pageTrash.restore(page.id)) }],
     });
-  }
-
-  async function restorePage(pageId: string): Promise<void> {
-    await session.changePages({ operation: 'restore-page', pageId });
-    await session.openPage(pageId);
+    // The page can also be restored with Ctrl+Z. The notice would then offer it again.
+    const release = pageTrash.deleted.subscribe((ids) => {
+      if (ids.includes(page.id)) return;
+      release();
+      dismissToast(toast);
+    });
   }
 
   async function rename(page: PublicDrawingPageSummary, name: string | null): Promise<void> {
@@ -168,6 +177,12 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
             tipSide="top"
             pressed={isMasterOpen}
             onClick={() => void session.openMaster(!isMasterOpen)}
+          />
+          <TrashButton
+            texts={{ title: t('pages.trash.title'), empty: t('pages.trash.empty'), failed: t('pages.trash.failed') }}
+            titleOf={({ title }) => givenPageTitle(title) || t('pages.trash.untitled')}
+            list={pageTrash.list}
+            restore={({ id }) => attempt(pageTrash.restore(id))}
           />
         </footer>
       )}
