@@ -184,10 +184,15 @@ test('finds links in embedded files and in unusual spellings', async () => {
       true,
     ],
     'an entity': [`<!DOCTYPE o [<!ENTITY e "&#60;o href='${image}'/>">]><o>&e;</o>`, 'refused'],
+    'UTF-32': [
+      new Uint8Array(Buffer.from([...'<o/>'].flatMap((letter) => [letter.charCodeAt(0), 0, 0, 0]))),
+      'refused',
+    ],
     'an unknown encoding': ['<?xml version="1.0" encoding="UTF-7"?><o/>', 'refused'],
     'parts of the file': ['<o href="#page"><o href="./Object 1"/><o href="Pictures/a.png"/></o>', false],
     'a drawing program': [harmless, false],
     'an image': [new Uint8Array([0x89, 0x50, 0x4e, 0x47]), false],
+    'empty data': [new Uint8Array(2000), false],
   };
   for (const [name, [part, expected]] of Object.entries(cases)) {
     const file = join(folder, 'case.odt');

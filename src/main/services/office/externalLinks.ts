@@ -22,12 +22,15 @@ interface Removal {
 
 const ZIP = 'PK\u0003\u0004';
 const GZIP = '\u001f\u008b';
-/** Parsers ignore white space before the first tag, and a byte order mark. */
-const XML_START = /^(?:\u00ef\u00bb\u00bf|\u00ff\u00fe|\u00fe\u00ff)?[\s\0]*(?:<|$)/;
+const UTF_32 = /^(?:\u00ff\u00fe\0\0|\0\0\u00fe\u00ff|(?:[^\0]\0{3}|\0{3}[^\0]){2})/;
+const BYTE_ORDER_MARK = /^(?:\u00ef\u00bb\u00bf|\u00ff\u00fe|\u00fe\u00ff)/;
 /** The encodings in which tags have the same bytes as in ASCII. */
 const ASCII_BASED = /^(?:utf-?8|us-ascii|ascii|iso-8859-\d+|windows-125\d|euc-kr)$/i;
 /** Drawing programs declare names for their namespaces. All other document types could hide links. */
 const HARMLESS_DOCTYPE = /<!DOCTYPE[^[>]*(?:\[(?:\s|<!ENTITY\s+[\w.:-]+\s+(?:"[^"<&%]*"|'[^'<&%]*')\s*>)*\]\s*)?>/;
+/** Enough to recognize the type of a file. */
+const START_BYTES = 1024;
+const SMALL_BYTES = 256 * 1024;
 const MAX_XML_BYTES = 256 * 1024 * 1024;
 /** Charts contain workbooks, and these may contain further files. */
 const MAX_DEPTH = 3;
@@ -40,6 +43,8 @@ const CLICKABLE =
 const WORKBOOK = 'externalBook';
 /** No program can load anything from this address. */
 const NOWHERE = 'about:blank';
+/** The types of links whose content users see. A hyperlink is removed only if it is used for an image. */
+const VISIBLE_TYPE = /\/(?:image|audio|video|media|oleObject|hyperlink)$/;
 
 /** Returns true if images or other content of the file will be missing. */
 export async function removeExternalLinks(file: string): Promise<boolean> {
@@ -82,18 +87,21 @@ async function cleanArchive(archive: Archive, depth: number): Promise<Removal> {
 
 /** Returns null if the entry has no such links. Its type is recognized by its content, as office programs do it. */
 async function cleanEntry(archive: Archive, entry: ReturnType<Archive['entries']>[number], depth: number) {
-  const start = latin1(await entry.start());
+  // Reading a small entry only once is faster.
+  const small = entry.size <= SMALL_BYTES ? await entry.bytes() : null;
+  const start = latin1((small ?? (await entry.start())).subarray(0, START_BYTES));
+  const readAll = async () => small ?? entry.bytes();
   if (start.startsWith(ZIP)) {
-    const inner = await files.loadZipArchive(await entry.bytes());
+    const inner = await files.loadZipArchive(await readAll());
     const { hasChanged, isVisible } = await cleanArchive(inner, depth + 1);
     return hasChanged ? { content: await files.generateZipBuffer(inner), isVisible } : null;
   }
   const isPacked = start.startsWith(GZIP);
-  if (!isPacked && !XML_START.test(start)) return null;
+  if (!isPacked && !isXml(start)) return null;
   if (entry.size > MAX_XML_BYTES) throw new Error(`${entry.name} is too large`);
-  const bytes = await entry.bytes();
+  const bytes = await readAll();
   const content = isPacked ? await promisify(gunzip)(bytes, { maxOutputLength: MAX_XML_BYTES }) : bytes;
-  if (isPacked && !XML_START.test(latin1(content.subarray(0, 1024)))) return null;
+  if (isPacked && !isXml(latin1(content.subarray(0, START_BYTES)))) return null;
   const { text, encode } = decodeXml(content);
   const links = RELATIONSHIPS.test(entry.name)
     ? await linksOfRelationships(archive, entry.name, text)
@@ -102,10 +110,17 @@ async function cleanEntry(archive: Archive, entry: ReturnType<Archive['entries']
   return { content: encode(withoutAddresses(text, links.addresses)), isVisible: links.isVisible };
 }
 
+/** Parsers ignore white space before the first tag. In UTF-16, there is a zero byte beside each character. */
+function isXml(start: string): boolean {
+  const text = start.replace(BYTE_ORDER_MARK, '').replaceAll('\0', '').trimStart();
+  return text.startsWith('<') || (text === '' && !start.startsWith('\0\0\0\0'));
+}
+
 /** Keeps the bytes of all characters, so that only the links change. */
 function decodeXml(content: Uint8Array): { text: string; encode: (text: string) => Buffer } {
   const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength);
   const [first = 0, second = 0] = bytes;
+  if (UTF_32.test(latin1(bytes.subarray(0, 8)))) throw new Error('UTF-32 is not supported');
   const isBigEndian = first === 0xfe || (first === 0 && second !== 0);
   if (isBigEndian || first === 0xff || (first !== 0 && second === 0 && bytes.length > 1)) {
     const text = (isBigEndian ? Buffer.from(bytes).swap16() : bytes).toString('utf16le');
@@ -155,8 +170,7 @@ async function linksOfRelationships(archive: Archive, name: string, text: string
   );
   return {
     addresses: removed.flatMap(({ target }) => target ?? []),
-    // A document looks the same without its template.
-    isVisible: removed.some(({ type }) => !type.endsWith('/attachedTemplate')),
+    isVisible: removed.some(({ type }) => VISIBLE_TYPE.test(type)),
   };
 }
 
@@ -177,7 +191,7 @@ function leadsOutside(address: string): boolean {
   if (embedded === undefined) return /^[\\/]|:|\.\.|%2e|&\w+;/i.test(address);
   // An embedded vector image could have links of its own.
   const start = latin1(Buffer.from(embedded.slice(0, 1024), 'base64'));
-  return start.startsWith(GZIP) || XML_START.test(start);
+  return start.startsWith(GZIP) || isXml(start);
 }
 
 function withoutAddresses(text: string, addresses: readonly XmlAttribute[]): string {
