@@ -3,18 +3,27 @@
  * would also remove what somebody else has written between them. This extension restores those words.
  */
 import { createExtension } from '@blocknote/core';
-import { HistoryExtension } from '@blocknote/core/extensions';
 import type { Node } from 'prosemirror-model';
 import { type EditorState, Plugin, PluginKey, type Transaction } from 'prosemirror-state';
-import { type Mappable, Mapping } from 'prosemirror-transform';
+import { type Mappable, Mapping, type StepMap } from 'prosemirror-transform';
 
 interface Range {
   from: number;
   to: number;
 }
 
-/** The key under which the editor's history plugin marks undo and redo. */
-const HISTORY_META = 'history$';
+/** The key of the editor's history plugin, for its state and for the meta data of undo and redo. */
+const HISTORY = 'history$';
+
+/** The part of the history plugin's state that this extension needs. It has no public functions for it. */
+interface HistoryState {
+  done: HistoryBranch;
+  undone: HistoryBranch;
+}
+interface HistoryBranch {
+  addMaps(maps: readonly StepMap[]): HistoryBranch;
+  constructor: { empty: HistoryBranch };
+}
 const foreignText = new PluginKey<readonly Range[]>('foreignText');
 
 /** Marks what this change inserts as the text of another user. It can't be undone here. */
@@ -26,26 +35,38 @@ export function isForeign(change: Transaction): boolean {
   return change.getMeta(foreignText) === true;
 }
 
-export const keepForeignText = createExtension(({ editor }) => ({
+export const keepForeignText = createExtension(() => ({
   key: 'keepForeignText',
   prosemirrorPlugins: [
     new Plugin<readonly Range[]>({
       key: foreignText,
       state: { init: () => [], apply: followRanges },
       appendTransaction(transactions, before, after) {
-        if (!transactions.some((change) => change.getMeta(HISTORY_META))) return null;
+        const move: { redo: boolean } | undefined = transactions
+          .find((each) => each.getMeta(HISTORY))
+          ?.getMeta(HISTORY);
+        if (!move) return null;
         const change = restoreForeignText(transactions, before, after);
         if (!change.docChanged) return null;
-        // The history doesn't know the restored words, so older steps would change wrong places.
-        queueMicrotask(() => {
-          editor.unregisterExtension(HistoryExtension);
-          editor.registerExtension(HistoryExtension());
-        });
-        return change;
+        return change.setMeta(HISTORY, { redo: move.redo, historyState: historyAfter(change, after, move) });
       },
     }),
   ],
 }));
+
+/**
+ * The step that was just undone contains the restored words, too, so redo would insert them a second time. It is removed
+ * from the history, while the older steps stay.
+ */
+function historyAfter({ mapping }: Transaction, after: EditorState, { redo }: { redo: boolean }): HistoryState {
+  const history = (after as unknown as Record<typeof HISTORY, HistoryState>)[HISTORY];
+  const [kept, dropped] = redo ? (['undone', 'done'] as const) : (['done', 'undone'] as const);
+  return {
+    ...history,
+    [kept]: history[kept].addMaps(mapping.maps),
+    [dropped]: history[dropped].constructor.empty,
+  };
+}
 
 function followRanges(change: Transaction, ranges: readonly Range[]): readonly Range[] {
   if (!change.docChanged) return ranges;

@@ -42,17 +42,19 @@ function type(editor: PageEditorCore, id: string, text: string, at?: number): vo
 }
 
 it('undoes only the own words after somebody has continued the line and added a paragraph', () => {
-  const editor = open(line('floor', ''), line('end', ''));
+  const editor = open(line('floor', ''));
   type(editor, 'floor', 'Floor: oak');
-  showBlocks(editor, [
-    line('floor', 'Floor: oak, oiled'),
-    line('walls', 'Walls: lime'),
-    line('end', ''),
-  ] as PageBlock[]);
+  vi.advanceTimersByTime(5_000);
+  editor.transact((change) => change.split(change.selection.from, 2));
+  const [, end] = editor.document;
+  const others = [line('floor', 'Floor: oak, oiled'), line('walls', 'Walls: lime'), end as PagePartialBlock];
+  showBlocks(editor, others as PageBlock[]);
   editor.undo();
-  expect(textsOf(editor)).toEqual([', oiled', 'Walls: lime', '']);
+  expect(textsOf(editor)).toEqual(['Floor: oak, oiled', 'Walls: lime']);
+  editor.undo();
+  expect(textsOf(editor)).toEqual([', oiled', 'Walls: lime']);
   editor.redo();
-  expect(textsOf(editor)).toEqual(['Floor: oak, oiled', 'Walls: lime', '']);
+  expect(textsOf(editor)).toEqual(['Floor: oak, oiled', 'Walls: lime']);
 });
 
 it('never loses or repeats the words of others, in whatever order the user writes, undoes and redoes', async () => {
@@ -93,6 +95,10 @@ it('never loses or repeats the words of others, in whatever order the user write
         const text = textsOf(editor).join(' ');
         expect(words.map((each) => text.split(each).length - 1)).toEqual(words.map(() => 1));
       }
+      // All own steps can still be undone.
+      for (const _ of actions) editor.undo();
+      const letters = (text: string) => [...text].sort().join('');
+      expect(letters(textsOf(editor).join(''))).toBe(letters(`Floor.${words.join('')}`));
     }),
     { numRuns: 40 },
   );
