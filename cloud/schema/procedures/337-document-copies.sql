@@ -175,8 +175,8 @@ begin
     return internal.refusal('board_not_found');
   end if;
   for v_document in
-    select d.* from board_canvases c, internal.image_documents_on(c.nodes_json) as id, internal.image_document_on(p_board_id, id) as d
-    where c.board_id = p_board_id and c.deleted_at is null and id = any(p_image_document_ids) and d.user_id <> v_account
+    select d.* from board_canvases c, internal.image_documents_on(c.nodes_json) as shown, internal.image_document_on(p_board_id, shown) as d
+    where c.board_id = p_board_id and c.deleted_at is null and shown = any(p_image_document_ids) and d.user_id <> v_account
   loop
     v_pictures := array(select internal.asset_ids_in(json_build_array(v_document.doc, v_document.preview)));
     perform internal.show_document_pictures(p_board_id, v_document.id, v_document.user_id, v_pictures);

@@ -35,7 +35,7 @@ import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
 import { bringClip, clipBounds, insertRecords } from './copies.ts';
 import { followReturningCards, noteCutDocuments, trashCutDocuments } from './cutDocuments.ts';
 import { addFiles } from './files.ts';
-import { showCutFailure, showPasteFailure, showWaitingCut } from './notices.ts';
+import { showCutFailure, showPasteFailure, showWaiting } from './notices.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
 import { commitClipboardImage } from './pictures.ts';
 import {
@@ -147,7 +147,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
 
 /** A cut must remove nothing that could not be pasted again. If this returns false, the nodes are only copied. */
 async function isSafeToCut(clip: BoardClip): Promise<boolean> {
-  const hideNotice = showWaitingCut();
+  const hideNotice = showWaiting('canvas:cut.waiting');
   try {
     await keepSharedFiles(clip);
     return true;
@@ -297,12 +297,15 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   const canShow = async (assetId: string) =>
     Boolean(await canvas.assets.loadAsset(assetId, SMALLEST_PICTURE).catch(() => null));
   const { boardId: targetBoardId } = canvas.board;
+  const hideNotice = showWaiting('canvas:paste.waiting');
   try {
     const isInserted = insertRecords(canvas, await bringClip(moved, { targetBoardId, canShow }));
     if (!isInserted) throw codedError('board_read_only');
   } catch (error) {
     showPasteFailure(error);
     return;
+  } finally {
+    hideNotice();
   }
   const area = clipBounds(moved);
   if (area) canvas.viewport.show(area, VIEW_MARGIN);

@@ -25,9 +25,8 @@ export function showCutFailure(error: unknown): void {
   showBoardNotice('canvas:cut.onlyCopied', { type: 'warning' });
 }
 
-/** Shows a notice if the cut takes long. Returns the function that hides it. */
-export function showWaitingCut(): () => void {
-  const text = 'canvas:cut.waiting';
+/** Shows a notice if copying the files takes long. Returns the function that hides it. */
+export function showWaiting(text: 'canvas:cut.waiting' | 'canvas:paste.waiting'): () => void {
   const timer = setTimeout(() => showBoardNotice(text, { duration: 0 }), NOTICE_DELAY_MS);
   return () => {
     clearTimeout(timer);

@@ -245,6 +245,7 @@ const canvas: English<typeof korean> = {
       'These items were copied, but not cut, because the server can’t be reached. They may contain images from other people.',
   },
   paste: {
+    waiting: 'Pasting. Images and documents are being copied first.',
     unreachable: 'Couldn’t paste because the server can’t be reached. Check your internet connection and paste again.',
     sourceGone: 'Couldn’t paste. Some images were deleted from the other board, or are no longer shared with you.',
     notAllowed: 'Couldn’t paste because you can no longer edit this board.',
