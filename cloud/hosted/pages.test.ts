@@ -176,8 +176,8 @@ test('copies a page with its pictures, but only for editors of both projects', a
   await windowOf(guest, pictured).create([{ type: 'image', props: { url: `tarvexbrd-asset:${GUESTS_PICTURE}` } }]);
   await sql(
     `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
-     values ($1, $2, 'key', 'png', 'image/png', 3)`,
-    [GUESTS_PICTURE, guest.userId],
+     values ($1, $2, $3, 'png', 'image/png', 3)`,
+    [GUESTS_PICTURE, guest.userId, `users/${guest.userId}/picture.png`],
   );
   const copy = (account: TestAccount, id: string, target: string, title: string | null = null) =>
     ask(account, 'rpc_board_item_copy', { p_kind: 'page', p_item_id: id, p_target_board_id: target, p_title: title });

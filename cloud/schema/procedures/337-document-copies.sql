@@ -99,6 +99,8 @@ create function internal.store_picture_for(p_picture api.asset_objects, p_heir u
 language plpgsql set search_path = public as $$
 declare
   v_key text := case when p_heir is null then format('organizations/%s/%s.%s', p_organization_id, p_picture.asset_id, p_picture.file_ext)
+    -- Documents have keys of another form, which the copy keeps.
+    when p_picture.owner_user_id is not null then replace(p_picture.object_key, p_picture.owner_user_id::text, p_heir::text)
     else format('users/%s/assets/%s.%s', p_heir, p_picture.asset_id, p_picture.file_ext) end;
 begin
   insert into api.asset_objects (asset_id, owner_user_id, owner_organization_id, object_key, file_ext, mime_type, size_bytes)
