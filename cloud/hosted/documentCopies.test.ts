@@ -1,0 +1,194 @@
+/**
+ * Whatever way the cards of a project are copied, their documents and pictures stay on the other project when the source
+ * or the account that made the copy is deleted.
+ */
+import { createHash } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { deleteAccounts } from '../api/accountDeletion/index.ts';
+import { findOnBoard } from '../api/assets/boards.ts';
+import { startTestCloud, type TestUser } from '../api/testCloud.ts';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+let colleague: TestUser;
+let people = 0;
+
+const sql = <Row>(text: string, values: unknown[] = []) => server.cloud.database.sql<Row>(text, values);
+const call = async (user: TestUser, procedure: string, ...values: unknown[]) => {
+  const places = values.map((_, index) => `$${index + 1}`).join();
+  const rows = await server.cloud.database.asUser(user.id, (database) =>
+    database.sql<{ answer: Record<string, unknown> }>(`select ${procedure}(${places}) as answer`, values),
+  );
+  return rows[0]?.answer ?? {};
+};
+const row = (id: string, nodes: object[] = []) => ({ id, canvas_id: `cv1_${id}`, nodes_json: nodes });
+const PICTURE = createHash('sha256').update('oak').digest('hex');
+
+beforeAll(async () => {
+  server = await startTestCloud();
+  colleague = await server.signUp('colleague@example.com');
+  await call(colleague, 'create_project_catalog_entry', colleague.id, 'proj_colleague', 'Work');
+  await call(colleague, 'create_private_board_snapshot', colleague.id, 'proj_colleague', row('board_shared'));
+  await sql("insert into organizations (id, name) values ('org_1', 'Studio')");
+  await sql("insert into organization_members values ('org_1', $1, 'owner')", [colleague.id]);
+  await sql("insert into projects_v2 (id, org_id, scope_type, name) values ('teamproj_1', 'org_1', 'team', 'Work')");
+  await sql("insert into board_folders (id, project_id, name) values ('teamfolder_1', 'teamproj_1', 'Main')");
+  await sql(
+    `insert into boards (id, project_id, board_folder_id, real_project_id, name)
+     values ('teamboard_1', 'teamfolder_1', 'teamfolder_1', 'teamproj_1', 'Lobby')`,
+  );
+});
+afterAll(() => server.stop());
+
+/** Creates an account with a project that has a card for each kind of document. The account is also in the team. */
+async function makeSource() {
+  people += 1;
+  const user = await server.signUp(`person${people}@example.com`);
+  const [folder, boardId] = [`proj_${people}`, `board_source_${people}`];
+  await call(user, 'create_project_catalog_entry', user.id, folder, 'Work');
+  const key = `users/${user.id}/assets/${PICTURE}.png`;
+  await server.cloud.objects.write(server.cloud.buckets.assets, key, Buffer.from('oak'), 'image/png');
+  await sql(
+    `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
+     values ($1, $2, $3, 'png', 'image/png', 3)`,
+    [PICTURE, user.id, key],
+  );
+  const ids = {
+    pageId: `page_source-${people}`,
+    sheetId: `sheet_source_${people}`,
+    documentId: `drawing_${people}`,
+    officeFileId: `office_${String(people).padStart(24, '0')}`,
+    libraryItemId: crypto.randomUUID(),
+  };
+  const nodes = Object.entries(ids).map(([field, id]) => ({ id: field, type: 'card', data: { [field]: id, boardId } }));
+  await call(user, 'create_private_board_snapshot', user.id, folder, row(boardId, nodes));
+  await sql(
+    `insert into pages (id, board_id, user_id, title, content, sort_order) values ($1, $2, $3, 'Notes', $4, 0)`,
+    [
+      ids.pageId,
+      boardId,
+      user.id,
+      JSON.stringify([{ url: `tarvexbrd-asset:${PICTURE}` }, { fileId: ids.officeFileId }]),
+    ],
+  );
+  await sql(`select internal.insert_sheet($1, $2, 'Costs', '{}')`, [ids.sheetId, boardId]);
+  await sql(`insert into api.drawing_documents (id, board_id, manifest, media_asset_ids) values ($1, $2, $3, $4)`, [
+    ids.documentId,
+    boardId,
+    { id: ids.documentId, title: 'Plan', pages: [] },
+    [PICTURE],
+  ]);
+  await sql(`insert into api.office_files (id, board_id, kind, title) values ($1, $2, 'docx', 'Offer')`, [
+    ids.officeFileId,
+    boardId,
+  ]);
+  await sql(
+    `insert into api.file_library_files (id, object_id, board_id, name, size_bytes, checksum_sha256)
+     values ($1, $1, $2, 'data.csv', 3, 'x')`,
+    [ids.libraryItemId, boardId],
+  );
+  await sql(`insert into organization_members values ('org_1', $1, 'editor')`, [user.id]);
+  await sql(
+    `insert into board_memberships (board_id, member_user_id, source_invite_id) values ('board_shared', $1, $1)`,
+    [user.id],
+  );
+  return { user, folder, boardId, nodes, ids: Object.values(ids) };
+}
+
+type Source = Awaited<ReturnType<typeof makeSource>>;
+
+/** Returns the ids of the documents on the target. */
+async function paste({ user, ids }: Source, target: string): Promise<string[]> {
+  const copied = await call(user, 'rpc_board_documents_copy', ids, target, 'key');
+  expect(await call(user, 'rpc_board_documents_copy', ids, target, 'key'), 'a repeated request').toEqual(copied);
+  return Object.values(copied.newIds as Record<string, string>);
+}
+
+async function cutAndPaste(source: Source, target: string): Promise<string[]> {
+  const copies = await paste(source, target);
+  const nodeIds = source.nodes.map(({ id }) => id);
+  expect(await call(source.user, 'rpc_board_documents_trash_cut', source.ids, target, nodeIds.slice(1))).toEqual({
+    success: true,
+    // The originals stay if they belong to others than the target.
+    slides: target.startsWith('board_own') ? [source.ids[2]] : [],
+  });
+  const trashed = await sql<{ kind: string }>(
+    'select kind from internal.documents() where id = any($1) and deleted_at is not null',
+    [source.ids],
+  );
+  // Another card still shows the page.
+  expect(trashed).toEqual(target.startsWith('board_own') ? [{ kind: 'sheet' }] : []);
+  return copies;
+}
+
+async function cardsOn(boardId: string): Promise<string[]> {
+  const cards = await sql<{ id: string }>(
+    'select internal.items_on_canvas(id) as id from board_canvases where board_id = $1',
+    [boardId],
+  );
+  const [stored] = await sql<{ text: string }>(
+    'select nodes_json::text as text from board_canvases where board_id = $1',
+    [boardId],
+  );
+  expect(stored?.text, 'the copy names no other project').not.toContain('board_source');
+  return cards.map(({ id }) => id);
+}
+
+const ACTIONS: Record<string, (source: Source, target: string) => Promise<string[]>> = {
+  paste,
+  'cut and paste': cutAndPaste,
+  async 'copy a board'({ user, boardId }, target) {
+    await sql('delete from board_canvases where board_id = $1', [target]);
+    await call(user, 'rpc_board_canvas_copy', boardId, `cv1_${boardId}`, target, `cv_copy_of_${boardId}`, 'Board');
+    return cardsOn(target);
+  },
+  async 'duplicate the project'({ user, boardId }, target) {
+    await sql('delete from boards where id = $1', [target]);
+    await call(user, 'rpc_project_duplicate', boardId, target, 'Copy');
+    return cardsOn(target);
+  },
+  async 'save as a new project'({ user, folder, nodes }, target) {
+    await sql('delete from boards where id = $1', [target]);
+    const own = nodes.map((node) => ({ ...node, data: { ...node.data, boardId: target } }));
+    await call(user, 'create_private_board_recovery_snapshot', user.id, folder, row(target, own));
+    return cardsOn(target);
+  },
+};
+
+test.each([
+  ...Object.keys(ACTIONS).map((action) => [action, 'own', 'the source is purged'] as const),
+  ['paste', 'board_shared', 'the source is purged'],
+  ['paste', 'board_shared', 'the account is deleted'],
+  ['cut and paste', 'board_shared', 'the account is deleted'],
+  ['paste', 'teamboard_1', 'the source is purged'],
+  ['paste', 'teamboard_1', 'the account is deleted'],
+  ['cut and paste', 'teamboard_1', 'the account is deleted'],
+] as const)('%s → %s: the documents stay when %s', async (action, place, afterwards) => {
+  const source = await makeSource();
+  const { user, folder, boardId } = source;
+  const target = place === 'own' ? `board_own_${people}` : place;
+  if (place === 'own') await call(user, 'create_private_board_snapshot', user.id, folder, row(target));
+  const copies = await ACTIONS[action]?.(source, target);
+  expect(new Set(copies).size).toBe(5);
+
+  if (afterwards === 'the source is purged') await sql('delete from boards where id = $1', [boardId]);
+  else {
+    await sql(
+      `insert into api.account_deletions (request_key, user_id, status, requested_at)
+       values (gen_random_uuid(), $1, 'accepted', 'epoch')`,
+      [user.id],
+    );
+    await deleteAccounts(server.cloud);
+    expect(await sql('select from auth.users where id = $1', [user.id])).toEqual([]);
+  }
+  const kept = await sql<{ kind: string }>(
+    'select kind from internal.documents() where id = any($1) and board_id = $2 and deleted_at is null order by kind',
+    [copies, target],
+  );
+  expect(kept.map(({ kind }) => kind)).toEqual(['file', 'office', 'page', 'sheet', 'slides']);
+  const [page] = await sql<{ content: { fileId?: string }[] }>('select content from pages where id = any($1)', [
+    copies,
+  ]);
+  expect(copies, 'the page links to the copied file').toContain(page?.content[1]?.fileId);
+  const picture = await findOnBoard(server.cloud, place === 'own' ? user : colleague, target, PICTURE);
+  expect(await server.cloud.objects.head(server.cloud.buckets.assets, picture?.object_key ?? '')).not.toBeNull();
+});
