@@ -109,6 +109,7 @@ export function createWindow(
     'board-collaboration:connect': service.connect,
     'board-collaboration:apply-update': service.applyUpdate,
     'board-collaboration:disconnect': service.disconnect,
+    'board-collaboration:set-awareness': service.setAwareness,
   };
   return {
     hear(event: object) {
@@ -127,7 +128,7 @@ export function createWindow(
           listeners.add(listener);
           return () => listeners.delete(listener);
         }) as never,
-        send: () => {},
+        send: ((channel: string, input: unknown) => void operations[channel]?.(input, window as never)) as never,
       });
       await controller.open();
       const backEnd = createLiveBackEnd(controller);
@@ -135,6 +136,7 @@ export function createWindow(
         backEnd.commit({ boardId, commands: [{ commandId: randomUUID(), ...command }] } as never);
       return {
         controller,
+        backEnd,
         texts: () => backEnd.content.nodes.map((held) => held.id),
         add: (name: string) => edit({ type: 'nodes.add', nodes: [emptyNode(name)] }),
         wordsIn: (id: string) => String(backEnd.content.nodes.find((held) => held.id === id)?.data.textHtml ?? ''),

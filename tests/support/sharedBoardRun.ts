@@ -1,0 +1,259 @@
+/**
+ * Two people on a shared board drag nodes, undo, change the layers of an image, reload their windows and lose the
+ * connection, in a random order. In the end, while both mice rest, both screens and the server must be equal.
+ */
+import { setTimeout as wait } from 'node:timers/promises';
+import type { CloudControl } from '../../cloud/contract.ts';
+import { createMemoryAssets } from '../../src/renderer/board/assets/memoryAssets.ts';
+import { createCanvas } from '../../src/renderer/board/canvas/canvas.ts';
+import { createScene, type Scene } from '../../src/renderer/board/canvas/scene.ts';
+import type { Gesture } from '../../src/renderer/board/gestures/gesture.ts';
+import { beginMove } from '../../src/renderer/board/gestures/moveGesture.ts';
+import { addNode } from '../../src/renderer/board/gestures/placeGesture.ts';
+import { createOwnPresence } from '../../src/renderer/board/people/people.ts';
+import { createOpenBoard } from '../../src/renderer/board/store/openBoard.ts';
+import { createTestDisk } from '../../src/renderer/project/live/testDisk.ts';
+import { isSameValue } from '../../src/shared/board/content/plainValues.ts';
+import type { BoardNode, Point } from '../../src/shared/board/model.ts';
+import {
+  isLayerImageOutdated,
+  LAYER_STACK_SCHEMA,
+  type Layer,
+  type LayerStackSnapshot,
+  layerImageOf,
+  layersOf,
+} from '../../src/shared/layers/layerStack.ts';
+import { type openLiveBoard, openLiveWindow } from './liveBoard.ts';
+import { pickFrom, seededRandom } from './seededRandom.ts';
+
+type Program = Awaited<ReturnType<typeof openLiveBoard>>;
+type Screen = Awaited<ReturnType<typeof openScreen>>;
+type Action = (screen: Screen, random: () => number, step: number) => unknown;
+
+export interface SharedBoardRun {
+  cloud: CloudControl;
+  programs: readonly [Program, Program];
+  seed: string;
+  steps: number;
+  log?: (line: string) => void;
+}
+
+/** Positions are multiples of this, so that nodes often return to an earlier place. */
+const GRID = 50;
+/** With the control key, nodes don't snap to each other. */
+const KEYS = { shiftKey: false, altKey: false, ctrlKey: true, metaKey: false };
+const LONGEST_PAUSE_MS = 150;
+const SETTLING_MS = 60_000;
+const POLL_MS = 100;
+
+const PHOTO_ID = 'photo';
+const imageOf = (text: string) => text.padEnd(64, '0');
+
+/** The board must contain these nodes at the beginning. */
+export const RUN_NODES: readonly BoardNode[] = [
+  ...['sofa', 'lamp', 'rug'].map((id, index) => ({
+    ...{ id, type: 'stickerNode', position: { x: index * 4 * GRID, y: 0 }, data: {} },
+  })),
+  { id: 'frame', type: 'frameNode', position: { x: 0, y: 400 }, style: { width: 600, height: 400 }, data: {} },
+  {
+    ...{ id: PHOTO_ID, type: 'referenceNode', position: { x: 0, y: 1_000 } },
+    data: { assetId: imageOf('f'), layerStack: stackOf([newLayer('first')]) },
+  },
+];
+
+const ACTIONS: Readonly<Record<string, Action>> = {
+  async drag(screen, random) {
+    await screen.drag(random);
+    screen.release();
+  },
+  /** Keeps the mouse button pressed during the next steps. */
+  hold: (screen, random) => screen.drag(random),
+  release: (screen) => screen.release(),
+  async 'drag and undo'(screen, random) {
+    await screen.drag(random);
+    screen.release();
+    screen.canvas.board.undo();
+  },
+  undo: ({ canvas }) => canvas.board.undo(),
+  redo: ({ canvas }) => canvas.board.redo(),
+  frame({ canvas }, random, step) {
+    const place = () => Math.floor(random() * 12) * GRID;
+    const style = { width: 6 * GRID, height: 6 * GRID };
+    addNode(canvas, { id: `frame-${step}`, type: 'frameNode', position: { x: place(), y: place() }, style, data: {} });
+  },
+  'fade a layer': ({ changeLayers }, random) =>
+    changeLayers((layers) => {
+      const index = Math.floor(random() * layers.length);
+      return layers.map((layer, at) => (at === index ? { ...layer, opacity: random() } : layer));
+    }),
+  'add a layer': ({ changeLayers }, _random, step) =>
+    changeLayers((layers) => (layers.length < 15 ? [...layers, newLayer(String(step))] : layers)),
+  analyze({ canvas }, _random, step) {
+    const value = { ...canvas.content().objectAnalysis, [imageOf(String(step))]: { items: [] } };
+    canvas.edit([{ type: 'shared.set', field: 'objectAnalysis', value }], 'none');
+  },
+};
+
+/** Throws if the screens or the server differ in the end. */
+export async function runOnSharedBoard({
+  cloud,
+  programs,
+  seed,
+  steps,
+  log = () => {},
+}: SharedBoardRun): Promise<void> {
+  const random = seededRandom(seed);
+  const disks = programs.map(() => createTestDisk());
+  let lastWindowId = 1;
+  const open = (index: number) => {
+    lastWindowId += 1;
+    return openScreen(programs[index] as Program, lastWindowId, disks[index] ?? createTestDisk());
+  };
+  const screens = await Promise.all([open(0), open(1)]);
+  const names = Object.keys(ACTIONS) as [string, ...string[]];
+  let isOnline = true;
+  for (let step = 1; step <= steps; step += 1) {
+    const index = random() < 0.5 ? 0 : 1;
+    const chance = random();
+    const isOutage = chance < 0.05;
+    const isReload = chance > 0.95;
+    const name = isOutage ? 'connection' : isReload ? 'reload' : pickFrom(names, random);
+    log(`${step}: ${index ? 'Jun' : 'Mina'}, ${name}`);
+    if (isOutage) {
+      if (isOnline) await cloud.fault({ path: '/api/collaboration', effect: 'cut' });
+      else await cloud.clearFaults();
+      isOnline = !isOnline;
+    } else if (isReload) {
+      await screens[index].close();
+      screens[index] = await open(index);
+    } else await ACTIONS[name]?.(screens[index], random, step);
+    await wait(random() * LONGEST_PAUSE_MS);
+  }
+  await cloud.clearFaults();
+  for (const screen of screens) {
+    screen.release();
+    // The mouse rests after this.
+    await ACTIONS['drag and undo']?.(screen, random, steps);
+  }
+  try {
+    await expectEqual(cloud, screens);
+  } finally {
+    await Promise.all(screens.map((screen) => screen.close()));
+  }
+}
+
+/** A window without a browser: the canvas, the presence and the connection are those of the program. */
+async function openScreen(program: Program, windowId: number, disk: ReturnType<typeof createTestDisk>) {
+  const { controller, backEnd } = await openLiveWindow(program, windowId, disk);
+  const presence = createOwnPresence({ show: controller.showPresence });
+  const board = createOpenBoard({ boardId: program.identity.boardId, backEnd });
+  const canvas = createCanvas({
+    ...{ board, assets: createMemoryAssets(), features: [] },
+    publishDrag: presence.drag,
+  });
+  const showParticipants = () => canvas.setParticipants(controller.state.getState().participants);
+  const stop = controller.state.subscribe(showParticipants);
+  showParticipants();
+  let gesture: Gesture | null = null;
+  let travel = { x: 0, y: 0 };
+
+  function storeLayers(change: (layers: readonly Layer[]) => readonly Layer[], undo?: 'none'): void {
+    const photo = canvas.content().nodes.find(({ id }) => id === PHOTO_ID);
+    const known = photo && layersOf(photo);
+    if (!known) throw new Error('The layers have disappeared.');
+    const next = stackOf(change(known.layers));
+    const assetId = imageOf(layerImageOf(next, '').fingerprint);
+    const layerStack = { ...next, view: { ...next.view, assetId } };
+    const data = { assetId, layerStack, layerImage: layerImageOf(next, assetId) };
+    canvas.edit([{ type: 'nodes.patch', patches: [{ id: PHOTO_ID, set: { data } }] }], undo);
+  }
+
+  const screen = {
+    canvas,
+    controller,
+    async drag(random: () => number): Promise<void> {
+      if (!gesture) {
+        const ids = canvas.content().nodes.map(({ id }) => id) as [string, ...string[]];
+        canvas.select({ nodes: [pickFrom(ids, random)] });
+        gesture = beginMove(canvas, { x: 0, y: 0 });
+        travel = { x: 0, y: 0 };
+      }
+      const offset = () => (Math.floor(random() * 5) - 2) * GRID;
+      for (let move = 0; move < 3; move += 1) {
+        travel = { x: travel.x + offset(), y: travel.y + offset() };
+        gesture?.move(travel, KEYS);
+        await wait(random() * LONGEST_PAUSE_MS);
+      }
+    },
+    release(): void {
+      gesture?.end(KEYS);
+      gesture = null;
+    },
+    changeLayers: storeLayers,
+    /** Does what the program does after a merge. */
+    updateImage(): void {
+      const photo = canvas.content().nodes.find(({ id }) => id === PHOTO_ID);
+      if (photo && isLayerImageOutdated(photo)) storeLayers((layers) => layers, 'none');
+    },
+    async close(): Promise<void> {
+      stop();
+      canvas.dispose();
+      await controller.dispose();
+    },
+  };
+  return screen;
+}
+
+async function expectEqual(cloud: CloudControl, screens: readonly [Screen, Screen]): Promise<void> {
+  const [{ canvas }] = screens;
+  const readServer = async () => {
+    const [row] = await cloud.sql(
+      'select nodes_json as nodes, object_analysis_json as "objectAnalysis" from board_canvases where board_id = $1',
+      [canvas.board.boardId],
+    );
+    return row;
+  };
+  const end = Date.now() + SETTLING_MS;
+  for (;;) {
+    screens[0].updateImage();
+    const contents = screens.map((screen) => {
+      const { nodes, objectAnalysis } = screen.canvas.content();
+      return { nodes, objectAnalysis };
+    });
+    // What is shown can differ from the content because of unfinished drags.
+    const shown = screens.map((screen) => placesIn(screen.canvas.state.getState().scene));
+    const expected = placesIn(createScene(canvas.content().nodes));
+    const server = await readServer();
+    const isSaved = screens.every(({ controller }) => !controller.state.getState().isUnsaved);
+    const isEqual = isSameValue(shown, [expected, expected]) && isSameValue(contents, [server, server]);
+    if (isSaved && isEqual) return;
+    if (Date.now() > end) {
+      throw new Error(
+        `The screens and the server differ: ${JSON.stringify({ isSaved, shown, contents, server }, null, 2)}`,
+      );
+    }
+    await wait(POLL_MS);
+  }
+}
+
+function placesIn({ items }: Scene): Record<string, Point> {
+  return Object.fromEntries(items.map(({ id, x, y }) => [id, { x, y }]));
+}
+
+function newLayer(name: string): Layer {
+  return {
+    ...{ layerId: `layer_of_${name}`, createdAt: '2030-01-01T00:00:00.000Z', name, promptSummary: '', opacity: 1 },
+    ...{ resultAssetId: imageOf('a'), maskAssetId: imageOf('b'), align: { sx: 1, sy: 1, tx: 0, ty: 0 } },
+    ...{ sizeRule: 'same', boardId: null, nodeId: null },
+  };
+}
+
+function stackOf(layers: readonly Layer[]): LayerStackSnapshot {
+  const size = { width: 800, height: 600 };
+  const layerIds = layers.map(({ layerId }) => layerId);
+  return {
+    ...{ schema: LAYER_STACK_SCHEMA, stackId: 'stack_one', ownerUserId: 'mina', frame: size, layers: [...layers] },
+    base: { sourceAssetId: imageOf('f'), ...size },
+    view: { assetId: imageOf('f'), versionLayerId: layerIds.at(-1) ?? '', visibleLayerIds: layerIds },
+  };
+}
