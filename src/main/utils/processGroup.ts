@@ -8,9 +8,9 @@ export interface ProcessGroup {
 }
 
 /** Starts a program that launches other processes. Killing only the launcher would leave those running. */
-export function startProcessGroup(program: string, args: readonly string[]): ProcessGroup {
+export function startProcessGroup(program: string, args: readonly string[], env = process.env): ProcessGroup {
   const isWindows = process.platform === 'win32';
-  const child = spawn(program, args, { detached: !isWindows, stdio: 'ignore', windowsHide: true });
+  const child = spawn(program, args, { detached: !isWindows, stdio: 'ignore', windowsHide: true, env });
   const { pid } = child;
 
   function kill(): void {

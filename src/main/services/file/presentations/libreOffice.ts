@@ -1,4 +1,6 @@
 /** Finds LibreOffice, and prepares the call that converts a file without a window. */
+import { withReadableNames } from '../../../../desktop/browser/readableNames.ts';
+import { officeChildEnv } from '../../office/officeChildEnv.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 export interface LibreOfficeExport {
@@ -52,6 +54,9 @@ export async function findLibreOffice(): Promise<string | null> {
   for (const candidate of libreOfficeCandidates(process.platform)) if (await files.exists(candidate)) return candidate;
   return null;
 }
+
+/** Otherwise LibreOffice can't open files with Korean names if the system's language is not installed. */
+export const libreOfficeEnvironment = () => withReadableNames(officeChildEnv());
 
 /** Creates the settings of a new profile. */
 export async function writeLibreOfficeProfile(

@@ -135,7 +135,7 @@ async function runLibreOffice(
   const outputFolder = files.join(jobFolder, `libreoffice-output-${attempt}`);
   const profile = files.join(jobFolder, `libreoffice-profile-${attempt}`);
   const { args, pdfPath } = await libreOffice.prepareLibreOfficeExport({ profile, outputFolder, sourcePath: filePath });
-  const office = startProcessGroup(program, args);
+  const office = startProcessGroup(program, args, await libreOffice.libreOfficeEnvironment());
   const timeout = setTimeout(office.kill, Math.max(1, deadline - Date.now()));
   try {
     await office.exited.catch(async (cause: unknown) => {

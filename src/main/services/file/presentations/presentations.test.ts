@@ -31,8 +31,11 @@ function convert(work: string) {
   return convertPresentationToPdf(conversion, { findLibreOffice: officeProgram(work), stableMs: 10 });
 }
 
-it('creates one PDF with a profile that runs no macros', async () => {
-  const { buffer, ...facts } = await convert(WRITE_PDF.replace('$N', '1'));
+it('creates one PDF with a profile that runs no macros, and gives the office program no secrets', async () => {
+  vi.stubEnv('SUPABASE_ANON_KEY', 'secret');
+  const { buffer, ...facts } = await convert(`env > "${at('environment')}"\n${WRITE_PDF.replace('$N', '1')}`);
+  vi.unstubAllEnvs();
+  expect(readFileSync(at('environment'), 'utf8')).not.toContain('SUPABASE');
   expect(Buffer.from(buffer as Uint8Array).toString()).toBe('%PDF-1.7 slides %%EOF');
   expect(facts).toEqual({
     name: 'Deck.pdf',

@@ -1,8 +1,7 @@
 /** Edits a file in the installed LibreOffice, with a separate process and profile for each file. */
-import { type ChildProcess, execFile } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { promisify } from 'node:util';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import {
   findLibreOffice,
@@ -48,16 +47,6 @@ export async function prepareLibreOffice(profile: string, filePath: string): Pro
   if (!(await files.exists(settings))) await writeLibreOfficeProfile(profile, settingsOf(profile));
   const quietly = ['--norestore', '--nologo', '--nofirststartwizard'];
   return [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, filePath];
-}
-
-/**
- * Adjusts the environment, because LibreOffice can't open files with Korean names if the language of the system is set
- * but not installed: it then treats all names as ASCII.
- */
-export async function withReadableNames(env: Record<string, string>): Promise<Record<string, string>> {
-  if (process.platform !== 'linux') return env;
-  const charmap = await promisify(execFile)('locale', ['charmap'], { env }).catch(() => null);
-  return charmap?.stdout.trim() === 'UTF-8' ? env : { ...env, LC_ALL: 'C.UTF-8' };
 }
 
 function settingsOf(profile: string): LibreOfficeSetting[] {

@@ -3,10 +3,11 @@ import { type ChildProcess, spawn as spawnProcess } from 'node:child_process';
 import path from 'node:path';
 import type { Application, AppWindow, Shell } from '../../../../desktop/contract.ts';
 import type { OfficeEditing } from '../../../../shared/channels/officeFiles.ts';
+import { libreOfficeEnvironment } from '../../file/presentations/libreOffice.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { officeChildEnv } from '../officeChildEnv.ts';
 import { type BoardEmbed, createBoardEmbed, ownerArg, type WindowCalls } from './boardEmbed.ts';
-import { findLibreOfficeFor, followLibreOffice, prepareLibreOffice, withReadableNames } from './libreOfficeEditor.ts';
+import { findLibreOfficeFor, followLibreOffice, prepareLibreOffice } from './libreOfficeEditor.ts';
 import {
   type EditorKind,
   findEditorBundle,
@@ -53,7 +54,7 @@ export async function openFileInOffice(options: OpenFileOptions): Promise<Opened
   const libreOffice = await (options.findLibreOffice ?? findLibreOfficeFor)(kind);
   if (libreOffice) {
     const args = await prepareLibreOffice(profileDir, filePath);
-    const child = start(spawn, libreOffice, args, { env: await withReadableNames(officeChildEnv()) });
+    const child = start(spawn, libreOffice, args, { env: await libreOfficeEnvironment() });
     const { exited } = await followLibreOffice(child, filePath);
     return { ok: true, kind, editing: 'editor', exited, finish: () => {}, profileDir, embed: null };
   }
@@ -87,7 +88,7 @@ function start(
   spawn: typeof spawnProcess,
   program: string,
   args: string[],
-  { pipe = false, env = officeChildEnv() } = {},
+  { pipe = false, env = officeChildEnv() }: { pipe?: boolean; env?: NodeJS.ProcessEnv } = {},
 ): ChildProcess {
   const child = spawn(program, args, {
     env,

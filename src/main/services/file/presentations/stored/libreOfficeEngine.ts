@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
-import { prepareLibreOfficeExport } from '../libreOffice.ts';
+import { libreOfficeEnvironment, prepareLibreOfficeExport } from '../libreOffice.ts';
 import {
   MAX_OUTPUT_BYTES,
   type PresentationEngineRequest,
@@ -36,9 +36,10 @@ export function createBoardDocumentLibreOfficeEngine({
         outputFolder: files.join(jobDirectory, 'libreoffice-output'),
         sourcePath: sourceFilePath,
       });
+      const env = await libreOfficeEnvironment();
       if (isTerminated) throw codedError('drawing_ppt_conversion_process_failed');
       office = superviseProcess(
-        spawnProcess(executablePath, args, { stdio: 'ignore', windowsHide: true }),
+        spawnProcess(executablePath, args, { stdio: 'ignore', windowsHide: true, env }),
         terminateTree,
       );
       const end = await office.ended.catch((cause: unknown) => {
