@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { ChannelEvent, ChannelRegistry } from '../../desktop/contract.ts';
+import { IPC_CHANNEL_LIST } from '../../shared/constants/ipcChannels.ts';
 import type { BridgeInitReply } from './pageBridge.ts';
 import {
   createRendererBridgeInitHandler,
@@ -46,7 +47,7 @@ describe('init reply', () => {
 
 it('opens all channels except those for administrators', () => {
   const channels = rendererBridgeChannels();
-  expect(channels).toHaveLength(529);
+  expect(IPC_CHANNEL_LIST.filter((channel) => !channels.includes(channel) && !/^admin[:-]/.test(channel))).toEqual([]);
   expect([channels[0], ...channels.slice(-2)]).toEqual([
     'app:get-version',
     'library-window-close',

@@ -7,6 +7,7 @@ import type {
   TeamAssetReadV2Response,
   TeamAssetUploadV2Acknowledgement,
   TeamAssetUploadV2AckReceipt,
+  TeamAssetUploadV2Cancellation,
   TeamAssetUploadV2Channel,
   TeamAssetUploadV2Channels,
   TeamAssetUploadV2RecoveryList,
@@ -92,6 +93,8 @@ export const validateIpcRequest: {
       },
       REQUEST_INVALID,
     ),
+  'asset:team-upload-v2-cancel': (request) =>
+    requireMessage<TeamAssetUploadV2Cancellation>(request, { ...onNode, operationId: uuid }, REQUEST_INVALID),
   'asset:team-read-v2': (request) =>
     requireMessage<TeamAssetReadV2Request>(
       request,
@@ -141,12 +144,8 @@ export const validateIpcResponse: {
       },
       RESPONSE_INVALID,
     ),
-  'asset:team-upload-v2-renderer-ack': (response) =>
-    requireMessage<TeamAssetUploadV2AckReceipt>(
-      response,
-      { ok: only(true), protocolVersion: protocol, replayed: boolean },
-      RESPONSE_INVALID,
-    ),
+  'asset:team-upload-v2-renderer-ack': validateReceipt,
+  'asset:team-upload-v2-cancel': validateReceipt,
   'asset:team-read-v2': (response) =>
     requireMessage<TeamAssetReadV2Response>(
       response,
@@ -157,6 +156,14 @@ export const validateIpcResponse: {
 
 function validateMainOperationResponse(response: unknown): TeamAssetUploadV2Response {
   return requireMessage<TeamAssetUploadV2Response>(response, { ...operationAnswer, ...outcome }, RESPONSE_INVALID);
+}
+
+function validateReceipt(response: unknown): TeamAssetUploadV2AckReceipt {
+  return requireMessage<TeamAssetUploadV2AckReceipt>(
+    response,
+    { ok: only(true), protocolVersion: protocol, replayed: boolean },
+    RESPONSE_INVALID,
+  );
 }
 
 function validateRecoveryRecord(value: unknown): TeamAssetUploadV2RecoveryRecord {

@@ -65,6 +65,11 @@ export interface TeamAssetUploadV2Acknowledgement extends OnNode {
   rendererResult: TeamAssetRendererResult;
 }
 
+/** For an image that was deleted from its board. */
+export interface TeamAssetUploadV2Cancellation extends OnNode {
+  operationId: string;
+}
+
 export interface TeamAssetReadV2Request extends OnBoard {
   assetId: string;
   expectedAuthorityKind: TeamAssetAuthorityKind;
@@ -137,6 +142,7 @@ export interface TeamAssetUploadV2Channels {
     argument: TeamAssetUploadV2Acknowledgement;
     answer: TeamAssetUploadV2AckReceipt;
   };
+  'asset:team-upload-v2-cancel': { argument: TeamAssetUploadV2Cancellation; answer: TeamAssetUploadV2AckReceipt };
   'asset:team-read-v2': { argument: TeamAssetReadV2Request; answer: TeamAssetReadV2Response };
 }
 export type TeamAssetUploadV2Channel = keyof TeamAssetUploadV2Channels;

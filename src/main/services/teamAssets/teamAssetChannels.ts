@@ -30,6 +30,7 @@ export interface TeamAssetChannelParts {
 }
 
 const { ASSET } = IPC_CHANNELS;
+const JOURNAL_FULL = ['team_pending_image_journal_backpressure', 'team_pending_image_journal_budget_exceeded'];
 const VERSION_MISMATCH = 'team_asset_protocol_version_mismatch';
 
 export function registerTeamAssetChannels(channels: AppChannels, parts: TeamAssetChannelParts): void {
@@ -81,7 +82,10 @@ export function registerTeamAssetChannels(channels: AppChannels, parts: TeamAsse
     }
   });
 
-  /** The page gets the same code for every internal error. The log contains the reason. */
+  /**
+   * The page gets the same code for every internal error. The log contains the reason. If the journal is full, the page
+   * gets that code, because it then waits for a free place.
+   */
   async function runPending<Answer>(
     { event, userId, failureCode }: { event: ChannelEvent; userId: string; failureCode: string },
     work: (account: AccountGuard) => Promise<Answer>,
@@ -95,7 +99,8 @@ export function registerTeamAssetChannels(channels: AppChannels, parts: TeamAsse
       return answer;
     } catch (error) {
       console.warn('[team-pending-image-ipc-failure]', JSON.stringify({ failureCode, ...reasonOf(error) }));
-      throw codedError(failureCode);
+      const code = codeOf(error) ?? '';
+      throw codedError(JOURNAL_FULL.includes(code) ? code : failureCode);
     }
   }
 

@@ -117,6 +117,12 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
     ),
   );
 
+  channels.handle(ASSET.TEAM_UPLOAD_V2_CANCEL, (input, event) =>
+    run(ASSET.TEAM_UPLOAD_V2_CANCEL, { event, input }, ({ expectedUserId, ...upload }) =>
+      store.cancel({ ...upload, accountId: expectedUserId }),
+    ),
+  );
+
   channels.handle(ASSET.TEAM_READ_V2, (input, event) =>
     run(ASSET.TEAM_READ_V2, { event, input }, async ({ boardId, assetId, expectedAuthorityKind }, account) => {
       const read = { boardId, assetId, expectedAuthorityKind, expectedAccountScope: account.scope };

@@ -103,8 +103,8 @@ const FAILURE_NOTICES = {
   asset_local_first_outbox_backpressure: 'canvas:notices.picturesFull',
   team_asset_upload_v2_store_backpressure: 'canvas:notices.picturesFull',
   team_pending_image_journal_backpressure: 'canvas:notices.picturesFull',
+  team_pending_image_journal_budget_exceeded: 'canvas:notices.picturesFull',
   ENOSPC: 'canvas:notices.picturesNoRoom',
-  team_asset_upload_v2_store_corrupt: 'canvas:notices.teamUploadFolder',
 } as const;
 
 function showFailures(failures: readonly string[]): void {

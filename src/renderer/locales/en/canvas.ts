@@ -267,9 +267,8 @@ const canvas: English<typeof korean> = {
     pictureUnreadable_other: '{{count}} files aren’t supported images. Everything else was added.',
     pictureNotFetched: 'Couldn’t get the image from its website. Download it, then drop the file here.',
     pictureFailed: 'Couldn’t save the image. Check the file and add it again.',
-    picturesFull_one: 'Too many images are waiting to upload. Connect to the internet, then add {{count}} image again.',
-    picturesFull_other:
-      'Too many images are waiting to upload. Connect to the internet, then add {{count}} images again.',
+    picturesFull_one: 'Too many images are still uploading. When they’re done, add {{count}} image again.',
+    picturesFull_other: 'Too many images are still uploading. When they’re done, add {{count}} images again.',
     picturesNoRoom_one: 'This computer’s disk is full. Free up some space, then add {{count}} image again.',
     picturesNoRoom_other: 'This computer’s disk is full. Free up some space, then add {{count}} images again.',
     picturesPreparing: 'Preparing image {{done}} of {{count}}',

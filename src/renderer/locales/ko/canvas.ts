@@ -258,7 +258,7 @@ const canvas = {
     pictureUnreadable_other: '지원하지 않는 이미지 파일 {{count}}개를 제외하고 모두 추가했어요.',
     pictureNotFetched: '웹사이트에서 이미지를 가져오지 못했어요. 다운로드한 파일을 여기에 놓아 주세요.',
     pictureFailed: '이미지를 저장하지 못했어요. 파일을 확인하고 다시 추가해 주세요.',
-    picturesFull_other: '업로드를 기다리는 이미지가 너무 많아요. 인터넷에 연결한 뒤 {{count}}개를 다시 추가해 주세요.',
+    picturesFull_other: '업로드 중인 이미지가 너무 많아요. 업로드가 끝나면 이미지 {{count}}개를 다시 추가해 주세요.',
     picturesNoRoom_other: '이 컴퓨터의 디스크가 가득 찼어요. 공간을 비운 뒤 이미지 {{count}}개를 다시 추가해 주세요.',
     picturesPreparing: '이미지 준비 중: {{count}}개 중 {{done}}개',
     tableTooLarge: '일부만 붙여넣었어요. 표는 {{rows}}행, {{columns}}열까지 만들 수 있어요.',

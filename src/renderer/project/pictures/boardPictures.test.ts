@@ -163,6 +163,48 @@ it('completes the upload of a deleted image if it would not continue by itself',
   expect(placed.all().size).toBe(0);
 });
 
+it('ends the upload of a deleted team image at once, and sends it again after a redo', async () => {
+  const calls: string[] = [];
+  const log = (name: string) => async () => ({ count: calls.push(name) });
+  const client = {
+    start: async () => ({ operationId: 'o', assetId: 'asset', mimeType: 'image/png' }),
+    ...{ list: async () => ({ records: [], elsewhere: [] }), removesUnfinished: true, onResult: () => () => {} },
+    ...{ remove: log('remove'), resume: log('resume'), acknowledgeLocalFirstUpload: log('acknowledge') },
+  };
+  const { assets, board, show, progress } = await createComputer().open([], client as unknown as PictureUploadClient);
+  await assets.saveImage(IMAGE, NODE);
+  show();
+  board.undo();
+  await vi.waitFor(() => expect(calls).toEqual(['remove']));
+  board.redo();
+  await vi.waitFor(() => expect(calls).toEqual(['remove', 'resume']));
+  expect(progress.getState().state).toBe('uploading');
+});
+
+it('ends the upload of a cut team image only when the server has it for the copy', async () => {
+  let tell: Parameters<PictureUploadClient['onResult']>[0] = () => {};
+  const remove = vi.fn(async () => {});
+  const client = {
+    start: async () => ({ operationId: 'o', assetId: 'asset', mimeType: 'image/png' }),
+    ...{ list: async () => ({ records: [], elsewhere: [] }), removesUnfinished: true, remove },
+    onResult: (listener: typeof tell) => {
+      tell = listener;
+      return () => {};
+    },
+  };
+  const { assets, board, show } = await createComputer().open([], client as unknown as PictureUploadClient);
+  const started = vi.spyOn(client, 'start');
+  await assets.saveImage(IMAGE, NODE);
+  show();
+  board.edit([{ type: 'nodes.add', nodes: [{ ...pictureNode, id: 'copy' }] }]);
+  board.edit([{ type: 'nodes.remove', ids: [NODE.id] }]);
+  await new Promise(setImmediate);
+  expect(remove).not.toHaveBeenCalled();
+  const [transferId = ''] = (started.mock.calls[0] ?? []) as unknown as string[];
+  tell({ transferId, operationId: 'o', assetId: 'asset', status: 'succeeded' });
+  await vi.waitFor(() => expect(remove).toHaveBeenCalledOnce());
+});
+
 it('retries an upload that would not continue by itself, also if the board does not change', async () => {
   vi.useFakeTimers();
   const record = { operationId: 'o', transferId: 't', nodeId: NODE.id, assetId: 'asset', state: 'uploading' };
@@ -234,7 +276,7 @@ it('waits while the upload queue is full, unless no upload makes progress', asyn
   computer.refusals.push('team_asset_upload_v2_store_backpressure');
   await expect(assets.saveImage(IMAGE, { ...NODE, id: 'second' })).resolves.toMatchObject({ assetId: 'asset' });
   computer.result('failed', 'asset_local_first_remote_uncertain');
-  computer.refusals.push('asset_local_first_backpressure');
+  computer.refusals.push(...Array(61).fill('asset_local_first_backpressure'));
   await expect(assets.saveImage(IMAGE, NODE)).rejects.toThrow('asset_local_first_backpressure');
 });
 
@@ -243,7 +285,7 @@ it('does not wait for stored images that are not on the board, because they stay
   const { assets } = await computer.open();
   await assets.saveImage(IMAGE, NODE);
   computer.result('succeeded');
-  computer.refusals.push('team_asset_upload_v2_store_backpressure');
+  computer.refusals.push(...Array(61).fill('team_asset_upload_v2_store_backpressure'));
   await expect(assets.saveImage(IMAGE, NODE)).rejects.toThrow('team_asset_upload_v2_store_backpressure');
 });
 

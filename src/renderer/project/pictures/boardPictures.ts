@@ -6,6 +6,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import { createRetries } from '../../../shared/async/retries.ts';
+import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets, PictureUploadState } from '../../board/assets/boardAssets.ts';
@@ -54,6 +55,10 @@ interface Upload {
   assetId: string;
   state: PictureUploadState | 'stored';
   isPlaced: boolean;
+  /** True until the image has been on the board for the first time. */
+  isAwaited: boolean;
+  /** True if the upload was ended, because its image was deleted. */
+  isCancelled: boolean;
 }
 
 const BACKPRESSURE = [
@@ -61,15 +66,19 @@ const BACKPRESSURE = [
   'asset_local_first_outbox_backpressure',
   'team_asset_upload_v2_store_backpressure',
   'team_pending_image_journal_backpressure',
+  'team_pending_image_journal_budget_exceeded',
 ];
 const FILE_MISSING = 'asset_local_first_local_file_unavailable';
 /** The upload queue no longer has this upload, because the server has had the image for a long time. */
 const FORGOTTEN = 'asset_local_first_operation_not_found';
 const FULL_WAIT_MS = 1_000;
+/** The images of other boards can take all places, and this window doesn't know their progress. */
+const MOST_FULL_WAITS = 60;
 /** Each check reads the whole file, so limit how many run at once. */
 const CHECKS_AT_ONCE = 4;
 const POLL_ELSEWHERE_MS = 5_000;
 const RETRY_DELAYS_MS = [10_000, 30_000, 120_000] as const;
+const NEW_UPLOAD = { state: 'uploading', isPlaced: false, isAwaited: true, isCancelled: false } as const;
 const STATES_BY_WEIGHT = ['uploading', 'waiting', 'failed'] as const;
 
 export function createBoardPictures(options: BoardPicturesOptions) {
@@ -81,6 +90,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   const progress = createStore<{ state: PictureProgress }>(() => ({ state: 'none' }));
   const arrivals = createArrivals(showProgress);
   const permits = createPermits(CHECKS_AT_ONCE);
+  const follows = createSingleFlight<void>();
   /** Copies of pictures that another board has not uploaded yet. */
   let elsewhere: readonly UploadElsewhere[] = [];
   let elsewhereTimer: ReturnType<typeof setTimeout> | undefined;
@@ -91,7 +101,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   /** Publishes one state for each image. If the same image is uploaded twice, the better state counts. */
   function show(): void {
     const shown = new Map<string, PictureUploadState>();
-    const own = [...uploads.values()].filter(({ operationId }) => operationId);
+    const own = [...uploads.values()].filter(({ operationId, isCancelled }) => operationId && !isCancelled);
     const all = [...own, ...elsewhere.map(({ assetId, ...record }) => ({ assetId, state: stateOf(record) }))];
     for (const state of STATES_BY_WEIGHT) {
       for (const { assetId } of all.filter((upload) => upload.state === state)) {
@@ -129,8 +139,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
       nodeId: node.id,
       operationId: '',
       assetId: '',
-      state: 'uploading',
-      isPlaced: false,
+      ...NEW_UPLOAD,
     };
     uploads.set(transferId, upload);
     try {
@@ -146,12 +155,13 @@ export function createBoardPictures(options: BoardPicturesOptions) {
 
   /** Retries while the upload queue is full. Gives up if no upload makes progress, for example offline. */
   async function startWhenFree<Answer>(start: () => Promise<Answer>): Promise<Answer> {
-    while (!isClosed) {
+    for (let waits = 0; !isClosed; ) {
       try {
         return await start();
       } catch (error) {
         const isFull = BACKPRESSURE.includes(codeOf(error) ?? messageOf(error));
-        if (!isFull || ![...uploads.values()].some(makesRoom)) throw error;
+        waits = [...uploads.values()].some(makesRoom) ? 0 : waits + 1;
+        if (!isFull || waits > MOST_FULL_WAITS || navigator.onLine === false) throw error;
         void finish();
         await wait(FULL_WAIT_MS);
       }
@@ -161,7 +171,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
 
   /** A stored image leaves the queue only after its node was added to the board. */
   function makesRoom(upload: Upload): boolean {
-    if (!upload.operationId) return false;
+    if (!upload.operationId || upload.isCancelled) return false;
     return upload.state === 'uploading' || (upload.state === 'stored' && isShown(upload));
   }
 
@@ -173,6 +183,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   }
 
   function takeFailure(upload: Upload, code: string | null): void {
+    if (upload.isCancelled) return;
     upload.state = failureState(code);
     show();
     // Only this window continues these uploads, and without other edits, no save would start them again.
@@ -185,8 +196,10 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     show();
     // The same image was added twice. The second upload was rejected while the first was running, so retry it now.
     for (const twin of uploads.values()) {
-      if (twin.assetId === assetId && twin.state === 'failed') void continueUpload(twin, calls.retry);
+      if (twin.assetId === assetId && twin.state === 'failed' && !twin.isCancelled)
+        void continueUpload(twin, calls.retry);
     }
+    followDeletions();
     void finish();
   }
 
@@ -217,8 +230,70 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   function nextFinished(tried: ReadonlySet<Upload>): Upload | undefined {
     if (isClosed || saving.getState().status !== 'saved') return undefined;
     return [...uploads.values()].find(
-      (upload) => upload.operationId && upload.state === 'stored' && !tried.has(upload) && isShown(upload),
+      (upload) =>
+        upload.operationId &&
+        upload.state === 'stored' &&
+        !upload.isCancelled &&
+        !tried.has(upload) &&
+        isShown(upload) &&
+        (!calls.removesUnfinished || isNeeded(upload)),
     );
+  }
+
+  /**
+   * Returns false if the server would never confirm the upload: its node was deleted or got another image. A copy of the
+   * node needs the image only until the server has it.
+   */
+  function isNeeded(upload: Upload): boolean {
+    const { nodes } = board.store.getState().content;
+    const node = nodes.find(({ id }) => id === upload.nodeId);
+    // Crops, masks and previews are stored in other fields of the node.
+    const isInNode = node !== undefined && JSON.stringify(node.data).includes(upload.assetId);
+    if (isInNode) upload.isAwaited = false;
+    if (isInNode || upload.isAwaited) return true;
+    return upload.state !== 'stored' && nodes.some(({ data }) => data.assetId === upload.assetId);
+  }
+
+  /** Ends the uploads of deleted images, and sends them again if the deletion is undone. */
+  function followDeletions(): void {
+    if (!calls.removesUnfinished) return;
+    for (const upload of uploads.values()) {
+      // Check immediately: an image can be deleted before the next task runs.
+      const hasChanged = upload.operationId !== '' && isNeeded(upload) === upload.isCancelled;
+      if (hasChanged) void follows.run(upload.transferId, () => followNode(upload));
+    }
+  }
+
+  async function followNode(upload: Upload): Promise<void> {
+    try {
+      while (uploads.has(upload.transferId) && !isClosed && isNeeded(upload) === upload.isCancelled) {
+        await (upload.isCancelled ? sendAgain(upload) : cancel(upload));
+      }
+    } catch (error) {
+      // The next change of the board tries again, or else the next window.
+      console.warn('[board] the upload of a deleted picture is still open:', messageOf(error));
+    }
+  }
+
+  async function cancel(upload: Upload): Promise<void> {
+    // After a crash, the board must not have the node without its upload.
+    if (!(await saveLocally())) throw codedError('board_not_saved');
+    if (isNeeded(upload)) return;
+    upload.isCancelled = true;
+    show();
+    try {
+      await calls.remove(upload);
+    } catch (error) {
+      upload.isCancelled = false;
+      throw error;
+    }
+    placed.forget(upload.operationId);
+  }
+
+  async function sendAgain(upload: Upload): Promise<void> {
+    Object.assign(upload, { isCancelled: false, isPlaced: false });
+    void notePlaced();
+    await continueUpload(upload, calls.resume);
   }
 
   /** Returns true if the board has the node, or another one with the same image. */
@@ -232,6 +307,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     if (!fresh.length) return;
     for (const upload of fresh) upload.isPlaced = true;
     if (await saveLocally()) placed.note(fresh.map(({ operationId }) => operationId));
+    followDeletions();
   }
 
   async function continueUpload(upload: Upload, call: typeof calls.retry): Promise<void> {
@@ -293,7 +369,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   }
 
   /**
-   * Removes the upload of a deleted image; undoing the deletion is no longer possible. Unfinished uploads continue,
+   * Removes the upload of an image that was deleted in an earlier window. Unfinished uploads of personal boards continue,
    * because another board may have a copy.
    */
   async function removeDeletedImage(record: UploadRecord): Promise<void> {
@@ -324,7 +400,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   }
 
   async function follow({ transferId, operationId, nodeId, assetId, state, errorCode }: UploadRecord) {
-    const upload: Upload = { transferId, operationId, nodeId, assetId, state: 'uploading', isPlaced: false };
+    const upload: Upload = { transferId, operationId, nodeId, assetId, ...NEW_UPLOAD, isAwaited: false };
     uploads.set(transferId, upload);
     upload.state = stateOf({ state, errorCode });
     if (upload.state === 'uploading') return continueUpload(upload, calls.resume);
@@ -337,7 +413,9 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   }
 
   function retryWaiting(): void {
-    for (const upload of uploads.values()) if (upload.state === 'waiting') void continueUpload(upload, calls.retry);
+    for (const upload of uploads.values()) {
+      if (upload.state === 'waiting' && !upload.isCancelled) void continueUpload(upload, calls.retry);
+    }
   }
 
   /** A pasted image may still be uploading from the board where it was copied. */
@@ -359,6 +437,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     board.store.subscribe(({ content }, before) => {
       if (content.nodes === before.content.nodes) return;
       void notePlaced();
+      followDeletions();
       showProgress();
       if (content.nodes.length > before.content.nodes.length) void findCopiedUploads(before.content.nodes);
     }),
@@ -376,7 +455,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
       store,
       retry(assetId) {
         for (const upload of uploads.values()) {
-          if (upload.assetId === assetId && upload.state !== 'uploading' && upload.state !== 'stored') {
+          if (upload.assetId === assetId && !upload.isCancelled && ['waiting', 'failed'].includes(upload.state)) {
             void continueUpload(upload, calls.retry);
           }
         }

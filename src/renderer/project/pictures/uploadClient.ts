@@ -39,7 +39,10 @@ export interface PictureUploadClient {
   retry(upload: UploadName): Promise<UploadAnswer>;
   /** Call it for an image that was deleted from its board. */
   remove(upload: UploadName): Promise<unknown>;
-  /** True if unfinished uploads don't continue by themselves. `remove` then completes those of deleted images. */
+  /**
+   * True if `remove` also ends unfinished uploads. It is then called as soon as an image is deleted, because each upload
+   * takes one of a few places. If the deletion is undone, `resume` sends the image again.
+   */
   removesUnfinished?: true;
   /** Call it when the server has the board with the image, which completes the upload. */
   acknowledgeLocalFirstUpload(upload: UploadName): Promise<void>;

@@ -55,6 +55,8 @@ export const NOTHING: Addition = { records: 0, sources: 0, bytes: 0 };
  * nobody could add more than 512 images in a week.
  */
 const FINALIZED_TTL_MS = 60_000;
+/** The images of deleted nodes that are kept in case a deletion is undone. */
+const MAX_CANCELLED = 64;
 const ID = '([0-9a-f-]{36})';
 const ENTRY_NAMES: readonly [Kind, RegExp][] = [
   ['operation', new RegExp(`^${ID}()$`)],
@@ -160,12 +162,11 @@ export function createAccountFolders(
       for (const record of records.values()) {
         if (isExpired(record, now())) continue;
         total.records += 1;
-        const size = await operations.sourceSize(pathOf(record.operationId), record);
         // Acknowledged uploads keep their image only for a retry, which counts itself. Counting both would refuse every
         // retry of a full queue, and deleted images would block new ones for a week.
-        if (size !== null && record.state !== 'renderer_acked') {
+        if (record.state !== 'renderer_acked') {
           total.sources += 1;
-          total.bytes += size;
+          total.bytes += record.sizeBytes;
         }
         const retryId = record.retryTransferState === 'reserved' ? record.retryOperationId : null;
         if (!retryId || records.has(retryId) || staged.has(retryId)) continue;
@@ -195,8 +196,10 @@ export function createAccountFolders(
     const removeSource = (record: OperationRecord) => operations.removeSource(pathOf(record.operationId), record);
 
     async function deleteExpired({ records }: AccountContent): Promise<void> {
-      const expired = [...records.values()].filter((record) => isExpired(record, now()));
-      for (const record of expired.sort(byAcknowledgement)) {
+      const byAge = [...records.values()].sort(byAcknowledgement);
+      const expired = byAge.filter((record) => isExpired(record, now()));
+      const cancelled = byAge.filter((record) => isCancelled(record) && !expired.includes(record));
+      for (const record of [...expired, ...cancelled.slice(0, -MAX_CANCELLED)]) {
         const { operationId, recordDigest } = record;
         await folders.removeThrough(pathOf(operationId), `.deleting-${operationId}-${recordDigest}`);
         records.delete(operationId);
@@ -281,6 +284,10 @@ export function isExpired(record: OperationRecord, now: Date): boolean {
   if (!isDone || ackedAt === null || expiresAt === null) return false;
   const isFinalized = terminal?.outcome === 'finalized';
   return (isFinalized ? Date.parse(ackedAt) + FINALIZED_TTL_MS : Date.parse(expiresAt)) <= now.getTime();
+}
+
+function isCancelled({ state, retryTransferState, terminal }: OperationRecord): boolean {
+  return state === 'renderer_acked' && retryTransferState === 'none' && terminal?.reasonCode === 'cancelled';
 }
 
 export function retryCollision(): Error {

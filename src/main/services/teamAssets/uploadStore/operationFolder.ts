@@ -43,6 +43,11 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
    * slow down each upload.
    */
   const soundSources = new Map<string, string>();
+  /**
+   * Records that were read, by folder. Every change adds or removes a file in the folder, which changes its times. Reading
+   * all files at every call would slow down each upload while many cancelled ones are kept.
+   */
+  const records = new Map<string, { fingerprint: string; record: OperationRecord }>();
 
   /** Returns the names in the folder by kind. Ignores the files of other programs, for example ".DS_Store". */
   async function listEntries(folder: string, maxRecords: 1 | 2): Promise<Entries> {
@@ -80,7 +85,16 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
     readJson(storage.join(folder, name), MAX_RECORD_BYTES, exactRecord);
 
   /** Returns the current record. With `repair`, files of an interrupted change are deleted. */
-  async function read(folder: string, operationId: string, { repair }: { repair: boolean }): Promise<OperationRecord> {
+  async function read(folder: string, operationId: string, options: { repair: boolean }): Promise<OperationRecord> {
+    const fingerprint = fingerprintOf(await files.statusOf(folder));
+    const known = records.get(folder);
+    if (known?.fingerprint === fingerprint) return known.record;
+    const { record, hasLeftovers } = await readFiles(folder, operationId, options);
+    if (!hasLeftovers) records.set(folder, { fingerprint, record });
+    return record;
+  }
+
+  async function readFiles(folder: string, operationId: string, { repair }: { repair: boolean }) {
     const headInvalid = () => codedError('team_asset_upload_v2_store_head_invalid');
     const entries = await listEntries(folder, 2);
     const head = await readHead(folder);
@@ -105,7 +119,7 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
       for (const name of leftovers) await storage.removeFile(storage.join(folder, name));
       await files.flushFolder(folder);
     }
-    return record;
+    return { record, hasLeftovers: leftovers.length > 0 };
   }
 
   async function readSource(folder: string, record: OperationRecord): Promise<Uint8Array> {
@@ -121,13 +135,7 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
   async function requireSoundSource(folder: string, record: OperationRecord): Promise<void> {
     const path = storage.join(folder, sourceName(record));
     const status = await files.statusOf(path);
-    const fingerprint = JSON.stringify([
-      record.sourceAssetId,
-      status?.ino,
-      status?.size,
-      status?.mtimeMs,
-      status?.ctimeMs,
-    ]);
+    const fingerprint = `${record.sourceAssetId} ${fingerprintOf(status)}`;
     if (status?.isFile() && soundSources.get(path) === fingerprint) return;
     await readSource(folder, record);
     soundSources.set(path, fingerprint);
@@ -137,16 +145,9 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
     read,
     readSource,
 
-    /** Returns the size of the image, or null if the folder does not contain it. */
-    async sourceSize(folder: string, record: OperationRecord): Promise<number | null> {
-      const status = await files.statusOf(storage.join(folder, sourceName(record)));
-      if (!status) return null;
-      if (!status.isFile() || status.size !== record.sizeBytes) throw sourceInvalid();
-      return status.size;
-    },
-
     async removeSource(folder: string, record: OperationRecord): Promise<void> {
       const path = storage.join(folder, sourceName(record));
+      records.delete(folder);
       await storage.removeFile(path);
       soundSources.delete(path);
       await files.flushFolder(folder);
@@ -164,6 +165,8 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
     async update(folder: string, record: OperationRecord, changes: RecordChanges, now: Date): Promise<OperationRecord> {
       const current = await read(folder, record.operationId, { repair: true });
       if (current.recordDigest !== record.recordDigest) throw conflict();
+      // Two changes can have the same time.
+      records.delete(folder);
       const next = nextRecord(current, changes, now);
       const publish = async (name: string, value: object, staging: string, beforeRename = async () => {}) => {
         const path = storage.join(folder, staging);
@@ -253,6 +256,10 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
       return null;
     }
   }
+}
+
+function fingerprintOf(status: Awaited<ReturnType<ReturnType<typeof createDurableFiles>['statusOf']>>): string {
+  return JSON.stringify([status?.ino, status?.size, status?.mtimeMs, status?.ctimeMs]);
 }
 
 function isFirstOf(record: OperationRecord, accountId: string, operationId: string): boolean {

@@ -182,6 +182,33 @@ describe('an upload', () => {
   });
 });
 
+it.each([0, 1, 2])(
+  'a cancelled upload makes room after %i answers of the server, and can be retried',
+  async (answers) => {
+    const store = open({ maxSources: 1 });
+    let { record } = await store.start(image());
+    const steps: RecordChanges[] = [granted, { state: 'verified_pending_snapshot' }];
+    for (const changes of steps.slice(0, answers)) record = await store.transition(record, changes);
+    for (const _again of [1, 2]) await store.cancel(image());
+    await expect(store.transition(record, granted)).rejects.toThrow('store_conflict');
+    await store.start(image(SECOND));
+    await expect(store.retry(retryAs(uuid(13)))).rejects.toThrow('team_asset_upload_v2_store_backpressure');
+    await store.cancel(image(SECOND));
+    expect((await store.retry(retryAs(uuid(13)))).record.sourceAssetId).toBe(ASSET);
+  },
+);
+
+it('keeps only the latest images of cancelled uploads', async () => {
+  const store = open();
+  for (let number = 100; number < 170; number += 1) {
+    time += 1;
+    await store.start(image(uuid(number)));
+    await store.cancel(image(uuid(number)));
+  }
+  const kept = (await store.list(listing)).map(({ operationId }) => operationId);
+  expect([kept.length, kept.at(0)]).toEqual([64, uuid(106)]);
+});
+
 describe('a retry', () => {
   it('takes over the image, once', async () => {
     const store = open();

@@ -10,13 +10,18 @@ import { isUuid } from '../../../../shared/records/shapes.ts';
 import { serializeAckDigestInput } from '../../../../shared/teamAssets/uploadV2ChannelContract.ts';
 import type {
   TeamAssetAcknowledgementInput,
+  TeamAssetRendererResult,
   TeamAssetUploadV2AckReceipt,
+  TeamAssetUploadV2Cancellation,
   TeamAssetUploadV2RecoveryRecord,
   TeamAssetUploadV2RecoveryRequest,
   TeamAssetUploadV2Retry,
   TeamAssetUploadV2Start,
 } from '../../../../shared/teamAssets/uploadV2ChannelMessages.ts';
-import type { TeamAssetAuthorityKind } from '../../../../shared/teamAssets/uploadV2Messages.ts';
+import type {
+  TeamAssetAuthorityKind,
+  TeamAssetUploadV2Terminal,
+} from '../../../../shared/teamAssets/uploadV2Messages.ts';
 import { isImageSize, isTeamImageMedia, validateGeometry } from '../../../../shared/teamAssets/uploadV2Values.ts';
 import { copyOf } from '../../../utils/byteSlices.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
@@ -57,6 +62,13 @@ type OfAccount<Request extends { expectedUserId: string }> = Omit<Request, 'expe
 const ROOT_NAME = 'team-pending-image-replay-v3';
 /** How long the image of an abandoned upload can be uploaded again. */
 const ACK_TTL_MS = 7 * 24 * 60 * 60 * 1000;
+const CANCELLED: TeamAssetUploadV2Terminal = {
+  outcome: 'abandoned',
+  reasonCode: 'cancelled',
+  storeId: null,
+  stateRevision: null,
+  reference: null,
+};
 
 /**
  * Runs the calls of each account one after another. The whole process shares it, because one call would mistake the
@@ -181,26 +193,36 @@ export function createTeamAssetUploadV2OperationStore({
         const drift = () => codedError('team_asset_upload_v2_store_ack_drift');
         const isSame = record && isSubset({ boardId, nodeId, uploadId, finalizeRequestId, assetId, terminal }, record);
         if (!isSame || !record.terminal) throw drift();
-        const ackDigest = digestAck(input);
-        if (record.state === 'renderer_acked') {
-          if (record.ackDigest !== ackDigest || record.rendererResult !== rendererResult) throw drift();
-          return { ok: true, protocolVersion: 2, replayed: true };
-        }
-        const retryEligible = retryEligibleForTerminal(record.terminal);
-        const ackedAt = now();
-        const acknowledged = await account.update(record, {
-          state: 'renderer_acked',
-          rendererResult,
-          ackDigest,
-          retryPolicyVersion: 1,
-          retryEligible,
-          retryOperationId: null,
-          retryTransferState: 'none',
-          ackedAt: ackedAt.toISOString(),
-          expiresAt: new Date(ackedAt.getTime() + ACK_TTL_MS).toISOString(),
-        });
-        if (!retryEligible) await account.removeSource(acknowledged);
-        return { ok: true, protocolVersion: 2, replayed: false };
+        if (record.state !== 'renderer_acked') return markAcknowledged(account, record, rendererResult);
+        if (record.ackDigest !== digestAck(input) || record.rendererResult !== rendererResult) throw drift();
+        return { ok: true, protocolVersion: 2, replayed: true };
+      }),
+
+    /**
+     * Ends the upload of a deleted image, whatever the server has of it, so that it no longer counts towards the limit.
+     * The image is kept for a retry, because the deletion can be undone.
+     */
+    cancel: ({
+      accountId,
+      boardId,
+      nodeId,
+      operationId,
+    }: OfAccount<TeamAssetUploadV2Cancellation>): Promise<TeamAssetUploadV2AckReceipt> =>
+      withAccount(accountId, async (account) => {
+        const record = (await settled(account)).get(operationId);
+        const isOpen = record && record.state !== 'renderer_acked' && isSubset({ boardId, nodeId }, record);
+        if (!isOpen) return { ok: true, protocolVersion: 2, replayed: true };
+        const ended = record.terminal
+          ? record
+          : await account.update(record, {
+              state: 'terminal_pending_renderer_ack',
+              terminal: CANCELLED,
+              retryableAsNewOperation: true,
+              // The server may never have heard of this upload, but every ended one needs an id.
+              ...(record.state === 'prepared' && { uploadId: operationId }),
+            });
+        const isFinal = ended.terminal?.outcome === 'finalized';
+        return markAcknowledged(account, ended, isFinal ? 'finalized_node_committed' : 'abandoned_pending_removed');
       }),
 
     /** Returns the uploads of all boards whose result no page has acknowledged. */
@@ -226,6 +248,30 @@ export function createTeamAssetUploadV2OperationStore({
       return listed.sort((one, other) => (one.operationId < other.operationId ? -1 : 1)).map(recoveryRecordOf);
     },
   });
+
+  async function markAcknowledged(
+    account: AccountFolder,
+    record: OperationRecord,
+    rendererResult: TeamAssetRendererResult,
+  ): Promise<TeamAssetUploadV2AckReceipt> {
+    const { uploadId, terminal } = record;
+    if (!uploadId || !terminal) throw conflict();
+    const retryEligible = retryEligibleForTerminal(terminal);
+    const ackedAt = now();
+    const acknowledged = await account.update(record, {
+      state: 'renderer_acked',
+      rendererResult,
+      ackDigest: digestAck({ ...record, uploadId, terminal, rendererResult, wireProtocolVersion: 2 }),
+      retryPolicyVersion: 1,
+      retryEligible,
+      retryOperationId: null,
+      retryTransferState: 'none',
+      ackedAt: ackedAt.toISOString(),
+      expiresAt: new Date(ackedAt.getTime() + ACK_TTL_MS).toISOString(),
+    });
+    if (!retryEligible) await account.removeSource(acknowledged);
+    return { ok: true, protocolVersion: 2, replayed: false };
+  }
 
   function settled(account: AccountFolder): Promise<Map<string, OperationRecord>> {
     return account.settle(NOTHING, allowExternalEditor);

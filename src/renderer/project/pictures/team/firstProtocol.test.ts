@@ -39,11 +39,12 @@ it.each([
   expect(journal.has('first')).toBe(false);
 });
 
-it('forgets an expired upload if its image was deleted from the board', async () => {
+it('ends the upload of a deleted image without the server, and sends it again if the deletion is undone', async () => {
   const { invoke, journal } = createMain('upload');
   const protocol = createFirstProtocol(invoke, PLACE);
   await protocol.list();
-  expect(await protocol.advance('first', { resend: false })).toBe('abandoned');
-  await protocol.end('first');
+  await protocol.cancel('first');
   expect(journal.size).toBe(0);
+  expect(await protocol.advance('first')).toBe('uploaded');
+  expect([...journal.values()]).toEqual([expect.objectContaining({ uploadId: 'second upload' })]);
 });

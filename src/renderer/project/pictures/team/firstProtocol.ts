@@ -18,6 +18,7 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
   /** The key is the first operation id of the upload. Resending an image changes its operation, but not this key. */
   const images = new Map<string, Pending>();
   const ended = new Map<string, 'finalized' | 'abandoned'>();
+  const sending = new Map<string, Promise<void>>();
 
   function find(operationId: string): Pending {
     const image = images.get(operationId);
@@ -58,7 +59,10 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
   }
 
   async function askStatus(operationId: string): Promise<TeamUploadStage> {
-    if (!find(operationId).replay.uploadId) await send(operationId);
+    if (!find(operationId).replay.uploadId) {
+      await checkpoint(find(operationId)); // A cancelled image is no longer in the journal.
+      await send(operationId);
+    }
     const { uploadId, assetId, ...replay } = find(operationId).replay;
     const ids = { ...replay, uploadId: uploadId ?? '', assetId: assetId ?? '' };
     const { state } = await invoke('asset:team-upload-status', { ...place, ...ids });
@@ -99,9 +103,10 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
       const image: Pending = { nodeId, mimeType, geometry, bytes, replay };
       const assetId = await checkpoint(image);
       images.set(operationId, image);
-      const sending = send(operationId);
-      sending.catch(() => {}); // `sending` reports the error to the caller.
-      return { upload: { operationId, nodeId, assetId, mimeType, geometry, isUploaded: false }, sending };
+      const sent = send(operationId).finally(() => sending.delete(operationId));
+      sent.catch(() => {}); // `sending` reports the error to the caller.
+      sending.set(operationId, sent);
+      return { upload: { operationId, nodeId, assetId, mimeType, geometry, isUploaded: false }, sending: sent };
     },
     async list() {
       const { records } = await invoke('asset:team-pending-list', place);
@@ -115,9 +120,9 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
         }),
       );
     },
-    async advance(operationId, { resend = true } = {}) {
+    async advance(operationId) {
       let stage = await askStage(operationId);
-      if (stage === 'abandoned' && resend) {
+      if (stage === 'abandoned') {
         await renew(operationId);
         stage = await askStage(operationId);
       }
@@ -130,6 +135,13 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
       await forget(find(operationId), terminal);
       images.delete(operationId);
       ended.delete(operationId);
+    },
+    async cancel(operationId) {
+      await sending.get(operationId)?.catch(() => {}); // Only its end determines the ids of the journal's record.
+      const prior = find(operationId);
+      await forget(prior, 'abandoned');
+      // The journal no longer has the image, so keep its bytes here: the deletion can be undone.
+      images.set(operationId, { ...prior, replay: newReplay() });
     },
   };
 }

@@ -30,12 +30,12 @@ export interface TeamUploadProtocol {
     node: { nodeId: string; geometry: TeamImageGeometry },
   ): Promise<{ upload: TeamUpload; sending: Promise<unknown> }>;
   list(): Promise<TeamUpload[]>;
-  /**
-   * Continues where the upload stopped. Sends an abandoned upload again if that is allowed, unless `resend` is false.
-   */
-  advance(operationId: string, options?: { resend?: boolean }): Promise<TeamUploadStage>;
+  /** Continues where the upload stopped. Sends an abandoned or cancelled upload again if that is allowed. */
+  advance(operationId: string): Promise<TeamUploadStage>;
   /** Removes a finished or abandoned upload. */
   end(operationId: string): Promise<void>;
+  /** Ends an upload in any stage, without the server. */
+  cancel(operationId: string): Promise<void>;
 }
 
 export interface TeamPlace {

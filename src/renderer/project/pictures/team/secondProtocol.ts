@@ -124,14 +124,18 @@ export function createSecondProtocol(
       for (const record of records) if (!operations.has(record.operationId)) operations.set(record.operationId, record);
       return records.map(uploadOf);
     },
-    async advance(operationId, { resend = true } = {}) {
+    async advance(operationId) {
       const stage = await askStatus(operationId);
-      const mayRetry = resend && find(operationId).retryableAsNewOperation === true;
+      const mayRetry = find(operationId).retryableAsNewOperation === true;
       return stage === 'abandoned' && mayRetry ? sendAgain(operationId) : stage;
     },
     async end(operationId) {
       await acknowledge(find(operationId));
       operations.delete(operationId);
+    },
+    async cancel(operationId) {
+      const { nodeId, operationId: current } = find(operationId);
+      await invoke('asset:team-upload-v2-cancel', { ...place, nodeId, operationId: current });
     },
   };
 }

@@ -33,7 +33,7 @@ function createMain() {
       return { records: [...operations.values()].map((each) => ({ ...answerOf(each), nodeId: 'node', ...each })) };
     }
     if (!operation) throw new Error('team_asset_upload_v2_store_missing');
-    if (channel === 'asset:team-upload-v2-renderer-ack') {
+    if (channel === 'asset:team-upload-v2-renderer-ack' || channel === 'asset:team-upload-v2-cancel') {
       operation.state = 'renderer_acked';
       return { ok: true };
     }
@@ -78,12 +78,17 @@ it('resends an image if the program was closed before it could', async () => {
   expect(main.states()).toEqual(['renderer_acked', 'verified_pending_snapshot']);
 });
 
-it('forgets a deleted image instead of resending it', async () => {
+it('ends the upload of a deleted image while offline, and sends it again only if the deletion is undone', async () => {
   const main = createMain();
   const client = createTeamUploadClient(main.invoke, PLACE);
   await client.list();
+  main.setOffline(true);
   await client.remove(UPLOAD);
+  main.setOffline(false);
+  await expect(client.acknowledgeLocalFirstUpload(UPLOAD)).rejects.toThrow('team_asset_upload_cancelled');
   expect(main.states()).toEqual(['renderer_acked']);
+  await client.resume(UPLOAD);
+  expect(main.states()).toEqual(['renderer_acked', 'verified_pending_snapshot']);
 });
 
 it('continues an upload that failed after the server had accepted it', async () => {

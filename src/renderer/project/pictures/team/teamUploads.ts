@@ -1,6 +1,7 @@
 /** Uploads the images of a team board. They belong to the team, whose storage accepts PNG, JPEG and WebP. */
 
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
+import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { pause } from '../../../../shared/async/pause.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { EXT_BY_MIME, isTeamImageMimeType, MIN_IMAGE_SIDE } from '../../../../shared/teamAssets/uploadV2Values.ts';
@@ -34,15 +35,33 @@ export function createTeamUploadClient(
   /** Status requests fail while the same image is being sent, so wait for these promises first. */
   const sending = new Map<string, Promise<unknown>>();
   const unfinishedImages = new Map<string, Blob>();
+  /** Uploads of deleted images. Only `resume` and `retry` may send them again. */
+  const cancelled = new Set<string>();
+  /** Runs the steps of each upload one after another. Otherwise, a step could send an image that was just deleted. */
+  const steps = createKeyedQueue();
 
   async function continueUpload({ operationId }: UploadName): Promise<UploadAnswer> {
     await sending.get(operationId)?.catch(() => {}); // The next request returns the actual state.
     try {
-      if ((await protocol.advance(operationId)) === 'abandoned') throw codedError('team_asset_upload_rejected');
+      const stage = await steps.run(operationId, () => {
+        cancelled.delete(operationId);
+        return protocol.advance(operationId);
+      });
+      if (stage === 'abandoned') throw codedError('team_asset_upload_rejected');
       return { terminal: {} };
     } catch (error) {
       throw failureOf(error);
     }
+  }
+
+  /** Returns false if the server has not saved the board with the image yet. */
+  function endIfFinal(operationId: string): Promise<boolean> {
+    return steps.run(operationId, async () => {
+      if (cancelled.has(operationId)) throw codedError('team_asset_upload_cancelled');
+      if ((await protocol.advance(operationId)) === 'uploaded') return false;
+      await protocol.end(operationId);
+      return true;
+    });
   }
 
   return {
@@ -77,18 +96,17 @@ export function createTeamUploadClient(
     resume: continueUpload,
     retry: continueUpload,
     removesUnfinished: true,
-    /** The server abandons an upload after a day if no saved board shows the image. Only then can it be removed. */
-    async remove({ operationId }) {
-      const stage = await protocol.advance(operationId, { resend: false });
-      if (stage === 'uploaded') throw codedError('team_asset_upload_not_final');
-      await protocol.end(operationId);
-    },
+    /** Doesn't ask the server, which would keep the upload open for a day. */
+    remove: ({ operationId }) =>
+      steps.run(operationId, async () => {
+        await protocol.cancel(operationId);
+        cancelled.add(operationId);
+      }),
     async acknowledgeLocalFirstUpload({ operationId }) {
-      for (let poll = 1; (await protocol.advance(operationId)) === 'uploaded'; poll += 1) {
+      for (let poll = 1; !(await endIfFinal(operationId)); poll += 1) {
         if (poll === MOST_POLLS) throw codedError('team_asset_upload_not_final');
         await wait(POLL_MS);
       }
-      await protocol.end(operationId);
     },
     onResult(listener) {
       listeners.add(listener);
