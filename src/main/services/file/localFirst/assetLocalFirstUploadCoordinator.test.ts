@@ -41,9 +41,10 @@ const accounts = {
 };
 
 /** Simulates one run of the program with one window. */
-function startRun() {
+function startRun(options: { maxPending?: number } = {}) {
   const outbox = createAssetLocalFirstOutbox({ userDataDir: folder });
   const coordinator = createAssetLocalFirstUploadCoordinator({
+    ...options,
     outbox,
     accounts,
     scheduleCleanup,
@@ -138,6 +139,16 @@ it('uploads five at a time, and accepts the others without waiting', async () =>
   go();
   await run.told(12);
   expect(server.objects.size).toBe(12);
+});
+
+it('accepts new images although many stored ones wait for their board, for example after an undo', async () => {
+  const run = startRun({ maxPending: 1 });
+  const first = await run.start('one');
+  await run.told(1);
+  await run.start('two');
+  await run.told(2);
+  await run.coordinator.markPromotionIntent(run.requestFor(first));
+  expect(await run.acknowledge(first, 'committed')).toMatchObject({ ok: true });
 });
 
 describe('a failed upload', () => {

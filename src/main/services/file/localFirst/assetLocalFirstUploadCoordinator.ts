@@ -92,8 +92,9 @@ export function createAssetLocalFirstUploadCoordinator({
       if (first?.fingerprint !== fingerprint) throw codedError('asset_local_first_transfer_conflict');
       return first.answer;
     }
-    // Removed images only wait for the server, so they must not block new ones.
-    const pending = transfers.all().filter(({ isRemoved }) => !isRemoved);
+    // Stored images wait for their board, and removed ones for the server. Neither may block new ones: an image that was
+    // undone waits until its board is opened again.
+    const pending = transfers.all().filter(({ isRemoved, status }) => !isRemoved && status !== 'succeeded_unacked');
     if (pending.length >= maxPending) throw codedError('asset_local_first_backpressure');
     const transfer = transfers.add({
       operationId: randomUUID(),
