@@ -136,6 +136,12 @@ async function cardsOn(boardId: string): Promise<string[]> {
 const ACTIONS: Record<string, (source: Source, target: string) => Promise<string[]>> = {
   paste,
   'cut and paste': cutAndPaste,
+  /** Older versions pasted cards that showed the documents of the first project. */
+  async 'paste by an older version'({ nodes, boardId }, target) {
+    const old = nodes.map((node) => ({ ...node, data: { ...node.data, boardId: target, historyBoardId: boardId } }));
+    await sql('update board_canvases set nodes_json = $2 where board_id = $1', [target, JSON.stringify(old)]);
+    return nodes.map(({ data }) => Object.values(data)[0] ?? '');
+  },
   async 'copy a board'({ user, boardId }, target) {
     await sql('delete from board_canvases where board_id = $1', [target]);
     await call(user, 'rpc_board_canvas_copy', boardId, `cv1_${boardId}`, target, `cv_copy_of_${boardId}`, 'Board');

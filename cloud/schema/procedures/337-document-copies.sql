@@ -200,3 +200,39 @@ begin
   end loop;
   return '{"success": true}';
 end $$;
+
+-- Older versions pasted cards without copying their documents. If such a document is still shown by another project of the
+-- same owner, it moves there before its project is purged.
+create function internal.keep_documents_shown_elsewhere() returns trigger
+language plpgsql security definer set search_path = public as $$
+declare
+  v_office_file_ids text[] := array(select id from api.office_files where board_id = old.id);
+  v_shown record;
+  v_page pages;
+begin
+  for v_shown in
+    select distinct on (d.id) d.id, d.kind, b.id as board_id
+    from boards b join board_canvases c on c.board_id = b.id and c.deleted_at is null
+    -- Reading all cards of the account would take too long.
+      and (position(old.id in c.nodes_json::text) > 0
+        or exists (select from unnest(v_office_file_ids) as id where position(id in c.nodes_json::text) > 0))
+    cross join internal.items_on_canvas(c.id) as item
+    join internal.documents() d on d.id = item and d.board_id = old.id and d.deleted_at is null
+    where b.user_id = old.user_id and b.id <> old.id and b.deleted_at is null
+  loop
+    case v_shown.kind
+      when 'page' then
+        update pages set board_id = v_shown.board_id where id = v_shown.id returning * into v_page;
+        perform internal.note_page_pictures(v_page);
+      when 'sheet' then update api.sheets set board_id = v_shown.board_id where id = v_shown.id;
+      when 'slides' then
+        update api.drawing_documents set board_id = v_shown.board_id,
+          manifest = internal.readdressed(manifest, old.id, v_shown.board_id) where id = v_shown.id;
+      when 'office' then update api.office_files set board_id = v_shown.board_id where id = v_shown.id;
+      when 'file' then update api.file_library_files set board_id = v_shown.board_id where id::text = v_shown.id;
+    end case;
+  end loop;
+  return old;
+end $$;
+create trigger keep_documents before delete on boards
+  for each row execute function internal.keep_documents_shown_elsewhere();
