@@ -248,6 +248,10 @@ test('keeps a document on a board after its author has left, and separates it fr
   const next = save('second', { baseSaveId: 'first', doc: docOf(DOC, tile) });
   expect((await ask(owner, 'save', next)).result).toMatchObject({ revision: 2 });
   expect((await ask(author, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'first' });
+  // After a new invitation, both edit the same version again.
+  await sql(`select internal.join_board('board_left', $1, 'reviewer', $2)`, [author.id, randomUUID()]);
+  expect((await ask(author, 'save', save('third', { baseSaveId: 'second' }))).result).toMatchObject({ revision: 3 });
+  expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'third' });
 });
 
 /** Where a former member adds a document of the owner whose id they still know. */

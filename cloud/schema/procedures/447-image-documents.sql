@@ -74,8 +74,8 @@ $$;
 -- nobody would see further changes of the original.
 create function internal.has_left_image_document(p_doc_id text, p_account uuid) returns boolean
 language sql stable security definer set search_path = public as $$
-  select exists (select from api.placed_image_documents p
-    where p.doc_id = p_doc_id and p.user_id = p_account and not internal.may_edit_board(p.board_id, p_account))
+  select exists (select from api.placed_image_documents p join boards b on b.id = p.board_id and b.user_id is not null
+    where p.doc_id = p_doc_id and p.user_id = p_account and not internal.may_edit_board(b.id, p_account))
 $$;
 
 -- Returns true if the account has lost access to a project that shows the document. If its editor is still open, it would
@@ -121,8 +121,9 @@ begin
   loop
     perform internal.show_document_pictures(v_document.board_id, id, p_account, array(select internal.asset_ids_in(json_build_array(doc, preview))))
     from api.image_documents where user_id = p_account and id = v_document.id;
+    -- The copy must be newer than the original. If the account returns, everybody then edits the copy.
     insert into api.image_documents (id, user_id, revision, save_id, doc, preview, updated_at)
-    select id, v_document.heir, revision, save_id, doc, preview, updated_at
+    select id, v_document.heir, revision, save_id, doc, preview, updated_at + interval '1 microsecond'
     from api.image_documents where user_id = p_account and id = v_document.id
     -- The owner may have an older version of the same document, see `image_document_on`.
     on conflict (owner, id) do update set revision = excluded.revision, save_id = excluded.save_id, doc = excluded.doc,

@@ -30,7 +30,7 @@ join boards b on b.id = p.board_id and b.user_id <> p.user_id
 join api.image_documents d on d.user_id = p.user_id and d.id = p.doc_id
 join board_memberships m on m.board_id = b.id and m.member_user_id = p.user_id and m.status = 'revoked';
 insert into api.image_documents (id, user_id, revision, save_id, doc, preview, updated_at)
-select distinct on (heir, id) id, heir, revision, save_id, doc, preview, updated_at from former order by heir, id, updated_at desc
+select distinct on (heir, id) id, heir, revision, save_id, doc, preview, updated_at + interval '1 microsecond' from former order by heir, id, updated_at desc
 on conflict (owner, id) do update set revision = excluded.revision, save_id = excluded.save_id, doc = excluded.doc,
   preview = excluded.preview, updated_at = excluded.updated_at
 where image_documents.updated_at < excluded.updated_at;
