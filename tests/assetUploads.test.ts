@@ -50,7 +50,7 @@ function startOn(userDataFolder = dataFolder) {
     ...execution,
     save: (text: string, more?: Partial<AssetUploadInput>) => execution.upload({ ...assetOf(text), ...more }),
     /** Finishes interrupted uploads, as the program does after signing in. */
-    finish: () => finishInterruptedUploads(scope, { journal, settle: execution.settle }),
+    finish: () => finishInterruptedUploads(scope, { journal, loadBuffer, ...execution }),
   };
 }
 
@@ -153,6 +153,16 @@ it('uploads again when the lease has expired in the meantime', async () => {
   clockAheadMs += 11 * 60_000;
   await startOn().save('late');
   await expectStored('late');
+});
+
+it('uploads again after the next start, too, when the lease has expired in the meantime', async () => {
+  await cloud.fault({ path: BEGIN, effect: 'refuse' });
+  await expect(startOn().save('overnight')).rejects.toMatchObject({ mutationUncertain: true });
+  await cloud.clearFaults();
+  clockAheadMs += 11 * 60_000;
+  fs.writeFileSync(path.join(dataFolder, idOf('overnight')), 'overnight');
+  expect(await startOn().finish()).toEqual({ finished: 1, pending: 0 });
+  await expectStored('overnight');
 });
 
 it('uploads although the clock of this computer is an hour ahead', async () => {

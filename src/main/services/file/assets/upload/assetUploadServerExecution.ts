@@ -173,7 +173,7 @@ function scopeKey({ userId, generation }: UploadScope): string {
   return JSON.stringify([userId, generation]);
 }
 
-function readLocalAsset({ assetId, fileExt }: AssetUploadRecoveryRecord): Promise<Uint8Array> {
+export function readLocalAsset({ assetId, fileExt }: AssetUploadRecoveryRecord): Promise<Uint8Array> {
   return files.readFile(files.join(PATHS.ASSET_DIR(), `${assetId}.${fileExt}`));
 }
 

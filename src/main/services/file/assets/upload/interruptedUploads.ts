@@ -10,6 +10,8 @@ import * as execution from './assetUploadServerExecution.ts';
 export interface InterruptedUploadsOptions {
   journal?: Pick<AssetUploadRecoveryJournal, 'list'>;
   settle?: typeof execution.settle;
+  upload?: typeof execution.upload;
+  loadBuffer?: typeof execution.readLocalAsset;
   /** Returns true for uploads that another service continues with the same ids, when their board is opened. */
   isResumedElsewhere?: (writeId: string) => boolean;
 }
@@ -20,6 +22,8 @@ export async function finishInterruptedUploads(
   {
     journal = openAssetUploadRecoveryJournal(),
     settle = execution.settle,
+    upload = execution.upload,
+    loadBuffer = execution.readLocalAsset,
     isResumedElsewhere = () => false,
   }: InterruptedUploadsOptions = {},
 ): Promise<{ finished: number; pending: number }> {
@@ -30,15 +34,12 @@ export async function finishInterruptedUploads(
     const { writeId, beginRequestId, finalizeRequestId, assetId, sizeBytes, mimeType, fileExt } = record;
     if (isResumedElsewhere(writeId)) continue;
     try {
-      await settle({
-        expectedUserId: userId,
-        expectedAccountScope: scope,
-        assetId,
-        sizeBytes,
-        mimeType,
-        fileExt,
-        recoveryIdentity: { writeId, beginRequestId, finalizeRequestId },
-      });
+      const asset = { expectedUserId: userId, expectedAccountScope: scope, assetId, mimeType, fileExt };
+      const recoveryIdentity = { writeId, beginRequestId, finalizeRequestId };
+      const { result, alreadyReleased } = await settle({ ...asset, sizeBytes, recoveryIdentity });
+      // If the lease had expired, for example overnight, it was only released, and the image was never sent.
+      const isUnsent = !result && !alreadyReleased && record.state !== 'releasing';
+      if (isUnsent) await upload({ ...asset, buffer: await loadBuffer(record) });
       counts.finished += 1;
     } catch (error) {
       counts.pending += 1;
