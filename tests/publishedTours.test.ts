@@ -1,4 +1,5 @@
 /** Publishes tours to the local cloud, from the builder's channels to the visitors' page. */
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../src/desktop/testFolders.ts';
 import type { VrProject } from '../src/shared/vr/model.ts';
@@ -55,6 +56,36 @@ test('publishes a tour, and later only its changes', async () => {
   expect(await readPublishedTour(cloud, 'loft-a')).toMatchObject({ title: 'Loft by night' });
 });
 
+test('lets no other computer edit the tour during its first publication, in which it is uploaded twice', async () => {
+  const computer = createPublishingComputer(cloud);
+  const { id: projectId } = await computer.createTour('Villa', ['#113355']);
+  const isLocked = async () => {
+    const [source] = await cloud.sql<{ locked: boolean }>(
+      'select coalesce(lease_expires_at > now(), false) as locked from api.vr_sources where project_id = $1',
+      [projectId],
+    );
+    return source?.locked;
+  };
+  const request = { projectId, slug: 'villa', months: 1, mode: 'new' } as const;
+  let isDone = false;
+  const publication = computer.ask('vr-builder:publish-v2-start', request).finally(() => {
+    isDone = true;
+  });
+  const seen: (boolean | undefined)[] = [];
+  while (!isDone) {
+    seen.push(await isLocked());
+    await wait(50);
+  }
+  expect(seen.slice(seen.indexOf(true))).not.toContain(false);
+  expect(await publication).toMatchObject({
+    success: true,
+    personalSourceSession: { projectId, status: { readOnly: false, error: null } },
+  });
+  expect(await isLocked()).toBe(true);
+  await computer.run((tours) => tours.onWindowClosed());
+  expect(await isLocked()).toBe(false);
+});
+
 test('publishes no private data', async () => {
   const computer = createPublishingComputer(cloud);
   const { id: projectId } = await computer.createTour('Private', ['#123456']);
@@ -98,7 +129,7 @@ test('leaves the page unchanged when an upload is canceled', async () => {
     await vi.waitUntil(async () => (await uploads()).length > sent, { timeout: 60_000 });
     const cancelled = await computer.ask('vr-builder:publish-v2-cancel', { projectId });
     expect(cancelled).toEqual({ success: true, cancelRequested: true });
-    expect(await running).toEqual({ success: false, code: 'vr_publish_cancelled' });
+    expect(await running).toMatchObject({ success: false, code: 'vr_publish_cancelled' });
     await cloud.clearFaults();
     expect(await computer.ask('vr-builder:publish-v2-pending')).toEqual({ success: true, pending: false });
   };

@@ -229,7 +229,7 @@ export interface VrBuilderCalls {
   /** Publishes the current state of the tour. The progress is reported by `publish-v2-progress`. */
   'vr-builder:publish-v2-start': Call<
     OfVrProject & { mode: 'new' | 'republish'; months: number; slug: string },
-    VrPublishReply<VrPublishResult & { personalSourceSession?: VrPersonalSourceSession }>
+    VrPublishReply<VrPublishResult> & { personalSourceSession?: VrPersonalSourceSession }
   >;
   /** Returns true if there was something to cancel. The result is returned by the start request. */
   'vr-builder:publish-v2-cancel': Call<OfVrProject, VrPublishReply<{ cancelRequested: boolean }>>;

@@ -29,18 +29,19 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
   }
 
   /** The server publishes the team's copy, so all edits must be sent to it first. */
-  async function teamSourceOf(projectId: string): Promise<VrTeamSource | null> {
-    if (!projectId.startsWith(TEAM_PROJECT_PREFIX)) return null;
+  async function teamSourceOf(projectId: string): Promise<VrTeamSource> {
     const target = await resolveTeam(projectId);
     const { revision } = await team.synchronize(target, {});
     return { ...target, revision };
   }
 
-  /** The first publication of a personal tour creates its cloud copy, which the builder keeps up to date. */
+  /**
+   * The first publication of a personal tour creates its cloud copy, which the builder keeps up to date. The window still
+   * shows the local tour, so a newer cloud copy must not replace it.
+   */
   async function openPersonalSession(projectId: string): Promise<object> {
-    const isManaged = projectId.startsWith(TEAM_PROJECT_PREFIX) || personal.has(projectId);
-    if (env.VR_PERSONAL_SOURCE_ENABLED !== '1' || isManaged || active.current() !== projectId) return {};
-    const opened: OpenedSource | null = await personal.open({ projectId }).catch((error) => {
+    if (env.VR_PERSONAL_SOURCE_ENABLED !== '1' || active.current() !== projectId) return {};
+    const opened: OpenedSource | null = await personal.open({ projectId }, { keepLocal: true }).catch((error) => {
       // Ignore the error: the tour is published, and the next time it is opened this is tried again.
       console.warn('[vr] the cloud copy of a published tour could not be opened:', error);
       return null;
@@ -67,8 +68,14 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
       'vr-builder:publish-v2-capability': (_sent: unknown, event: ChannelEvent) => bridge.capability(event),
       async 'vr-builder:publish-v2-start'(sent: unknown, event: ChannelEvent) {
         const projectId = stringOf(objectOf(sent).projectId);
-        const result = await bridge.start(event, sent, await teamSourceOf(projectId));
-        return result.success ? { ...result, ...(await openPersonalSession(projectId)) } : result;
+        if (projectId.startsWith(TEAM_PROJECT_PREFIX)) return bridge.start(event, sent, await teamSourceOf(projectId));
+        if (personal.has(projectId)) return bridge.start(event, sent, null);
+        return personal.keepSession({ projectId }, async () => {
+          const result = await bridge.start(event, sent, null);
+          // A publication that failed or was canceled can have created the cloud copy, too.
+          const hasCopy = result.success || personal.has(projectId);
+          return hasCopy ? { ...result, ...(await openPersonalSession(projectId)) } : result;
+        });
       },
       'vr-builder:publish-v2-pending': (_sent: unknown, event: ChannelEvent) => bridge.pending(event),
       'vr-builder:publish-v2-recover': (_sent: unknown, event: ChannelEvent) => bridge.recover(event),

@@ -32,6 +32,8 @@ export interface OpenOptions {
   readOnly?: boolean;
   /** Replaces local edits that can't be saved with the cloud copy. */
   discardLocalChanges?: boolean;
+  /** For a tour that a window already shows: a newer cloud copy is a conflict and does not replace it. */
+  keepLocal?: boolean;
 }
 
 export type OpenedSource = { project: VrProject } & VrTeamSourceStatus;
@@ -46,6 +48,8 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   const sessions = new Map<string, VrSourceSession>();
   /** Runs the opening and closing of each tour one after another. */
   const queue = createKeyedQueue();
+  /** The number of tasks that need the session of a tour, such as publications, by the key of the session. */
+  const tasks = new Map<string, number>();
   /** The number of builder windows that were closed. */
   let closedWindows = 0;
   const { acquireLease, adoptSource } = createVrSourceOpening(family, requireCurrent);
@@ -210,10 +214,11 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     await endIfLeft(session);
   }
 
-  /** Does nothing if the user has opened the tour again in the meantime. */
+  /** Does nothing if a task still needs the tour, or if the user has opened it again in the meantime. */
   async function endIfLeft(session: VrSourceSession): Promise<void> {
-    await queue.run(keyOf(session.localId), async () => {
-      if (session.leaving && find(session.localId) === session) await end(session);
+    const key = keyOf(session.localId);
+    await queue.run(key, async () => {
+      if (session.leaving && !tasks.has(key) && find(session.localId) === session) await end(session);
     });
   }
 
@@ -328,6 +333,25 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       }
     },
 
+    /**
+     * Keeps the edit lease from the first synchronization until the task has ended. A publication synchronizes the tour
+     * several times, and edits from another computer in between would be a conflict.
+     */
+    async keepSession<Result>(target: SourceTarget, task: () => Promise<Result>): Promise<Result> {
+      const localId = family.localProjectId(target);
+      const key = keyOf(localId);
+      tasks.set(key, (tasks.get(key) ?? 0) + 1);
+      try {
+        return await task();
+      } finally {
+        const left = (tasks.get(key) ?? 1) - 1;
+        if (left > 0) tasks.set(key, left);
+        else tasks.delete(key);
+        const session = sessions.get(key);
+        if (session) await endIfLeft(session);
+      }
+    },
+
     /** Call this when the builder window has closed. The last edits are sent to the cloud, and then others can edit. */
     async dispose(): Promise<void> {
       closedWindows += 1;
@@ -335,7 +359,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         session.leaving = true;
         await runWithVrAccountContext(session.context, () => leave(session.localId)).catch(() => {}); // This fails if another account has signed in.
         // While the last edits were being sent, the user may have opened the tour again in a new window.
-        if (!session.leaving) return;
+        if (!session.leaving || tasks.has(key)) return;
         clearInterval(session.timer);
         if (sessions.get(key) === session) sessions.delete(key);
       });

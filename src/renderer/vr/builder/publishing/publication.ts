@@ -67,14 +67,15 @@ export async function startPublication({ isPaused = false, ...request }: Publish
   const stopListening = onMainEvent('vr-builder:publish-v2-progress', (_event, progress) => show(progress));
   try {
     if (!(await tourSession.flush())) throw new Error('vr_save_failed');
-    const result = publishAnswerOf(await invokeMain('vr-builder:publish-v2-start', request));
-    const { personalSourceSession } = result;
+    const answer = await invokeMain('vr-builder:publish-v2-start', request);
+    const { personalSourceSession } = answer;
     if (personalSourceSession) {
       const isOpen = tourSession.store.getState().project?.id === projectId;
       if (isOpen) tourSession.attachSource(personalSourceSession);
       // The user has closed the tour in the meantime. It must not stay locked for other computers.
       else await releaseTour(projectId);
     }
+    const result = publishAnswerOf(answer);
     publication.setState({ status: 'done', projectId, url: result.publishUrl ?? '', isPaused }, true);
   } catch (error) {
     const code = messageOf(error);
