@@ -151,16 +151,19 @@ it('continues the upload of a deleted image, because another board may have a co
   expect(computer.records.size).toBe(1);
 });
 
-it('completes the upload of a deleted image if it would not continue by itself', async () => {
+it('ends the upload of an image that was deleted in an earlier window, but none of the project’s other boards', async () => {
   const { placed, open } = createComputer();
-  placed.note(['unfinished']);
+  placed.note(['unfinished'], 'cv1_b');
+  placed.note(['elsewhere'], 'cv2_b');
   const record = { operationId: 'unfinished', transferId: 'transfer', nodeId: NODE.id, state: 'uploading' };
   const remove = vi.fn(async () => {});
-  const list = async () => ({ records: [record], elsewhere: [] });
+  const other = { ...record, operationId: 'elsewhere', transferId: 'other' };
+  const list = async () => ({ records: [record, other], elsewhere: [] });
   const client = { list, remove, removesUnfinished: true, onResult: () => () => {} };
-  await open([], client as unknown as PictureUploadClient);
-  expect(remove).toHaveBeenCalledOnce();
-  expect(placed.all().size).toBe(0);
+  const { board } = await open([], client as unknown as PictureUploadClient);
+  expect(remove).toHaveBeenCalledExactlyOnceWith(record);
+  expect(board.store.getState().content.nodes).toEqual([]);
+  expect([...placed.all().keys()]).toEqual(['elsewhere']);
 });
 
 it('ends the upload of a deleted team image at once, and sends it again after a redo', async () => {

@@ -306,7 +306,8 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     const fresh = [...uploads.values()].filter((upload) => upload.operationId && !upload.isPlaced && isShown(upload));
     if (!fresh.length) return;
     for (const upload of fresh) upload.isPlaced = true;
-    if (await saveLocally()) placed.note(fresh.map(({ operationId }) => operationId));
+    const placedIds = fresh.map(({ operationId }) => operationId);
+    if (await saveLocally()) placed.note(placedIds, place.canvasId);
     followDeletions();
   }
 
@@ -335,8 +336,12 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     if (isClosed) return;
     showElsewhere(elsewhere);
     const kept = placed.all();
+    // The uploads of a team are listed by project, so some of them can belong to its other boards.
+    const isOfOtherBoard = (operationId: string) =>
+      calls.removesUnfinished === true && kept.has(operationId) && kept.get(operationId) !== place.canvasId;
     const left = records.filter(
-      ({ transferId, isAbandoned, nodeId }) => !uploads.has(transferId) && (!isAbandoned || isNodeThere(nodeId)),
+      ({ transferId, operationId, isAbandoned, nodeId }) =>
+        !uploads.has(transferId) && !isOfOtherBoard(operationId) && (!isAbandoned || isNodeThere(nodeId)),
     );
     const isPlaced = ({ operationId }: UploadRecord) => kept.has(operationId);
     const isOnBoard = (record: UploadRecord) => (isPlaced(record) ? isShown(record) : isNodeThere(record.nodeId));

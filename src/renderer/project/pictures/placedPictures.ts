@@ -10,19 +10,25 @@ const KEY = 'tarvexbrd.placed-pictures';
 const MOST = 2_048;
 
 export interface PlacedPictures {
-  /** The operation ids of the uploads. */
-  all(): ReadonlySet<string>;
-  note(operationIds: readonly string[]): void;
+  /** The boards of the images, by the operation id of the upload. Entries of older versions have no board. */
+  all(): ReadonlyMap<string, string | undefined>;
+  note(operationIds: readonly string[], canvasId: string): void;
   forget(operationId: string): void;
 }
 
 export function createPlacedPictures(memory?: Memory): PlacedPictures {
   // If an entry is lost, a deleted image is restored. That is better than losing an image.
-  const read = () => listOf(recall(KEY, memory)).filter((id) => typeof id === 'string');
+  const read = () => listOf(recall(KEY, memory)).filter((entry) => typeof entry === 'string');
   const write = (ids: readonly string[]) => remember(KEY, ids.slice(-MOST), memory);
   return {
-    all: () => new Set(read()),
-    note: (operationIds: readonly string[]) => write([...new Set([...read(), ...operationIds])]),
-    forget: (operationId: string) => write(read().filter((id) => id !== operationId)),
+    all: () => new Map(read().map(parseEntry)),
+    note: (operationIds, canvasId) =>
+      write([...new Set([...read(), ...operationIds.map((operationId) => `${operationId} ${canvasId}`)])]),
+    forget: (operationId) => write(read().filter((entry) => parseEntry(entry)[0] !== operationId)),
   };
+}
+
+function parseEntry(entry: string): [operationId: string, canvasId: string | undefined] {
+  const [operationId = '', canvasId] = entry.split(' ');
+  return [operationId, canvasId];
 }
