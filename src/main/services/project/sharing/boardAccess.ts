@@ -68,7 +68,8 @@ export async function listOwnedBoardAccess(
   if (state.status !== 'ready') return withoutSharing('board_not_found', { boardId: asked.boardId });
   const confirmed = await fetchOwnedBoard(client, actor, asked.boardId);
   if (confirmed?.projectId !== board.projectId || confirmed.revision !== board.revision) {
-    return withoutSharing('scope_changed', confirmed ?? { ...board, ...folder });
+    const current = confirmed && { ...confirmed, ...(await fetchFolderOf(client, actor, confirmed)) };
+    return withoutSharing('scope_changed', current ?? { ...board, ...folder });
   }
   const isShared = isSharedWithOthersMode(state.sharing_mode);
   const withNames = isShared && input.includeProfiles !== false;
