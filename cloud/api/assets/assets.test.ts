@@ -175,6 +175,19 @@ test("reads a board's picture only from the storage of the person who added it, 
   }
 });
 
+test("doesn't open the owner's picture to a member who has added its id, even if sharing starts again", async () => {
+  const picture = Buffer.from('known to a former member');
+  await keep(owner, picture);
+  const board = await saveBoard(owner, { 'node-1': [picture] });
+  await server.cloud.database.sql('select internal.put_pictures_on_board($1, $2, $3)', [
+    ...[board.id, guest.id],
+    [idOf(picture)],
+  ]);
+  await share(board.id, guest);
+  const answer = await guest.post('/api/assets/read-presign', { assetId: idOf(picture), boardId: board.id });
+  expect(answer.status).toBe(404);
+});
+
 test('reports whether a node is the only one that uses an asset', async () => {
   const picture = Buffer.from('used');
   const usage = async (boardId: string, nodeId: string) =>

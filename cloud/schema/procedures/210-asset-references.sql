@@ -41,12 +41,15 @@ language sql set search_path = public as $$
   where p_account is not null on conflict do nothing
 $$;
 
--- All pictures of a private project belong to its owner. Register them before other people get access.
+-- The pictures that were added to a private project belong to its owner. Register them before other people get access.
+-- Leave out those that a member added while the project was shared: a member who only knew the id of the owner's picture
+-- could otherwise read it when sharing starts again.
 create function internal.put_own_pictures_on_board(board text) returns void language plpgsql set search_path = public as $$
 begin
   perform internal.settle_board_references(board);
   perform internal.put_pictures_on_board(board, user_id, array(select asset_id from api.asset_references
-    where board_id = board and ref_type in ('board_node', 'board_global_reference')))
+    where board_id = board and ref_type in ('board_node', 'board_global_reference')
+    except select asset_id from api.board_pictures where board_id = board))
   from boards where id = board;
   perform internal.place_own_image_documents(board);
 end $$;
