@@ -26,9 +26,13 @@ const placeOf = ({ board, viewId }: BoardCanvasCore) => ({ boardId: board.boardI
 async function openNode(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
   const saved = imageDocRefOf(node);
   if (!saved) return openPicture(canvas, node);
-  if (await copyDocument(canvas.board.boardId, node))
+  const outcome = await copyDocument(canvas.board.boardId, node);
+  if (outcome === 'copied')
     openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label) });
-  else addToast({ type: 'error', message: textOf('imageEditor:notices.notCopied') });
+  else {
+    const text = outcome === 'offline' ? 'imageEditor:notices.notCopied' : 'imageEditor:notices.originalGone';
+    addToast({ type: 'error', message: textOf(text) });
+  }
 }
 
 async function openPicture(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {

@@ -44,7 +44,7 @@ test('copies the pictures first if the document belongs to a team or contains pi
   const server = vi.mocked(requestImageDoc).mockRejectedValueOnce(codedError('image_doc_not_found'));
   const imageDocSource = { docId: 'original', userId: 'mina', boardId: 'teamboard_lobby' };
   const own = { docId: 'copy-of-team', saveId: 's' };
-  expect(await copyDocument(BOARD_ID, node('copy', { data: { imageDocRef: own, imageDocSource } }))).toBe(true);
+  expect(await copyDocument(BOARD_ID, node('copy', { data: { imageDocRef: own, imageDocSource } }))).toBe('copied');
   expect(invokeMain).toHaveBeenCalledWith(
     'asset:materialize-shared-to-board',
     expect.objectContaining({ sourceBoardId: 'teamboard_lobby', targetBoardId: BOARD_ID, sourceAssetIds: [assetId] }),
@@ -58,5 +58,5 @@ test('accepts a copy that exists already if its original was deleted or is no lo
   vi.mocked(loadImageDoc).mockImplementation(async (_, docId) => (docId === own.docId ? ({} as never) : null));
   vi.mocked(requestImageDoc).mockRejectedValueOnce(codedError('image_doc_not_found'));
   const imageDocSource = { docId: 'deleted', userId: 'mina', boardId: 'teamboard_lobby' };
-  expect(await copyDocument(BOARD_ID, node('copy', { data: { imageDocRef: own, imageDocSource } }))).toBe(true);
+  expect(await copyDocument(BOARD_ID, node('copy', { data: { imageDocRef: own, imageDocSource } }))).toBe('copied');
 });

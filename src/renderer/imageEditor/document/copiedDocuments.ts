@@ -39,25 +39,28 @@ export function followCopiedDocuments(board: OpenBoard): () => void {
   };
 }
 
-/** Resolves with false if the document of a copied node does not exist on the server yet. */
-export async function copyDocument(boardId: string, node: Pick<BoardNode, 'data'>): Promise<boolean> {
+/** Resolves with the reason if the document of a copied node does not exist on the server. */
+export async function copyDocument(
+  boardId: string,
+  node: Pick<BoardNode, 'data'>,
+): Promise<'copied' | 'offline' | 'source-gone'> {
   const { docId: sourceDocId, userId, boardId: sourceBoardId } = recordOf(node.data.imageDocSource);
   const own = imageDocRefOf(node);
   // Nodes that another user has copied are handled in that user's account.
-  if (!own || !textOf(sourceDocId) || userId !== currentExpectedUserId()) return true;
+  if (!own || !textOf(sourceDocId) || userId !== currentExpectedUserId()) return 'copied';
   return queue.run(own.docId, async () => {
-    if (copied.has(own.docId)) return true;
+    if (copied.has(own.docId)) return 'copied';
     try {
       await copyOnServer({ boardId, own, sourceDocId: textOf(sourceDocId), sourceBoardId: textOf(sourceBoardId) });
     } catch (error) {
       // This error means that the copy already exists and has been changed since.
       if (codeOf(error) !== 'image_doc_save_conflict') {
         console.warn('[image editor] a document could not be copied yet:', messageOf(error));
-        return false;
+        return codeOf(error) === 'image_doc_not_found' ? 'source-gone' : 'offline';
       }
     }
     copied.add(own.docId);
-    return true;
+    return 'copied';
   });
 }
 

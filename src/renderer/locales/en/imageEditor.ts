@@ -377,6 +377,7 @@ const imageEditor: English<typeof korean> = {
   notices: {
     tooLarge: 'A picture can have at most {{max}} pixels per side.',
     notCopied: 'You can open a copied image document once you’re online.',
+    originalGone: 'The layers weren’t copied, because the original was deleted or is no longer shared with you.',
     hiddenLayer: 'You can’t paint on a hidden layer. Show it first.',
     noPixels: 'Select a layer that has pixels.',
     cloneSource: 'Alt+click first to choose where to copy from.',

@@ -368,6 +368,7 @@ const imageEditor = {
   notices: {
     tooLarge: '이미지의 한 변은 최대 {{max}}픽셀까지 가능해요.',
     notCopied: '복사한 이미지 문서는 인터넷에 연결되면 열 수 있어요.',
+    originalGone: '원본이 삭제되었거나 더 이상 공유되지 않아 레이어를 복사하지 못했어요.',
     hiddenLayer: '숨긴 레이어에는 그릴 수 없어요. 먼저 레이어를 표시하세요.',
     noPixels: '픽셀이 있는 레이어를 선택하세요.',
     cloneSource: '먼저 Alt+클릭으로 복제할 위치를 정하세요.',
