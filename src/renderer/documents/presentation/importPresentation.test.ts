@@ -45,6 +45,13 @@ test('lists a table that is too large for a page', async () => {
   expect(omissions).toEqual([{ slide: 1, kind: 'table', name: 'Prices' }]);
 });
 
+test('lists a picture that is only linked', async () => {
+  const elements =
+    '<p:pic><p:nvPicPr><p:cNvPr id="2" name="Photo"/></p:nvPicPr><p:blipFill><a:blip r:link="rId9"/></p:blipFill><p:spPr/></p:pic>';
+  const { omissions } = await importPresentation(deckBytes({ slides: [{ elements }] }));
+  expect(omissions).toEqual([{ slide: 1, kind: 'picture', name: 'Photo' }]);
+});
+
 test('imports pages that fit another page size, also shapes without an outline', async () => {
   const { pages } = await importPresentation(zipParts(richDeckParts()));
   for (const { objects, frame, width, height } of pages) {

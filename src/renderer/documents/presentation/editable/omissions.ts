@@ -46,7 +46,10 @@ function addElement(element: SlideElement, add: Add, readBytes: ReadBytes): void
     case 'picture':
       if (element.media) add(element.media.kind, name);
       if (element.model3d) add('model3d', name);
-      if (element.mediaRef && !isShown(readBytes(element.mediaRef))) add('picture', name);
+      // A picture without a file is only linked. Links are never loaded.
+      if (element.mediaRef ? !isShown(readBytes(element.mediaRef)) : !element.media && !element.model3d) {
+        add('picture', name);
+      }
       return;
     case 'text':
     case 'shape':
