@@ -37,6 +37,7 @@ import { showBlocks } from './showBlocks.ts';
 import { slashMenuItems } from './slashMenu.tsx';
 import { isTextEdit } from './typing/isTextEdit.ts';
 import { quickTyping } from './typing/quickTyping.ts';
+import { redoShortcut } from './typing/redoShortcut.ts';
 
 export interface PageEditorProps {
   /** The initial content. The editor also replaces its content with it when `reloadToken` changes. */
@@ -78,7 +79,7 @@ export default function PageEditor(props: PageEditorProps) {
       resolveFileUrl: showPicture,
       pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
         pasteWithPictures(event, target as unknown as PageEditorCore) || defaultPasteHandler(),
-      extensions: [followTables(), rowResizing(), dropWithPictures(), quickTyping(), keepForeignText()],
+      extensions: [followTables(), rowResizing(), dropWithPictures(), quickTyping(), keepForeignText(), redoShortcut()],
       // Pages have no blocks of this kind, but the extension would read the whole table on every key press.
       disableExtensions: ['sourceBlockWithPreview'],
     },
