@@ -22,6 +22,7 @@ async function openFile({
   quitsMeanwhile = false,
   drawsForever = false,
   colleagueFinishes = false,
+  hasLinks = false,
 } = {}) {
   const server = { bytes: Buffer.from('first'), version: 1, renewals: 0 };
   const copy = { bytes: server.bytes as Buffer | null, time: 1 };
@@ -75,7 +76,10 @@ async function openFile({
       copyPath: '/copy/Contract.docx',
       stat: async () => copy.bytes && { size: copy.bytes.length, mtimeMs: copy.time },
       readFile: async () => copy.bytes ?? Buffer.alloc(0),
-      writeCopy: async () => ({ hasMissingLinks: false }),
+      async writeCopy() {
+        if (hasLinks) copy.bytes = Buffer.from('first without links');
+        return { hasMissingLinks: hasLinks };
+      },
       async removeCopy() {
         copy.bytes = null;
         return null;
@@ -129,6 +133,14 @@ test('uploads a save once the copy stops changing, and removes the copy at the e
   await file.exit();
   expect(file.last()).toMatchObject({ keptCopy: null, version: 2 });
   expect(file.copy.bytes).toBeNull();
+});
+
+test('uploads nothing if only the links to other files were removed', async () => {
+  const file = await openFile({ hasLinks: true });
+  await file.pass(3 * POLL_MS);
+  await file.exit();
+  expect(file.last()).toMatchObject({ keptCopy: null, version: 1 });
+  expect([file.server.version, file.copy.bytes]).toEqual([1, null]);
 });
 
 test('edits the version of a colleague who finishes while the file is being opened', async () => {
