@@ -310,6 +310,8 @@ const markup: English<typeof korean> = {
     drawing_pdf_password_unsupported: 'This PDF is password-protected. Import a copy without a password.',
     drawing_pdf_import_canceled: 'Import canceled.',
     drawing_pdf_invalid: 'Couldn’t read this PDF. The file may be damaged.',
+    drawing_ppt_converter_unavailable: 'To import this presentation, install LibreOffice Impress on this computer.',
+    drawing_ppt_conversion_failed: 'Couldn’t read this presentation. It may be damaged, or not a PowerPoint file.',
     drawing_pdf_too_large: 'This file is too large. The limit is {{limit}} MB.',
     drawing_document_page_limit_exceeded: 'Too many pages. The limit is 500.',
     drawing_document_media_limit_exceeded: 'Too many images. The limit is 1,000.',

@@ -84,6 +84,8 @@ export function drawingPdfImportErrorCode(failure: unknown): string {
   const code = codeOf(failure) ?? messageOf(failure);
   const name = failure instanceof Error ? failure.name : '';
   if (/^drawing_(pdf|document)_/.test(code)) return code;
+  if (/^drawing_ppt_(converter_unavailable|libreoffice_missing)/.test(code)) return 'drawing_ppt_converter_unavailable';
+  if (code.startsWith('drawing_ppt_')) return 'drawing_ppt_conversion_failed';
   if (name === 'PasswordException' || /password/i.test(messageOf(failure))) return 'drawing_pdf_password_unsupported';
   return name === 'AbortError' ? 'drawing_pdf_import_canceled' : 'drawing_pdf_invalid';
 }
