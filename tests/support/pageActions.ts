@@ -1,5 +1,16 @@
 /** Actions of a user in the program's windows. They don't depend on a test runner. */
 import type { Locator, Page } from 'playwright-core';
+import type { Program } from './program.ts';
+
+/** The window reloads after a sign-out, which can interrupt the answer to the call. So wait for the reload instead. */
+export async function signOut(program: Program): Promise<void> {
+  const page = await program.page('main');
+  // The first screen can appear before the load event of its page. Otherwise, that event would count as the reload.
+  await page.waitForLoadState();
+  const reloaded = page.waitForEvent('load');
+  await program.invoke('auth:signout').catch(() => undefined);
+  await reloaded;
+}
 
 export async function switchToEnglish(page: Page): Promise<void> {
   await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));

@@ -66,16 +66,6 @@ export async function openProgramFor(
   return [program, page];
 }
 
-/** The window reloads after a sign-out, which can interrupt the answer to the call. So wait for the reload instead. */
-export async function signOut(program: Program): Promise<void> {
-  const page = await program.page('main');
-  // The first screen can appear before the load event of its page. Otherwise, that event would count as the reload.
-  await page.waitForLoadState();
-  const reloaded = page.waitForEvent('load');
-  await program.invoke('auth:signout').catch(() => undefined);
-  await reloaded;
-}
-
 /**
  * Creates a folder for files that a window opens. If the tests run as root, the browser runs as another user, who must
  * be able to read them.
