@@ -34,6 +34,11 @@ it('arranges photos in a frame with rows of four', () => {
   expect(placedItemIds).toHaveLength(5);
 });
 
+it('places a photo that is listed twice once, with its first size', () => {
+  const { creates } = plan([], [photo(0), photo(1), photo(0, { height: 4000 })]);
+  expect(creates.slice(1).map(({ style }) => style?.height)).toEqual([240, 240]);
+});
+
 it('names cards after their files', () => {
   const dataOf = (fileName?: string) =>
     plan([], [photo(0, fileName === undefined ? {} : { fileName })]).creates[1]?.data;

@@ -132,9 +132,9 @@ export function planPhotoDrop({
   const frameId = photoFrameId(dateKey);
   if (!frameId) return { ...plan, error: 'photo_date_invalid' };
   const onBoard = photoItemIdsOnBoard(nodes);
-  const unique = new Map(photos.filter(validPhoto).map((photo) => [photo.itemId, photo]));
-  plan.skippedItemIds = [...unique.keys()].filter((itemId) => onBoard.has(itemId));
-  const fresh = [...unique.values()].filter(({ itemId }) => !onBoard.has(itemId));
+  const repeats = Map.groupBy(photos.filter(validPhoto), ({ itemId }) => itemId);
+  plan.skippedItemIds = [...repeats.keys()].filter((itemId) => onBoard.has(itemId));
+  const fresh = [...repeats].flatMap(([itemId, [first]]) => (first && !onBoard.has(itemId) ? first : []));
   if (!fresh.length) return plan;
 
   const { frame, id } = findPhotoFrame(nodes, frameId, dateKey);
