@@ -23,11 +23,17 @@ export function PeopleLayer({ people, presence }: PeopleLayerProps) {
   usePointerOnBoard(presence.point);
   useEffect(() => {
     presence.select(canvas.state.getState().selection.nodes);
-    const release = canvas.state.subscribe(({ selection }, before) => {
-      if (selection.nodes !== before.selection.nodes) presence.select(selection.nodes);
-    });
+    const releases = [
+      canvas.state.subscribe(({ selection }, before) => {
+        if (selection.nodes !== before.selection.nodes) presence.select(selection.nodes);
+      }),
+      canvas.board.store.subscribe(({ canRedo }, before) => {
+        // The last drag was undone. If others receive both edits at once, they don't notice that the node has moved.
+        if (canRedo && !before.canRedo) presence.drag(null);
+      }),
+    ];
     return () => {
-      release();
+      for (const release of releases) release();
       presence.leave();
     };
   }, [canvas, presence]);
