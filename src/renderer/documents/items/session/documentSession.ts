@@ -278,7 +278,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       doc.conflict = null;
       doc.unanswered.clear();
       if (choice === 'mine') {
-        doc.revision = answer.document.revision;
+        if (doc.isDirty) doc.revision = answer.document.revision;
+        // Only the title is unsent. With the new revision but the old content, the next edit would overwrite the others.
+        else receive(doc, answer.document);
         await save(doc);
         return;
       }

@@ -1,10 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { setCurrentAccount } from '../../../bridge/account.ts';
-import type { InvokeMain } from '../../../bridge/index.ts';
-import type { DraftDatabase } from '../../../platform/drafts/draftDatabase.ts';
-import { createDrafts } from '../../../platform/drafts/drafts.ts';
-import { createPages } from './index.ts';
+import { createPageServer as createServer, text } from './testPageServer.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -14,98 +10,6 @@ afterEach(() => {
   vi.useRealTimers();
   setCurrentAccount({ userId: null, sessionIncarnation: 0 });
 });
-
-const text = (words: string): PageBlock[] => [
-  { type: 'paragraph', content: [{ type: 'text', text: words, styles: {} }], children: [] },
-];
-
-/** A server with one page that two people open in several windows. Each person's computer has its own storage. */
-function createServer() {
-  const page = { id: 'p', boardId: 'b', title: 'T', revision: 1, content: text('old'), contentLoaded: true };
-  const storages = new Map<string, Map<string, unknown>>();
-  /** The open pages of other tests are locked until the process ends. */
-  const draftKind = `page ${crypto.randomUUID()}`;
-  const server = {
-    page,
-    draftsOf: (person: string) => [...(storages.get(person)?.values() ?? [])],
-    holder: null as string | null,
-    next: 'answer' as 'answer' | 'lose-answer' | 'lose-request',
-    isOffline: false,
-    isStorageFull: false,
-    isForbidden: false,
-    isDeleted: false,
-    delayMs: 0,
-    /** How long the content of a page is on its way. */
-    readMs: 0,
-  };
-
-  function answer(channel: string, sent: Record<string, unknown>, me: string): object {
-    const locked = server.holder !== null && server.holder !== me;
-    const profile = { displayName: server.holder, email: null, avatarDataUrl: null };
-    if (server.isDeleted) return { success: false, error: 'page_not_found' };
-    if (channel === 'pages:get') return { success: true, page: structuredClone(page) };
-    if (channel === 'pages:list') return { success: true, pages: [structuredClone(page)] };
-    // The server doesn't know which window asks, so it also reports the user's own lease as a lock.
-    if (channel === 'pages:edit-status')
-      return {
-        success: true,
-        locked: server.holder !== null,
-        heldByCurrentUser: server.holder?.[0] === me[0],
-        holderProfile: profile,
-      };
-    if (channel === 'pages:acquire-edit') {
-      if (server.isForbidden) return { success: false, error: 'page_edit_forbidden' };
-      if (!locked) server.holder = me;
-      return { success: true, granted: !locked, locked, error: null };
-    }
-    if (server.holder !== me) return { success: false, error: 'page_edit_lease_lost' };
-    if (channel === 'pages:release-edit') server.holder = null;
-    if (channel === 'pages:rename') Object.assign(page, { title: sent.title });
-    if (channel === 'pages:update-content') {
-      if (sent.revision !== page.revision) return { success: false, error: 'page_revision_conflict' };
-      Object.assign(page, { content: sent.content, revision: page.revision + 1 });
-    }
-    return { success: true, released: true, error: null, page: structuredClone(page) };
-  }
-
-  /** The first letter of the name identifies the person. */
-  function openWindow(me: string) {
-    const person = me.charAt(0);
-    const stored = storages.get(person) ?? new Map<string, unknown>();
-    storages.set(person, stored);
-    let isRunning = true;
-    const invoke = async (channel: string, sent: Record<string, unknown>) => {
-      if (!isRunning) return new Promise(() => {});
-      const { next } = server;
-      server.next = 'answer';
-      if (server.delayMs) await new Promise((resolve) => setTimeout(resolve, server.delayMs));
-      if (next === 'lose-request' || server.isOffline) throw new Error('offline');
-      const answered = answer(channel, sent, me);
-      if (channel === 'pages:get' && server.readMs) await new Promise((resolve) => setTimeout(resolve, server.readMs));
-      if (next === 'lose-answer') throw new Error('offline');
-      return answered;
-    };
-    const database: DraftDatabase = {
-      read: async (key) => stored.get(key.join()),
-      async write(key, content) {
-        if (server.isStorageFull) throw new Error('quota');
-        if (isRunning) stored.set(key.join(), structuredClone(content));
-      },
-      async remove(key) {
-        if (isRunning) stored.delete(key.join());
-      },
-      async removeAllOf() {},
-    };
-    const drafts = createDrafts(draftKind, database);
-    const window = createPages({ invoke: invoke as unknown as InvokeMain, drafts });
-    window.detail.watch();
-    const kill = () => {
-      isRunning = false;
-    };
-    return { ...window, kill, state: window.store.getState };
-  }
-  return Object.assign(server, { openWindow });
-}
 
 test('sends edits to the server, also after a lost answer', async () => {
   const server = createServer();
@@ -370,6 +274,24 @@ test('reports a lost right to edit instead of waiting for a connection', async (
   expect(state()).toMatchObject({ contentSaveStatus: 'conflict', contentSaveError: 'page_edit_forbidden' });
   await detail.resolveConflict('theirs');
   expect([detail.blocks(), state().contentSaveStatus]).toEqual([text('old'), 'idle']);
+});
+
+test('shows the text of a colleague after a conflict that was only about the title', async () => {
+  const server = createServer();
+  const [mine, theirs] = [server.openWindow('a1'), server.openWindow('b1')];
+  await mine.detail.openPage('p');
+  await theirs.detail.openPage('p');
+  theirs.detail.change(() => text('theirs'));
+  mine.detail.changeTitle('Lobby');
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(mine.state().contentSaveStatus).toBe('conflict');
+  server.holder = null;
+  await mine.detail.resolveConflict('mine');
+  expect([server.page.title, mine.detail.blocks()]).toEqual(['Lobby', text('theirs')]);
+  const next = [...mine.detail.blocks(), ...text('and mine')];
+  mine.detail.change(() => next);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(server.page.content).toEqual([...text('theirs'), ...text('and mine')]);
 });
 
 test('lets others edit the page while a conflict waits for a decision', async () => {
