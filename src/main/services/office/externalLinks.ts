@@ -35,7 +35,7 @@ const MAX_XML_BYTES = 256 * 1024 * 1024;
 /** Charts contain workbooks, and these may contain further files. */
 const MAX_DEPTH = 3;
 
-const RELATIONSHIPS = /(^|\/)_rels\/([^/]+)\.rels$/;
+const RELATIONSHIPS = /(^|\/)_rels\/([^/]*)\.rels$/;
 /** These elements use a link only when the user clicks them. The shapes are from old Word files. */
 const CLICKABLE =
   /^(?:a|area-[a-z]+|event-listener|hyperlink|hlink(?:Click|Hover|MouseOver)|shape|rect|roundrect|oval|line|polyline|arc|curve|group)$/;
@@ -145,7 +145,7 @@ function linksOfElements(text: string): XmlAttribute[] {
 }
 
 /**
- * Finds the links of Word, Excel and PowerPoint files. Whether one is a hyperlink depends on the elements that use it:
+ * Finds the links of Word, Excel and PowerPoint files, which are listed beside the part that uses them. Whether one is a hyperlink depends on the elements that use it:
  * office programs ignore the type that it states.
  */
 async function linksOfRelationships(archive: Archive, name: string, text: string) {
