@@ -27,15 +27,22 @@ interface CutDocument {
 
 /** By document id. Undo ends with the window, so this need not be stored. */
 const cutDocuments = new Map<string, CutDocument>();
+/** The cards that were cut. The server may not have saved their removal yet, and would take them for other cards. */
+const cutNodeIds = new Set<string>();
 const restoreListeners = new Set<(boardId: string) => void>();
 
-onAccountCleanup(() => cutDocuments.clear());
+onAccountCleanup(() => {
+  cutDocuments.clear();
+  cutNodeIds.clear();
+});
 
 /** Call it right before the nodes are removed. */
 export function noteCutDocuments({ boardId, nodes }: BoardClip): void {
   for (const node of nodes) {
     const [id, kind] = [documentIdOf(node), TRASHED_KINDS[node.type]];
-    if (id && kind) cutDocuments.set(id, { kind, boardId, isInTrash: false });
+    if (!id || !kind) continue;
+    cutDocuments.set(id, { kind, boardId, isInTrash: false });
+    cutNodeIds.add(node.id);
   }
 }
 
@@ -48,8 +55,7 @@ export async function trashCutDocuments({ boardId, nodes }: BoardClip, targetBoa
   for (const [, document] of cut) document.isInTrash = true;
   const request = { expectedUserId, documentIds: cut.map(([id]) => id), sourceBoardId: boardId, targetBoardId };
   try {
-    const cutNodeIds = nodes.map(({ id }) => id);
-    const answer = await invokeMain('item-copy:trash-cut-documents', { ...request, cutNodeIds });
+    const answer = await invokeMain('item-copy:trash-cut-documents', { ...request, cutNodeIds: [...cutNodeIds] });
     if (!answer.success) throw codedError(answer.error);
     const place = { documentSpace: documentSpaceOf(boardId), expectedAccountUserId: expectedUserId };
     for (const id of answer.slides) await invokeMain('drawing-document:delete', { ...place, id, trash: true });
@@ -61,8 +67,9 @@ export async function trashCutDocuments({ boardId, nodes }: BoardClip, targetBoa
 /** Watches for cards that come back by undo. Returns the function that stops it. */
 export function followReturningCards({ boardId, store }: OpenBoard): () => void {
   const check = () => {
-    if (!cutDocuments.size) return;
+    if (!cutNodeIds.size && !cutDocuments.size) return;
     for (const node of store.getState().content.nodes) {
+      cutNodeIds.delete(node.id);
       const id = documentIdOf(node);
       const document = id && cutDocuments.get(id);
       if (!document || document.boardId !== boardId) continue;

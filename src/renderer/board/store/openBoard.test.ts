@@ -106,3 +106,11 @@ test('undoes a new link although its preview has been loaded, and keeps one that
   board.undo();
   expect(ids()).toEqual(['text', 'link']);
 });
+
+test('lets nodes be copied that an older version has copied from another project', () => {
+  const copied = { ...node, boardId: 'first', data: { ...node.data, boardId: 'first' } };
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [copied] } });
+  const board = createOpenBoard({ boardId: 'board', backEnd, account: () => ({ userId: 'mina' }) });
+  const nodes = board.store.getState().content.nodes.map((one) => ({ ...one, id: 'copy' }));
+  expect(board.edit([{ type: 'nodes.add', nodes }])).toMatchObject({ ok: true, changed: true });
+});
