@@ -93,7 +93,7 @@ function LayerProgress({ jobId }: { jobId: string }) {
           </Button>
           {isMissing && (
             <Button size="sm" variant="quiet" onClick={() => void discardRun(jobId)}>
-              {t('activity:remove')}
+              {t('common:actions.cancel')}
             </Button>
           )}
         </>

@@ -147,12 +147,11 @@ export function createJobList(
       const read = isTeam ? server.getTeamTextToImageJobStatus : server.getJobStatus;
       status = await read(jobId, account);
     } catch (error) {
-      console.warn('[job:list] the status of a job could not be read:', jobId, codeOf(error) ?? messageOf(error));
-      if (!isTeam) return row;
-      // Leaving out the job would make it look as if it had never been sent.
-      if (!isAnswered(error)) return { ...row, status: UNREADABLE_JOB };
       // Only the team's history knows the tile patterns that this account has made.
-      return row.type ? null : withTeamTile({ ...row, type: TEAM_TILES }, account);
+      if (isTeam && isAnswered(error)) return row.type ? null : withTeamTile({ ...row, type: TEAM_TILES }, account);
+      console.warn('[job:list] the status of a job could not be read:', jobId, codeOf(error) ?? messageOf(error));
+      // Leaving out the job would make it look as if it had never been sent.
+      return isTeam ? { ...row, status: UNREADABLE_JOB } : row;
     }
     if (!isTeam) return { ...row, ...status, type: row.type };
     if (!account.isCurrent() || !isSameTeamJob(row, status)) return null;
