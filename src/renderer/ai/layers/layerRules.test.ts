@@ -1,14 +1,29 @@
-import { expect, test, vi } from 'vitest';
-import { isValidLayerStackSnapshot, type Layer, layersOf, numberLayers } from '../../../shared/layers/layerStack.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import {
+  isLayerImageOutdated,
+  isValidLayerStackSnapshot,
+  type Layer,
+  layerImageOf,
+  layersOf,
+  numberLayers,
+} from '../../../shared/layers/layerStack.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { requestLayerStack } from '../../project/layers/layerStacks.ts';
-import type { LayerPlace } from './composeView.ts';
-import { cancelChange, changeLayer, changesKey, followOtherEdits, layerChanges } from './layerChanges.ts';
+import { composeView, type LayerPlace } from './composeView.ts';
+import {
+  cancelChange,
+  changeLayer,
+  changesKey,
+  followOtherEdits,
+  layerChanges,
+  updateMergedImages,
+} from './layerChanges.ts';
 import { addLayers, changeStack, compositeLayersOf, missingLayers } from './layerRules.ts';
 import { followLayerEdits, layerEdits } from './layerSync.ts';
 
 vi.mock('../../project/layers/layerStacks.ts', () => ({ requestLayerStack: vi.fn() }));
+vi.mock('./composeView.ts', () => ({ composeView: vi.fn() }));
 
 const [PHOTO, RESULT, MASK] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [string, string, string];
 const frame = { width: 800, height: 600 };
@@ -76,6 +91,26 @@ test('cancels only a change that is not on the board yet, and only before anothe
   board.edit([{ type: 'nodes.patch', patches: [{ id: 'photo', set: { position: { x: 9, y: 0 } } }] }]);
   expect(cancelChange(place)).toBe(false);
   stop();
+});
+
+test('creates the image again after a merge, without an undo step', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const merged = { assetId: RESULT, mimeType: 'image/png', ...frame } as const;
+  vi.mocked(composeView).mockResolvedValue(merged);
+  // The image of the node was created when it had only one of the layers.
+  const layerImage = layerImageOf({ ...stack, layers: stack.layers.slice(0, 1) }, PHOTO);
+  const data = { assetId: PHOTO, layerStack: stack, layerImage };
+  const node = { id: 'photo', type: 'referenceNode', position: { x: 0, y: 0 }, data };
+  const backEnd = createMemoryBackEnd({ boardId: 'merged', body: { nodes: [node] } });
+  const board = createOpenBoard({ boardId: 'merged', backEnd });
+  const stop = updateMergedImages({ board, assets: { loadAsset: async () => null } } as unknown as LayerPlace);
+  await vi.advanceTimersByTimeAsync(60_000);
+  stop();
+  const [shown] = board.store.getState().content.nodes;
+  expect(shown?.data).toMatchObject({ ...merged, layerStack: { view: { assetId: RESULT } } });
+  expect([isLayerImageOutdated(node), shown && isLayerImageOutdated(shown)]).toEqual([true, false]);
+  expect([board.store.getState().canUndo, vi.mocked(composeView).mock.calls.length]).toEqual([false, 1]);
 });
 
 test('sends a quick undo to the store only after the change has arrived', async () => {
