@@ -222,6 +222,13 @@ it('stays connected with a renewed token, and disconnects when the account chang
   expect(await here.leave()).toMatchObject({ success: true, status: 'already_closed' });
 });
 
+it('tells the window to reconnect later if the user has to sign in again', async () => {
+  const here = await join(mina);
+  here.account.mustSignInAgain = true;
+  const paused = { status: 'closed', reason: 'board_collaboration_session_unavailable' };
+  await vi.waitFor(() => expect(here.last('status')).toMatchObject(paused), PATIENCE);
+});
+
 it('disconnects a person whose access was revoked, and refuses a new connection', async () => {
   const there = await join(jun);
   await share('revoked');

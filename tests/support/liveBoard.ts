@@ -20,11 +20,12 @@ import type { BoardCollaborationEvent } from '../../src/shared/channels/boardCol
 /** Opens the board as a program would, but without a window. */
 export async function openLiveBoard(session: AuthSession, boardId: string) {
   const held = { ...session };
-  const account = { generation: 1, usable: true };
+  const account = { generation: 1, usable: true, mustSignInAgain: false };
   const provider = {
-    getCurrentSession: () => held,
+    getCurrentSession: () => (account.mustSignInAgain ? null : held),
     getSessionIncarnation: () => 1,
-    isCurrentSessionUsable: () => account.usable,
+    isCurrentSessionUsable: () => account.usable && !account.mustSignInAgain,
+    getReauthState: () => (account.mustSignInAgain ? { userId: held.user.id } : null),
     captureAccountScope: () => ({ userId: held.user.id, generation: account.generation }),
     isAccountScopeCurrent: ({ generation }: { generation: number }) => generation === account.generation,
   } as unknown as AuthSessionProvider;

@@ -8,10 +8,14 @@ const SESSION_UNAVAILABLE_REASON = 'board_collaboration_session_unavailable';
 export type AccountContext = ReturnType<typeof createAccountContext>;
 
 export function createAccountContext(session: AuthSessionProvider, isOpen: (record: ConnectionRecord) => boolean) {
+  /** The session has ended, for example because the password was changed on another computer. */
+  const mustSignInAgain = (userId: string) => session.getReauthState()?.userId === userId;
+
   function isAccountContextCurrent(record: ConnectionRecord, strictness: ContextStrictness = {}): boolean {
     const { token = true, allowUnusable = false } = strictness;
     const owner = record.parent ?? record;
     if (record.closed || owner.closed || !isOpen(owner) || owner.sender.destroyed) return false;
+    if (allowUnusable && mustSignInAgain(record.userId)) return true;
     if (!isSameSignIn(record, session, { allowUnusable })) return false;
     return !token || session.getCurrentSession()?.access_token === record.accessToken;
   }
@@ -29,7 +33,7 @@ export function createAccountContext(session: AuthSessionProvider, isOpen: (reco
     /** Returns the error code if this account cannot open a board now, otherwise null. */
     refusalFor(expectedUserId: string): string | null {
       const isSignedIn = userIdOf(session.getCurrentSession()) === expectedUserId;
-      if (!isSignedIn) return 'project_write_account_changed';
+      if (!isSignedIn && !mustSignInAgain(expectedUserId)) return 'project_write_account_changed';
       return session.isCurrentSessionUsable() ? null : SESSION_UNAVAILABLE_REASON;
     },
   };
