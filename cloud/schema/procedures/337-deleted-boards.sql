@@ -34,5 +34,8 @@ begin
   update board_canvases set deleted_at = null, deleted_by = null where id = p_canvas_id;
   update boards set references_synced_revision = null, catalog_thumbnail_asset_id = internal.list_picture(p_board_id)
   where id = p_board_id;
+  -- Another computer of this account may have the board open, with edits that it could not save. Other people are notified
+  -- by a trigger.
+  perform internal.tell_account(auth.uid(), 'personal_board_catalog_changed');
   return internal.canvas_answer(v_board, null, jsonb_build_object('canvasId', p_canvas_id));
 end $$;

@@ -92,7 +92,8 @@ const project: English<typeof korean> = {
     deletedAway: 'This board is no longer on the server. Choose what to do with your changes.',
     open: 'Open board',
     deleted: 'This board isn’t on the server',
-    deletedDetail: 'It may have been deleted. What you see is only on this computer.',
+    deletedDetail:
+      'It may have been deleted, and can be restored within 30 days. What you see is only on this computer.',
     keepBoth: 'Save as a new project',
     keepMine: 'Overwrite',
     takeTheirs: 'Use the other version',

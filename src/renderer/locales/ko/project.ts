@@ -86,7 +86,7 @@ const project = {
     deletedAway: '보드가 서버에 없어요. 내 변경 내용을 어떻게 할지 선택해 주세요.',
     open: '보드 열기',
     deleted: '이 보드가 서버에 없어요',
-    deletedDetail: '다른 곳에서 삭제했을 수 있어요. 지금 보이는 내용은 이 컴퓨터에만 있어요.',
+    deletedDetail: '다른 곳에서 삭제했다면 30일 안에 복원할 수 있어요. 지금 보이는 내용은 이 컴퓨터에만 있어요.',
     keepBoth: '새 프로젝트로 저장',
     keepMine: '덮어쓰기',
     takeTheirs: '다른 버전 사용',

@@ -103,6 +103,19 @@ it.each([
   expect([base.revision, rows.revisionOf('b')]).toEqual([standsOn, 5]);
 });
 
+it('deletes a board although another computer has saved meanwhile, because it can be restored', async () => {
+  const { parts, answers, rows } = await setUp();
+  rows.noteRevision('b', 4);
+  const expected: unknown[] = [];
+  answers['project:trash-board-canvas'] = ({ expectedRevision }: { expectedRevision: number }) => {
+    expected.push(expectedRevision);
+    if (expectedRevision === 6) return { success: true, revision: 7, canvases: [] };
+    return { success: false, error: 'board_canvas_stale', revision: 6, canvases: [] };
+  };
+  await createCanvases(parts).trashBoard('b', 'c');
+  expect(expected).toEqual([4, 6]);
+});
+
 it('updates the list of boards when the server refuses a change because the list is outdated', async () => {
   const { parts, answers } = await setUp();
   const canvases = [{ id: 'cv_new', name: 'Hall', position: 0, backupOfCanvasId: null }];

@@ -6,7 +6,7 @@
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { BoardCanvasListResult, BoardCopyResult, DeletedBoardCanvas } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
-import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { createBoardCanvasFullError } from '../records/boardCanvasFull.ts';
 import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
@@ -118,12 +118,19 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
       if (openBoards.get(boardId)?.canvasId === canvasId) {
         await openBoards.close(boardId, { keepsUndo: true });
       }
-      await change(
-        boardId,
-        (expectedRevision, expectedUserId) =>
-          invoke('project:trash-board-canvas', { expectedUserId, boardId, canvasId, expectedRevision }),
-        { raisesRevision: true },
-      );
+      const trash = () =>
+        change(
+          boardId,
+          (expectedRevision, expectedUserId) =>
+            invoke('project:trash-board-canvas', { expectedUserId, boardId, canvasId, expectedRevision }),
+          { raisesRevision: true },
+        );
+      await trash().catch((error) => {
+        // Another computer has saved meanwhile. Nothing gets lost if its changes are deleted too, because the board can be
+        // restored.
+        if (codeOf(error) !== 'board_canvas_stale') throw error;
+        return trash();
+      });
       await localBodies
         .remove({ userId, boardId, canvasId })
         .catch((error) => console.warn('[boards] the copy of a deleted board stays:', messageOf(error)));
