@@ -130,6 +130,7 @@ function TrashOf({ organizationId, choice }: { organizationId: string | null; ch
           ))}
         </ul>
       </ListState>
+      {loaded.status === 'ready' && <p className={styles.otherItems}>{t('trashList.otherItems')}</p>}
     </div>
   );
 }

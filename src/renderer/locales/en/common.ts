@@ -207,6 +207,7 @@ const common: English<typeof korean> = {
     emptied: 'Trash emptied.',
     empty: 'Trash is empty',
     emptyDetail: 'Deleted projects stay here for 30 days.',
+    otherItems: 'To restore a board, page, sheet or slides, open the project they were in.',
     restore: 'Restore',
     restored: 'Project restored.',
     deleteForGood: 'Delete forever',
