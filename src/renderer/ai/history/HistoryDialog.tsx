@@ -193,6 +193,7 @@ function Facts({ entry }: { entry: HistoryEntry }) {
 
 /** Returns the name of the model that was used, not the name of the quality level. */
 function engineOf(entry: HistoryEntry, whole: HistoryDisplayEntry | null): string | null {
+  if (isVideoEntry(entry) || isModelEntry(entry)) return entry.engineLabel?.replace(/ Video$/, '') ?? null;
   return formatImageEngineLabel({
     modelId: whole?.engineModelId ?? entry.engineId,
     quality: whole?.engineQuality,
