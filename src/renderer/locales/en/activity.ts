@@ -26,7 +26,7 @@ const activity: English<typeof korean> = {
   remove: 'Remove',
   reword: 'Edit prompt',
   notCancelled: 'It’s almost done and can’t be canceled anymore.',
-  arrived: 'A new image was added to your board.',
+  arrived: 'A new result was added to your board.',
   openBoard: 'Open board',
   ready: 'Your result is ready.',
   openTool: 'Show',

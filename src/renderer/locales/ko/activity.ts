@@ -23,7 +23,7 @@ const activity = {
   remove: '삭제',
   reword: '설명 수정',
   notCancelled: '거의 완료되어 취소할 수 없어요.',
-  arrived: '보드에 새 이미지가 추가됐어요.',
+  arrived: '보드에 새 결과가 추가됐어요.',
   openBoard: '보드 열기',
   ready: '결과가 완성됐어요.',
   openTool: '보기',
