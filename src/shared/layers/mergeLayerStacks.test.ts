@@ -6,7 +6,11 @@ import {
   createCollaborationBinding,
   REMOTE_ORIGIN,
 } from '../board/collaboration/collaborationBinding.ts';
-import { commitCollaborationEnvelope, undoCollaborationStep } from '../board/collaboration/collaborationCommits.ts';
+import {
+  commitCollaborationEnvelope,
+  undoCollaborationStep,
+  withRowEdits,
+} from '../board/collaboration/collaborationCommits.ts';
 import { createBoardCollaborationDocument } from '../board/collaboration/documentWriting.ts';
 import { toBoardContent } from '../board/content/storedForm.ts';
 import { isLayerImageOutdated, type Layer, type LayerStackSnapshot, layerImageOf, layersOf } from './layerStack.ts';
@@ -64,6 +68,14 @@ it.each([
   });
   expect(words).toEqual(expected);
   expect(mergeLayerStacks(base, mine, merged)).toEqual(merged);
+});
+
+it('keeps the new layers of others when unsynced edits are applied to a newer board', () => {
+  const boardWith = (layerStack: LayerStackSnapshot) =>
+    toBoardContent({ nodes: [{ id: 'photo', type: 'referenceNode', data: { assetId: PHOTO, layerStack } }] });
+  const edits = { base: boardWith(stack([a])), mine: boardWith(stack([layer('a', { name: 'oak' })])) };
+  const [photo] = withRowEdits(boardWith(stack([a, b])), edits).nodes;
+  expect(photo && layersOf(photo)?.layers.map(({ name }) => name)).toEqual(['oak', 'b']);
 });
 
 /** Opens the board in a window that collects its updates in an outbox instead of sending them. */
