@@ -25,6 +25,17 @@ export function validateExpectedShareAccount(
   return isNamed ? validateExpectedAccount(payload) : refused('account-mismatch', requiredError);
 }
 
+/**
+ * For open boards, which reconnect when their user has signed in again. With the error for a changed account, the window
+ * would show that the user has lost access.
+ */
+export function validateExpectedBoardAccount(payload: LooseRecord): ProjectRefusal | null {
+  const refusal = validateExpectedShareAccount(payload, 'board_collaboration_expected_user_required');
+  const reauth = authSessionProvider.getReauthState();
+  const mustSignInAgain = refusal && reauth && reauth.userId === payload.expectedUserId;
+  return mustSignInAgain ? refused('auth-unavailable', 'board_collaboration_session_unavailable') : refusal;
+}
+
 /** For leaving a board, which is valid only for the sign-in that the page has seen. */
 export function validateExpectedBoardSelfLeaveFence(payload: LooseRecord): ProjectRefusal | null {
   const refusal = validateExpectedShareAccount(payload);

@@ -97,6 +97,11 @@ it('does nothing if another account signed in while the session was being refres
   );
   authSessionProvider.beginSessionIncarnation(testSession('user-2'));
   for (const answer of asked) expect(await answer).toMatchObject({ error: 'project_write_account_changed' });
+  authSessionProvider.beginSessionIncarnation(testSession('user-1'));
+  // An open board reconnects when the same user has signed in again.
+  authSessionProvider.markReauthRequired();
+  const later = { error: 'board_collaboration_session_unavailable' };
+  expect(await call('board-collaboration:connect', { ...who, boardId: 'b' }, page)).toMatchObject(later);
   expect(connect).not.toHaveBeenCalled();
   authSessionProvider.beginSessionIncarnation(testSession('user-1'));
 });

@@ -15,7 +15,12 @@ import {
 } from '../projectCoordinator.ts';
 import { projectExtensions } from '../projectExtensions.ts';
 import { pendingInviteLink } from '../sharing/pendingInviteLink.ts';
-import { type ChannelFence, requiring, validateExpectedBoardSelfLeaveFence } from './channelFences.ts';
+import {
+  type ChannelFence,
+  requiring,
+  validateExpectedBoardAccount,
+  validateExpectedBoardSelfLeaveFence,
+} from './channelFences.ts';
 import { EXTENSION_ROUTES, type ExtensionChannel, type ExtensionRoute, isAccountChannel } from './extensionRoutes.ts';
 
 /** These requests are sent at every start, so they are answered without loading a service. */
@@ -48,6 +53,7 @@ export function registerExtensionChannels(channels: AppChannels): void {
 
 function fenceOf(route: ExtensionRoute, area: string): ChannelFence {
   if (route === 'open') return () => null;
+  if (area === 'board_collaboration') return validateExpectedBoardAccount;
   return route === 'sign-in' ? validateExpectedBoardSelfLeaveFence : requiring(`${area}_expected_user_required`);
 }
 
