@@ -134,7 +134,6 @@ export async function attempt(
       page_edit_locked: 'isLocked',
       page_edit_forbidden: 'forbidden',
       item_copy_unsent: 'copy.unsent',
-      item_copy_foreign_assets: 'copy.foreignPictures',
     } as const;
     const reason = known[codeOf(error) as keyof typeof known] ?? `${failure}Detail`;
     const title = i18n.t(`pages:${failure}`);

@@ -53,7 +53,6 @@ const pages: English<typeof korean> = {
     name: '{{name}} copy',
     done: 'Copied to “{{name}}”.',
     unsent: 'Your latest changes are still being saved. Copy the page once they’re saved.',
-    foreignPictures: 'This page has other people’s images, which can’t be shown in that project.',
   },
   trash: {
     title: 'Deleted pages',

@@ -48,7 +48,6 @@ const pages = {
     name: '{{name}} 복사본',
     done: '‘{{name}}’ 프로젝트로 복사했어요.',
     unsent: '최근 변경 내용을 아직 저장하고 있어요. 저장된 뒤에 복사해 주세요.',
-    foreignPictures: '다른 사람이 올린 이미지가 있어 그 프로젝트에서는 보이지 않아요.',
   },
   trash: {
     title: '삭제한 페이지',
