@@ -12,10 +12,10 @@ const titled = (title: string) => (project: VrProject) => ({ ...project, title }
 function start() {
   const saved: (string | undefined)[] = [];
   const answers: object[] = [];
-  const invoke = (async (_channel: string, { project }: { project: VrProject }) => {
+  const invoke = (async (_channel: string, { project }: { project?: VrProject }) => {
     const answer = answers.shift() ?? { success: true };
     await new Promise((resolve) => setTimeout(resolve, 100));
-    if ('success' in answer && answer.success) saved.push(project.title);
+    if ('success' in answer && answer.success) saved.push(project?.title);
     return answer;
   }) as unknown as InvokeMain;
   const session = createTourSession({ invoke });
@@ -44,6 +44,22 @@ it('keeps edits that could not be saved, reports the error, and retries', async 
   await vi.advanceTimersByTimeAsync(6_000);
   expect(saved).toEqual(['one']);
   expect(session.store.getState()).toMatchObject({ saveError: null, hasUnsaved: false });
+});
+
+it('loads the version of another computer if there are no edits here, and otherwise lets the user choose', async () => {
+  const { session, answers } = start();
+  const tour = { ...createEmptyVrProject('Loft'), personalSource: {} as never };
+  const conflict = { readOnly: true, error: 'vr_personal_source_local_conflict' };
+  session.open({ project: tour });
+  answers.push({ success: true, status: { ...conflict, dirty: true } });
+  void session.refreshSource();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(session.store.getState()).toMatchObject({ project: { title: 'Loft' }, source: conflict });
+  const newer = { success: true, project: { ...tour, title: 'Attic' }, readOnly: false };
+  answers.push({ success: true, status: { ...conflict, dirty: false } }, newer);
+  void session.refreshSource();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(session.store.getState()).toMatchObject({ project: { title: 'Attic' }, source: { readOnly: false } });
 });
 
 it('lets the window close after the user has discarded edits that cannot be saved', async () => {

@@ -100,9 +100,31 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     const { project } = store.getState();
     if (!project || !hasCloudCopy(project)) return;
     const answer = await invoke('vr-builder:team-source', { action: 'status', projectId: project.id });
-    if (answer.success && store.getState().project?.id === project.id) {
-      store.setState({ source: sourceOf(answer.status) });
-    }
+    if (!answer.success || store.getState().project?.id !== project.id) return;
+    store.setState({ source: sourceOf(answer.status) });
+    if (isOutdated(answer.status) && !store.getState().hasUnsaved) await loadNewer(project);
+  }
+
+  /**
+   * Another computer has changed the tour, and this one has no edits, so the user need not choose a version. The window
+   * is read-only until the newer one is shown.
+   */
+  async function loadNewer({ id, teamSource }: VrProject): Promise<void> {
+    const { organizationId, projectId } = teamSource ?? { organizationId: undefined, projectId: id };
+    const answer = await invoke('vr-builder:load-project', { projectId, organizationId });
+    if (!answer.success) return;
+    if (store.getState().project?.id === id) open(answer);
+    // The user has closed the tour in the meantime. It must not stay locked for other computers.
+    else await invoke('vr-builder:team-source', { action: 'release', projectId: id });
+  }
+
+  function open({ project, ...source }: { project: VrProject } & SourceStatus): void {
+    save.cancel();
+    clearTimeout(retry);
+    saved = project;
+    past = [];
+    future = [];
+    store.setState({ ...EMPTY, project, source: sourceOf(source) }, true);
   }
 
   function step(from: Step[], to: Step[]): void {
@@ -132,14 +154,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     store,
     flush,
 
-    open({ project, ...source }: { project: VrProject } & SourceStatus): void {
-      save.cancel();
-      clearTimeout(retry);
-      saved = project;
-      past = [];
-      future = [];
-      store.setState({ ...EMPTY, project, source: sourceOf(source) }, true);
-    },
+    open,
 
     close(): void {
       save.cancel();
@@ -219,6 +234,10 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       return id;
     },
   };
+}
+
+function isOutdated({ readOnly, error, dirty }: SourceStatus): boolean {
+  return readOnly === true && dirty === false && /^vr_(team|personal)_source_local_conflict$/.test(error ?? '');
 }
 
 export function hasCloudCopy({ teamSource, personalSource }: VrProject): boolean {
