@@ -19,7 +19,8 @@ import { aiJobs } from './jobs.ts';
 import { isSessionOpen, waitingBoardOf } from './openSessions.ts';
 import { createResultDelivery } from './resultDelivery.ts';
 import { createResults } from './results.ts';
-import { boardOfRun, listSavedRuns, type SavedRun } from './savedRuns.ts';
+import { discardRun } from './runs.ts';
+import { boardOfRun, listSavedRuns, readSavedRun, type SavedRun, savedRuns } from './savedRuns.ts';
 import { recoverPendingVideoJobs } from './videoRecovery.ts';
 
 const results = createResults({
@@ -75,7 +76,8 @@ export function useAccountJobs(): void {
     };
     const releases = [
       aiJobs.begin(),
-      aiJobs.store.subscribe(({ jobs }, before) => {
+      aiJobs.store.subscribe(({ jobs, missing }, before) => {
+        if (missing !== before.missing) void discardUnseenRuns(missing);
         settleAll();
         delivery.settle();
         for (const { id, status, boardId, resultAssetId } of jobs.values()) {
@@ -106,6 +108,17 @@ async function findSavedRuns(): Promise<void> {
   const userId = currentExpectedUserId();
   if (!userId) return;
   for (const run of await listSavedRuns(userId)) aiJobs.find({ jobId: run.jobId, boardId: boardOfRun(run) });
+}
+
+/**
+ * Forgets runs that were never sent and whose page was closed with the window. Nothing shows them, so nobody could submit
+ * them again.
+ */
+async function discardUnseenRuns(missing: ReadonlySet<string>): Promise<void> {
+  for (const jobId of missing) {
+    const run = readSavedRun(await savedRuns.of(jobId).read());
+    if (run?.destination.kind === 'window') await discardRun(jobId);
+  }
 }
 
 /** Notifies the user if another page is open. */

@@ -20,18 +20,17 @@ export function followDocumentRuns(): () => void {
         return new Map(runs).set(run.docId, [...others, record]);
       }, true);
     }),
-    aiJobs.store.subscribe(({ jobs }) => forgetEnded(jobs)),
+    aiJobs.store.subscribe(({ jobs, missing }) => forgetEnded((jobId) => !jobs.has(jobId) && !missing.has(jobId))),
   ];
   return () => {
     for (const stop of stops) stop();
   };
 }
 
-/** Removes runs whose job is no longer listed, because their result was placed. */
-function forgetEnded(jobs: ReadonlyMap<string, unknown>): void {
+/** Removes runs whose job is no longer listed, because their result was placed. Runs that were never sent remain. */
+function forgetEnded(hasEnded: (jobId: string) => boolean): void {
   const runs = documentRuns.getState();
-  const hasEnded = [...runs.values()].some((records) => records.some(({ jobId }) => !jobs.has(jobId)));
-  if (!hasEnded) return;
-  const left = [...runs].map(([docId, records]) => [docId, records.filter(({ jobId }) => jobs.has(jobId))] as const);
+  if (![...runs.values()].some((records) => records.some(({ jobId }) => hasEnded(jobId)))) return;
+  const left = [...runs].map(([docId, records]) => [docId, records.filter(({ jobId }) => !hasEnded(jobId))] as const);
   documentRuns.setState(new Map(left), true);
 }
