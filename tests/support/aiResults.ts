@@ -27,7 +27,6 @@ interface StartedJob {
 
 export interface StartedBoard {
   boardId: string;
-  name: string;
   jobIds: readonly string[];
 }
 
@@ -35,9 +34,9 @@ export interface StartedBoard {
 export async function startAllJobs(
   { program, userId }: { program: Program; userId: string },
   kind: BoardKind,
-  name: string,
 ): Promise<StartedBoard> {
   const { cloud } = program;
+  const name = `${kind} board`;
   const boardId = `${kind === 'team' ? 'teamboard' : 'board'}_${randomUUID()}`;
   if (kind === 'team') await createTeamBoard(cloud, { userId, boardId, name });
   const teamBoardId = kind === 'team' ? boardId : null;
@@ -53,7 +52,7 @@ export async function startAllJobs(
     const scope = kind === 'team' ? { ...TEAM, operationId: jobId } : {};
     await post(program, `/api/ai/${route}/jobs`, { ...body, ...scope, boardId, jobId, tempTaskId }, jobId);
   }
-  return { boardId, name, jobIds: jobs.map(({ jobId }) => jobId) };
+  return { boardId, jobIds: jobs.map(({ jobId }) => jobId) };
 }
 
 /** Describes what is missing or duplicated on the stored board and in the history. Returns nothing if all is well. */

@@ -2,6 +2,8 @@
  * Starts AI jobs of every kind on private, shared and team boards, and then interrupts the program while their results
  * arrive. Afterwards, each result must be on its board and in the history exactly once.
  */
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { BOARD_KINDS, type BoardKind, findProblems, type StartedBoard, startAllJobs } from './aiResults.ts';
 import { button, signOut } from './pageActions.ts';
@@ -48,16 +50,14 @@ export async function runAiResults(options: AiResultsOptions): Promise<string[]>
     const { userId } = await signUp(desk.program, ACCOUNT);
     for (let round = 1; round <= rounds && Date.now() < endAt; round += 1) {
       for (const kind of kinds) {
-        const [name, interrupt] = pickFrom(INTERRUPTIONS, chance);
+        const interruption = pickFrom(INTERRUPTIONS, chance);
         const pauseMs = Math.round(chance() * LONGEST_PAUSE_MS);
-        const board = await startAllJobs({ program: desk.program, userId }, kind, `${kind} ${round}`);
-        await openBoard(desk, board);
-        await wait(pauseMs);
-        await interrupt(desk);
-        await openBoard(desk, board);
-        const found = await problemsOf(desk, board);
-        log(`${board.name}, ${name} after ${pauseMs} ms: ${found.join(', ') || 'all results arrived once'}`);
-        problems.push(...found.map((problem) => `${board.name}, ${name} after ${pauseMs} ms: ${problem}`));
+        const name = `${kind} ${round}, ${interruption[0]} after ${pauseMs} ms`;
+        const found = await interruptArrival(desk, { userId, kind, interruption, pauseMs }).catch(
+          async (error: Error) => [`${error.message}\n${await takeScreenshot(desk, seed, round)}`],
+        );
+        log(`${name}: ${found.join(', ') || 'all results arrived once'}`);
+        problems.push(...found.map((problem) => `${name}: ${problem}`));
       }
     }
   } finally {
@@ -65,6 +65,32 @@ export async function runAiResults(options: AiResultsOptions): Promise<string[]>
     await cloud.stop();
   }
   return problems;
+}
+
+interface Arrival {
+  userId: string;
+  kind: BoardKind;
+  interruption: Interruption;
+  pauseMs: number;
+}
+
+async function interruptArrival(desk: Desk, { userId, kind, interruption, pauseMs }: Arrival): Promise<string[]> {
+  const board = await startAllJobs({ program: desk.program, userId }, kind);
+  await openBoard(desk, board);
+  await wait(pauseMs);
+  const [, interrupt] = interruption;
+  await interrupt(desk);
+  await openBoard(desk, board);
+  return problemsOf(desk, board);
+}
+
+async function takeScreenshot({ program }: Desk, seed: string, round: number): Promise<string> {
+  const path = join(tmpdir(), `ai-results-${seed}-${round}.png`);
+  const page = await program.page('main');
+  return page.screenshot({ path }).then(
+    () => path,
+    () => 'no screenshot',
+  );
 }
 
 /** Waits until all results have arrived, and returns the problems that remain. */
