@@ -152,6 +152,19 @@ test('lets a member read a page while its owner edits it, and edit it afterwards
   await jun.keyboard.type(', 벽은 석회');
   await words(mina).getByText('바닥은 오크, 벽은 석회').waitFor(PATIENCE);
 
+  // Undo removes only the user's own words.
+  await button(jun, '편집 마치기').click();
+  await button(mina, '편집').click(PATIENCE);
+  await words(mina).click();
+  const undone = async () => {
+    await mina.keyboard.press('Control+z');
+    return (await words(mina).innerText()).trim();
+  };
+  await expect.poll(undone, PATIENCE).toBe(', 벽은 석회');
+  await words(jun)
+    .getByText(/^, 벽은 석회$/)
+    .waitFor(PATIENCE);
+
   await jun.locator('aside a').first().click();
   await button(jun, '마감재 메뉴').click();
   await Promise.all(['이름 바꾸기', '복제', '삭제'].map((name) => jun.getByRole('menuitem', { name }).waitFor()));
