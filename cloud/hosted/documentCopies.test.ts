@@ -198,3 +198,52 @@ test.each([
   const picture = await findOnBoard(server.cloud, place === 'own' ? user : colleague, target, PICTURE);
   expect(await server.cloud.objects.head(server.cloud.buckets.assets, picture?.object_key ?? '')).not.toBeNull();
 });
+
+test.each([
+  ['a member cuts them', 'member'],
+  ['the member who added them leaves', 'owner'],
+] as const)('copies images and image documents on a shared project when %s', async (_case, heirRole) => {
+  const { user, folder, boardId } = await makeSource();
+  const member = await server.signUp(`member${people}@example.com`);
+  const [author, heir] = heirRole === 'member' ? [user, member] : [member, user];
+  const picture = createHash('sha256').update(boardId).digest('hex');
+  const key = `users/${author.id}/assets/${picture}.png`;
+  await server.cloud.objects.write(server.cloud.buckets.assets, key, Buffer.from(boardId), 'image/png');
+  await sql(
+    `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
+     values ($1, $2, $3, 'png', 'image/png', 3)`,
+    [picture, author.id, key],
+  );
+  const docId = `doc-${people}`;
+  await sql(`insert into api.image_documents (id, user_id, save_id, doc, preview) values ($1, $2, 's', $3, $4)`, [
+    ...[docId, author.id, { docId }, { assetId: picture }],
+  ]);
+  const target = `board_together_${people}`;
+  const data = { assetId: picture, imageDocRef: { docId } };
+  await call(
+    user,
+    'create_private_board_snapshot',
+    user.id,
+    folder,
+    row(target, [{ id: 'n', type: 'imageDocNode', data }]),
+  );
+  await sql('select internal.write_sharing_mode($1, $2)', [target, 'shared']);
+  await sql(`insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $2)`, [
+    target,
+    member.id,
+  ]);
+  await sql('select internal.put_pictures_on_board($1, $2, $3)', [target, author.id, [picture]]);
+  await sql('select internal.place_image_documents($1, $2, $3)', [target, author.id, [docId]]);
+
+  if (heirRole === 'member') {
+    expect(await call(member, 'rpc_board_files_keep', target, [picture], [docId])).toEqual({ success: true });
+    const [newest] = await sql('select user_id from internal.image_document_on($1, $2)', [target, docId]);
+    expect(newest, 'the original is still the shared one').toEqual({ user_id: author.id });
+  } else await sql(`update board_memberships set status = 'revoked' where board_id = $1`, [target]);
+  const owned = await sql(
+    `select o.asset_id, d.id from api.asset_objects o join api.objects on key = object_key
+     join api.image_documents d on d.user_id = o.owner_user_id where o.owner_user_id = $1 and o.asset_id = $2`,
+    [heir.id, picture],
+  );
+  expect(owned).toEqual([{ asset_id: picture, id: docId }]);
+});

@@ -13,7 +13,7 @@ declare
 begin
   for v_document in
     select d.* from internal.documents() d
-    where d.id = any(p_ids || internal.office_files_linked_in(p_ids)) and d.board_id <> p_target.id and (d.deleted_at is null or p_with_trash)
+    where d.id = any(p_ids || internal.office_files_linked_in(p_ids)) and d.board_id <> p_target.id and (d.deleted_at is null or (p_with_trash and internal.is_restorable(d.board_id, d.deleted_at)))
       and auth.uid() in (select internal.board_people(d.board_id))
     -- Office files come before the pages that link to them.
     order by d.kind, d.place, d.id
