@@ -2,6 +2,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { HocuspocusProvider, HocuspocusProviderWebsocket } from '@hocuspocus/provider';
 import { expect, test, vi } from 'vitest';
+import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
+import { writeChangeSet } from '../../../src/shared/board/collaboration/documentWriting.ts';
 import type { Cloud } from '../../contract.ts';
 import { startTestCloud } from '../testCloud.ts';
 import { family } from './index.ts';
@@ -135,6 +137,31 @@ test('disconnects a person whose session has ended', async () => {
   // The program tries to reconnect.
   await vi.waitFor(() => expect(here.onAuthenticationFailed).toHaveBeenCalled(), 10_000);
   expect(elsewhere.provider.isSynced).toBe(true);
+  await close();
+  await stop();
+});
+
+test('records who has placed an image document', async () => {
+  const { cloud, signUp, stop } = await startTestCloud();
+  const { sql } = cloud.database;
+  const [owner, member] = [await signUp('owner@example.com'), await signUp('member@example.com')];
+  await addProject(cloud.database, owner.id);
+  await sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
+  await sql(`select internal.join_board($1, $2, 'reviewer', gen_random_uuid())`, [BOARD, member.id]);
+  const { connect, close } = await openServer(cloud);
+  const { provider } = connect('cv_lobby', member.id);
+  await vi.waitFor(() => expect(provider.isSynced).toBe(true), 10_000);
+  const data = { imageDocRef: { docId: 'doc', saveId: 's' } };
+  const node = { id: 'a', type: 'imageDocNode', position: { x: 0, y: 0 }, data };
+  const { collections } = documentTypes(provider.document);
+  provider.document.transact(() => writeChangeSet(collections.nodes, { upsert: [node], patches: [], deleteIds: [] }));
+  await vi.waitFor(
+    async () =>
+      expect(await sql('select doc_id, user_id from api.placed_image_documents')).toEqual([
+        { doc_id: 'doc', user_id: member.id },
+      ]),
+    10_000,
+  );
   await close();
   await stop();
 });

@@ -68,6 +68,26 @@ describe('gives the same result as the full validation', () => {
   });
 });
 
+// The metadata makes the full validation run.
+it.each([false, true])('lists the image documents that an edit adds to nodes (with metadata: %s)', (hasMetadata) => {
+  const pictureOf = (id: string, docId: string) => ({ ...node(id), data: { imageDocRef: { docId, saveId: 's' } } });
+  const nodes = [pictureOf('a', 'known'), pictureOf('b', 'old'), node('c')];
+  const document = createBoardCollaborationDocument({ boardId, documentId, content: toBoardContent({ nodes }) });
+  const other = new Y.Doc();
+  Y.applyUpdate(other, Y.encodeStateAsUpdate(document));
+  const { collections, metadata } = documentTypes(other);
+  const { records } = collections.nodes;
+  const dataOf = (id: string) => records.get(id)?.get('data') as Y.Map<unknown>;
+  other.transact(() => {
+    records.get('a')?.set('position', { x: 5, y: 5 });
+    dataOf('b').set('imageDocRef', { docId: 'new', saveId: 's' });
+    dataOf('c').set('imageDocSource', { docId: 'copied' });
+    if (hasMetadata) metadata.set('objectAnalysis', { a: 1 });
+  });
+  const { imageDocuments } = createDocumentTrial(document).check(Y.encodeStateAsUpdate(other), { boardId });
+  expect(imageDocuments).toEqual(['new']);
+});
+
 it('rejects an edit whose predecessor is missing and accepts it afterwards', () => {
   const document = createBoardCollaborationDocument({
     boardId,
