@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import type { LocalCloud } from './support/program.ts';
-import { button, openCloud, openProgramFor } from './support/screens.ts';
+import { button, openCloud, openProgramFor, textOnBoard, writeOnBoard } from './support/screens.ts';
 
 let cloud: LocalCloud;
 let mina: Page;
@@ -76,4 +76,22 @@ test('adds a comment, a reply with a photo and its resolution, and shows them to
 
   await mina.locator('#topnav-brand').click();
   await mina.getByRole('img', { name: '진행 중인 댓글 1개' }).waitFor();
+});
+
+test('keeps a comment on its item when that is cut and pasted', async () => {
+  await button(mina, '새 프로젝트').first().click();
+  await button(mina, '공유').waitFor();
+  await writeOnBoard(mina, 'wall', 500, 300);
+  await mina.keyboard.press('c');
+  await mina.mouse.click(510, 300);
+  await mina.keyboard.type('Oak or walnut?\n');
+  const pin = button(mina, '미나 님의 댓글: Oak or walnut?');
+  await pin.waitFor();
+  await mina.keyboard.press('Escape');
+  await mina.mouse.click(510, 300);
+  await mina.keyboard.press('Control+x');
+  await pin.waitFor({ state: 'detached' });
+  await mina.keyboard.press('Control+v');
+  await textOnBoard(mina, 'wall').waitFor();
+  await pin.waitFor();
 });

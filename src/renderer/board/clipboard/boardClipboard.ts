@@ -32,7 +32,7 @@ import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, mo
 import { keepSharedFiles } from './clipboardDocuments.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
-import { bringClip, clipBounds, insertRecords } from './copies.ts';
+import { bringClip, clipBounds, clipWithNewIds, insertRecords } from './copies.ts';
 import { followReturningCards, noteCutDocuments, trashCutDocuments } from './cutDocuments.ts';
 import { addFiles } from './files.ts';
 import { showCutFailure, showPasteFailure, showWaiting } from './notices.ts';
@@ -299,7 +299,12 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   const { boardId: targetBoardId } = canvas.board;
   const hideNotice = showWaiting('canvas:paste.waiting');
   try {
-    const isInserted = insertRecords(canvas, await bringClip(moved, { targetBoardId, canShow }));
+    // No `await` for a clip of the same project: another paste in between could use the same ids.
+    const records =
+      clip.boardId === targetBoardId
+        ? clipWithNewIds(moved, targetBoardId, (id) => canvas.state.getState().scene.byId.has(id))
+        : await bringClip(moved, { targetBoardId, canShow });
+    const isInserted = insertRecords(canvas, records);
     if (!isInserted) throw codedError('board_read_only');
   } catch (error) {
     showPasteFailure(error);

@@ -188,6 +188,14 @@ test('copies the content of a node unchanged', () => {
   expect(clipWithNewIds(clip, 'board').nodes).toEqual([{ ...original, id: expect.not.stringMatching(/^n$/) }]);
 });
 
+test('keeps the id of a node that was cut from the same project, so that its comments stay with it', () => {
+  const clip = { boardId: 'board', scope: null, nodes: [node('cut'), node('copied')], edges: [], strokes: [] };
+  const isOnBoard = (id: string) => id === 'copied';
+  const idsOn = (target: string) => clipWithNewIds(clip, target, isOnBoard).nodes.map(({ id }) => id);
+  expect(idsOn('board')).toEqual(['cut', expect.stringMatching(/^copied_/)]);
+  expect(idsOn('other')).toEqual([expect.stringMatching(/^cut_/), expect.stringMatching(/^copied_/)]);
+});
+
 test('links a copied document to its new node and board', () => {
   const document = node(
     'doc',

@@ -73,28 +73,31 @@ export interface NewRecords {
 }
 
 /**
- * Prepares a copied clip for a board. If it comes from another project, this first copies everything that belongs to the
- * nodes: their images and documents. Throws an error with a code if that fails.
+ * Prepares a clip from another project. This first copies everything that belongs to the nodes: their images and
+ * documents. Throws an error with a code if that fails.
  */
 export async function bringClip(
   clip: BoardClip,
   { targetBoardId, canShow }: Omit<ArrivingNodes, 'nodes'>,
 ): Promise<NewRecords> {
   const records = clipWithNewIds(clip, targetBoardId);
-  if (clip.boardId === targetBoardId) return records;
   // Offline, the account's own files can still be pasted.
   await keepSharedFiles(clip).catch((error) => console.warn('[board] shared files were not copied:', messageOf(error)));
   await copyNodeFiles(clip, { nodes: records.nodes, targetBoardId, canShow });
   return { ...records, nodes: await copyCardDocuments({ ...clip, nodes: records.nodes }, targetBoardId) };
 }
 
-/** Returns the clip with new ids and without references to jobs, documents or layers of the originals. */
+/**
+ * Returns the clip with new ids and without references to jobs, documents or layers of the originals. Nodes that were cut
+ * from the same project keep their ids, because comments refer to them.
+ */
 export function clipWithNewIds(
   { nodes, edges, strokes, boardId }: Omit<BoardClip, 'userId'>,
   targetBoardId: string,
+  isOnBoard: (nodeId: string) => boolean = () => true,
 ): NewRecords {
-  const ids = new Map(nodes.map(({ id }) => [id, newIdLike(id)]));
   const sameBoard = boardId === targetBoardId;
+  const ids = new Map(nodes.map(({ id }) => [id, sameBoard && !isOnBoard(id) ? id : newIdLike(id)]));
   const stackIds = new Map<string, string>();
   const operation = crypto.randomUUID();
   const { userId } = currentAccount();
