@@ -3,7 +3,8 @@
 -- conflict, and pasted cards. Within a project, copied cards show the same document.
 
 -- Copies the documents that the account can read, with their pictures and the office files that their pages link to.
--- Returns the new ids by old id. A repeated request with the same key makes no second copy.
+-- Returns the new ids by old id. A repeated request with the same key makes no second copy. `p_with_trash` is true for cards
+-- that were cut: the first paste has moved their documents to the trash, but they can be pasted again.
 create function internal.copy_documents(p_ids text[], p_target boards, p_key text, p_with_trash boolean default false) returns jsonb
 language plpgsql set search_path = public as $$
 declare
@@ -13,8 +14,9 @@ declare
 begin
   for v_document in
     select d.* from internal.documents() d
-    where d.id = any(p_ids || internal.office_files_linked_in(p_ids)) and d.board_id <> p_target.id and (d.deleted_at is null or (p_with_trash and internal.is_restorable(d.board_id, d.deleted_at)))
+    where d.id = any(p_ids || internal.office_files_linked_in(p_ids)) and d.board_id <> p_target.id
       and auth.uid() in (select internal.board_people(d.board_id))
+      and (d.deleted_at is null or (p_with_trash and internal.is_restorable(d.board_id, d.deleted_at)))
     -- Office files come before the pages that link to them.
     order by d.kind, d.place, d.id
   loop
