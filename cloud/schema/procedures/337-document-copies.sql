@@ -212,6 +212,9 @@ declare
   v_shown record;
   v_page pages;
 begin
+  if not exists (select from internal.documents() where board_id = old.id and deleted_at is null) then
+    return old;
+  end if;
   for v_shown in
     select distinct on (d.id) d.id, d.kind, b.id as board_id
     from boards b join board_canvases c on c.board_id = b.id and c.deleted_at is null
