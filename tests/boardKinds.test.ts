@@ -1,0 +1,158 @@
+/**
+ * Images and documents on every kind of board, added by everybody who can edit it: another person, or another computer of
+ * the same account, must see them, and no upload may stay open. Most faults on one kind of board came from code that was
+ * only tried on another kind.
+ */
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { beforeAll, expect, test } from 'vitest';
+import { primaryBoardCanvasId } from '../src/shared/board/rows/boardCanvasIds.ts';
+import { type LocalCloud, type Program, signIn, signUp } from './support/program.ts';
+import {
+  button,
+  dropFiles,
+  inviteToBoard,
+  makeSharedFolder,
+  openCloud,
+  openProgram,
+  signOut,
+} from './support/screens.ts';
+
+type Name = 'mina' | 'jun' | 'eva';
+type Board = 'private' | 'shared' | 'team' | 'external';
+
+interface Computer {
+  program: Program;
+  page: Page;
+  name: Name | null;
+  userId: string;
+}
+
+const PASSWORD = 'correct horse 1';
+const SOON = { timeout: 120_000, interval: 200 };
+const boards = {} as Record<Board, string>;
+let cloud: LocalCloud;
+let first: Computer;
+let second: Computer;
+let folder: string;
+
+const accountOf = (name: Name) => ({ email: `${name}@example.com`, password: PASSWORD });
+
+async function useAs(computer: Computer, name: Name): Promise<void> {
+  if (computer.name === name) return;
+  if (computer.name) await signOut(computer.program);
+  computer.userId = (await signIn(computer.program, accountOf(name))).userId;
+  computer.name = name;
+}
+
+async function createBoard({ page }: Computer, kind: Board, inFolder?: string): Promise<void> {
+  if (inFolder) await page.getByRole('link', { name: inFolder }).last().click();
+  await button(page, '새 프로젝트').first().click();
+  await button(page, '텍스트').waitFor();
+  boards[kind] = new URL(page.url()).hash.split('id=')[1] ?? '';
+}
+
+async function openBoard({ page }: Computer, kind: Board): Promise<void> {
+  await page.evaluate((id) => {
+    location.hash = `#/board?id=${id}`;
+  }, boards[kind]);
+  await button(page, '텍스트').waitFor();
+}
+
+const pictures = ({ page }: Computer) => page.locator('.react-flow__node img');
+
+beforeAll(async () => {
+  [cloud, folder] = await Promise.all([openCloud(), makeSharedFolder()]);
+  [first, second] = (await Promise.all(
+    [1, 2].map(async () => {
+      const [program, page] = await openProgram({ cloud });
+      return { program, page, name: null, userId: '' };
+    }),
+  )) as [Computer, Computer];
+  for (const name of ['eva', 'jun'] as const) {
+    second.userId = (await signUp(second.program, accountOf(name))).userId;
+    second.name = name;
+    if (name === 'eva') await signOut(second.program);
+  }
+  first.userId = (await signUp(first.program, accountOf('mina'))).userId;
+  first.name = 'mina';
+
+  await createBoard(first, 'private');
+  await button(first.page, '홈으로').click();
+  await createBoard(first, 'shared');
+  await inviteToBoard(first.page, second.page, { account: 'jun' });
+  await button(first.page, '홈으로').click();
+
+  await button(first.page, '팀 만들기').click();
+  await first.page.getByLabel('팀 이름').fill('스튜디오');
+  await button(first.page, '만들기').click();
+  await first.page.getByRole('combobox', { name: '이름이나 이메일로 초대' }).fill('jun@example.com');
+  await first.page.getByRole('option').first().click();
+  await first.page.getByText('초대 취소').waitFor();
+  await first.page.keyboard.press('Escape');
+  await button(second.page, '받은 초대 1개').click();
+  await button(second.page, '참여하기').click();
+  await createBoard(first, 'team', '일반');
+  await button(first.page, '홈으로').click();
+  await createBoard(first, 'external', '일반');
+  await useAs(second, 'eva');
+  await inviteToBoard(first.page, second.page, { account: 'eva' });
+});
+
+test.each<[Board, author: Name, reader: Name]>([
+  ['external', 'eva', 'mina'],
+  ['team', 'jun', 'mina'],
+  ['team', 'mina', 'jun'],
+  ['shared', 'jun', 'mina'],
+  ['shared', 'mina', 'jun'],
+  ['private', 'mina', 'mina'],
+])('%s board: what %s adds reaches %s', async (kind, author, reader) => {
+  const [from, to] = author === 'mina' ? [first, second] : [second, first];
+  await useAs(from, author);
+  await useAs(to, reader);
+  await openBoard(from, kind);
+  const before = await pictures(from).count();
+
+  const file = join(folder, `${kind}-${author}.png`);
+  const background = { r: kind.length * 20, g: author.length * 30, b: reader.length * 40 };
+  await sharp({ create: { width: 300, height: 200, channels: 3, background } })
+    .png()
+    .toFile(file);
+  await dropFiles(from.page, [file], { x: 700, y: 450 });
+  await expect.poll(() => pictures(from).count(), SOON).toBe(before + 1);
+  await from.page.keyboard.press('Control+z');
+  await expect.poll(() => pictures(from).count(), SOON).toBe(before);
+  await from.page.keyboard.press('Control+Shift+z');
+  const { userId: expectedUserId } = from;
+  const unfinished = async () => {
+    const onBoard = { expectedUserId, boardId: boards[kind] };
+    if (kind === 'private' || kind === 'shared') {
+      const boardId = primaryBoardCanvasId(boards[kind]);
+      return (await from.program.invoke('asset:local-first-list', { ...onBoard, boardId })).records;
+    }
+    const expectedAuthorityKind = kind === 'team' ? 'team_member' : 'external_editor';
+    const request = { ...onBoard, expectedAuthorityKind };
+    return (await from.program.invoke('asset:team-upload-v2-recovery-list', request)).records;
+  };
+  await expect.poll(unfinished, SOON).toEqual([]);
+  const created = await from.program.invoke('pages:create', { boardId: boards[kind], title: `${author}’s notes` });
+  if (!created.success) throw new Error(created.error);
+
+  await to.page.reload();
+  await openBoard(to, kind);
+  await expect.poll(() => pictures(to).count(), SOON).toBe(before + 1);
+  const read = await to.program.invoke('pages:get', { pageId: created.page.id });
+  expect(read).toMatchObject({ success: true, page: { title: `${author}’s notes` } });
+});
+
+test('shows the tabs of all boards again after the next sign-in', async () => {
+  await useAs(first, 'mina');
+  for (const kind of ['private', 'shared', 'team'] as const) await openBoard(first, kind);
+  const tabs = () => first.page.getByRole('tab').count();
+  const before = await tabs();
+  expect(before).toBeGreaterThanOrEqual(3);
+  await signOut(first.program);
+  await signIn(first.program, accountOf('mina'));
+  await expect.poll(tabs, SOON).toBe(before);
+});
