@@ -28,9 +28,12 @@ language sql stable security definer set search_path = public as $$
   select p_account = p_other
     or exists (select from organization_members one join organization_members other using (organization_id)
       where one.user_id = p_account and other.user_id = p_other)
-    or exists (select from boards b where b.user_id = p_account and p_other in (select internal.board_people(b.id)))
-    or exists (select from board_memberships m join boards b on b.id = m.board_id and b.user_id is not null
-      where m.member_user_id = p_account and m.status = 'active' and p_other in (select internal.board_people(b.id)))
+    or exists (
+      select from (
+        select id, user_id as account from boards where user_id in (p_account, p_other) and deleted_at is null
+        union all
+        select board_id, member_user_id from board_memberships where member_user_id in (p_account, p_other) and status = 'active'
+      ) as people group by id having count(*) > 1)
 $$;
 
 -- Finds accounts by the beginning of their name or address. Exact matches come first.
