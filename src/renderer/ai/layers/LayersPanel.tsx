@@ -1,7 +1,7 @@
 import { ImagePlus, Layers, Save } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { isLayerImageOutdated, layersOf } from '../../../shared/layers/layerStack.ts';
+import { layersOf } from '../../../shared/layers/layerStack.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
 import { selectedItems } from '../../board/canvas/selection.ts';
@@ -30,9 +30,8 @@ function LayersOfSelection({ canvas }: { canvas: BoardCanvasCore }) {
   const selection = useStore(canvas.state, (state) => state.selection);
   const [item, ...others] = selectedItems(scene, selection);
   const stack = item && others.length === 0 ? layersOf(item.node) : null;
-  // True while the final picture of the last change is being created, here or by another user.
-  const isChanged = useStore(layerChanges, (changes) => changes.has(changesKey(canvas.board.boardId, item?.id ?? '')));
-  const isSaving = isChanged || (item !== undefined && isLayerImageOutdated(item.node));
+  // True while the final picture of the last change is being created.
+  const isSaving = useStore(layerChanges, (changes) => changes.has(changesKey(canvas.board.boardId, item?.id ?? '')));
 
   return (
     <SidePanel
