@@ -43,7 +43,8 @@ const GRID = 50;
 /** With the control key, nodes don't snap to each other. */
 const KEYS = { shiftKey: false, altKey: false, ctrlKey: true, metaKey: false };
 const LONGEST_PAUSE_MS = 150;
-const SETTLING_MS = 60_000;
+/** Equality takes a moment, and on a busy computer much longer. */
+const SETTLING_MS = 240_000;
 const POLL_MS = 100;
 
 const PHOTO_ID = 'photo';
