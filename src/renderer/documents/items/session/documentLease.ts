@@ -46,6 +46,7 @@ export function createDocumentLease<Content>({
       return code;
     }
     doc.holdsLease = true;
+    doc.mayBeOutdated = true;
     doc.hasFinishedEditing = false;
     doc.changedAt = Date.now();
     show(doc, { editLeaseStatus: 'editing', editLeaseHolder: null });

@@ -85,6 +85,7 @@ export function createDocumentSaving<Content>({
     doc.revision = answer.revision ?? revision;
     if (!answer.success) return answer.error;
     doc.unanswered.clear();
+    doc.mayBeOutdated = false;
     if (doc.version === version) doc.isDirty = false;
     return null;
   }

@@ -83,6 +83,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       onContent();
     }
     doc.revision = revision;
+    doc.mayBeOutdated = false;
     if (hasUnsentChanges(doc)) void save(doc);
   }
 
@@ -152,7 +153,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
   async function checkForChanges(doc: Doc): Promise<void> {
     if (doc.holdsLease) {
-      if (!(await lease.renew(doc)) && open === doc) await load(doc);
+      const isRenewed = await lease.renew(doc);
+      const isToLoad = !isRenewed || (doc.mayBeOutdated && !hasUnsentChanges(doc));
+      if (isToLoad && open === doc) await load(doc);
       return;
     }
     if (doc.saving || doc.takingLease) return;
@@ -168,7 +171,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     const doc = open;
     // If the clock was set back, the time of the last check is in the future, and the lease would expire.
     const sinceCheck = Math.abs(Date.now() - checkedAt);
-    if (!doc || doc.content === null || sinceCheck < (doc.holdsLease ? RENEW_MS : WATCH_MS)) return;
+    const isInCharge = doc?.holdsLease === true && !doc.mayBeOutdated;
+    if (!doc || doc.content === null || sinceCheck < (isInCharge ? RENEW_MS : WATCH_MS)) return;
     const isUnseen = globalThis.document?.hidden === true;
     if (isUnseen && !doc.holdsLease) return;
     checkedAt = Date.now();

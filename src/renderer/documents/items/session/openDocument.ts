@@ -26,6 +26,11 @@ export interface OpenDocument<Content> {
   saving: Promise<SaveOutcome> | null;
   retry: ReturnType<typeof setTimeout> | undefined;
   holdsLease: boolean;
+  /**
+   * True after the lease was taken, until the content is known to be the newest: somebody may have saved just before, and
+   * with the lease this window no longer looks for changes.
+   */
+  mayBeOutdated: boolean;
   takingLease: Promise<string | null> | null;
   isLockedByOwnAccount: boolean;
   hasFinishedEditing: boolean;
@@ -64,6 +69,7 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     saving: null,
     retry: undefined,
     holdsLease: false,
+    mayBeOutdated: false,
     takingLease: null,
     isLockedByOwnAccount: false,
     hasFinishedEditing: false,

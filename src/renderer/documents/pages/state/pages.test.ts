@@ -294,6 +294,18 @@ test('shows the text of a colleague after a conflict that was only about the tit
   expect(server.page.content).toEqual([...text('theirs'), ...text('and mine')]);
 });
 
+test('shows what a colleague saved just before this window took the lease for a new title', async () => {
+  const server = createServer();
+  const [mine, theirs] = [server.openWindow('a1'), server.openWindow('b1')];
+  await mine.detail.openPage('p');
+  await theirs.detail.openPage('p');
+  theirs.detail.change(() => text('theirs'));
+  await theirs.detail.finishEditing();
+  mine.detail.changeTitle('Lobby');
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect([server.page.title, mine.detail.blocks()]).toEqual(['Lobby', text('theirs')]);
+});
+
 test('lets others edit the page while a conflict waits for a decision', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
