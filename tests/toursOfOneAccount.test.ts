@@ -9,8 +9,13 @@ import { createAccountWriteLeaseClient } from '../src/main/services/account/acco
 import { createVrWorkflowHandlers } from '../src/main/services/vr/vrWorkflow.ts';
 import { authSessionProvider } from '../src/main/supabase/auth/authSessionProvider.ts';
 import type { VrProject } from '../src/shared/vr/model.ts';
+import { runTours } from './support/documents/tourRun.ts';
 import { type LocalCloud, startLocalCloud } from './support/program.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
+
+const SEEDS = Number(process.env.TEST_SEEDS ?? 1);
+const FIRST_SEED = Number(process.env.TEST_SEED ?? 1);
+const STEPS = Number(process.env.TEST_STEPS ?? 60);
 
 type Workflow = ReturnType<typeof createVrWorkflowHandlers>;
 
@@ -143,4 +148,13 @@ test('does not restore a deleted tour from the cloud', async () => {
   expect(await desk((tours) => tours.remove({ projectId }))).toMatchObject({ deleted: true });
   const { projects } = await desk((tours) => tours.list({}));
   expect(projects.map(({ id }) => id)).not.toContain(projectId);
+});
+
+test.each(['one', 'both'] as const)('keeps every edit of a tour that %s of two computers change', async (editors) => {
+  // The heartbeats would run in the data folder of the other computer, so the run sends them itself.
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  for (let index = 0; index < SEEDS; index += 1) {
+    expect(await runTours({ cloud, seed: `tours ${FIRST_SEED + index}`, steps: STEPS, editors })).toEqual([]);
+  }
+  vi.useRealTimers();
 });
