@@ -8,7 +8,11 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 
 const openBoards = vi.hoisted(() => ({ all: vi.fn(), get: vi.fn() }));
 vi.mock('../../project/index.ts', () => ({ openBoards }));
-vi.mock('./openSessions.ts', () => ({ editAutomatically: (_session: unknown, edit: () => unknown) => edit() }));
+const saved = vi.hoisted(() => ({ wait: vi.fn(async () => false) }));
+vi.mock('./openSessions.ts', () => ({
+  editAutomatically: (_session: unknown, edit: () => unknown) => edit(),
+  waitUntilSaved: saved.wait,
+}));
 
 import { findItemRun, itemOfRun, removeItemRun, saveRunInItem } from './itemRuns.ts';
 import type { SavedRun } from './savedRuns.ts';
@@ -21,7 +25,10 @@ const run: SavedRun = {
 };
 const photo: BoardNode = { id: 'photo', type: 'referenceNode', position: { x: 0, y: 0 }, data: { assetId: 'a' } };
 
-beforeEach(() => setCurrentAccount({ userId: 'u', sessionIncarnation: 1 }));
+beforeEach(() => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  saved.wait.mockClear();
+});
 
 function openBoard(nodes: readonly BoardNode[], canvasId = 'canvas'): BoardSession {
   const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: { nodes } }) });
@@ -58,4 +65,16 @@ test('leaves the runs of other users alone', async () => {
   await saveRunInItem(run);
   setCurrentAccount({ userId: 'other', sessionIncarnation: 2 });
   expect(findItemRun('job')).toBeNull();
+});
+
+test('adds the run again if another computer has saved the board at the same time', async () => {
+  const session = openBoard([photo]);
+  saved.wait.mockImplementationOnce(async () => {
+    const remove = [`data.aiRun_job`];
+    session.board.edit([{ type: 'nodes.patch', patches: [{ id: 'photo', remove }] }], 'none');
+    return true;
+  });
+  await saveRunInItem(run);
+  await vi.waitFor(() => expect(saved.wait).toHaveBeenCalledTimes(2));
+  expect(findItemRun('job')).toMatchObject(run);
 });

@@ -9,7 +9,7 @@ import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { openBoards } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
-import { editAutomatically } from './openSessions.ts';
+import { editAutomatically, waitUntilSaved } from './openSessions.ts';
 import { readSavedRun, type SavedRun } from './savedRuns.ts';
 
 /** Each run has its own field, so that two users can add theirs at the same time. */
@@ -23,22 +23,40 @@ interface ItemRun extends SavedRun {
 /** Boards look for runs after every edit. */
 const runsByNode = new WeakMap<BoardNode, readonly ItemRun[]>();
 
-/** Resolves once the run is saved in its item. The board may be closed or read-only; only this computer then knows it. */
+/** Runs that this window has saved in an item and not removed yet. */
+const waiting = new Set<string>();
+
+/** Resolves once the run is saved in its item. If the board is closed or read-only, only this computer knows the run. */
 export async function saveRunInItem(run: SavedRun): Promise<void> {
   const { destination } = run;
-  const ownerUserId = currentExpectedUserId();
-  if (destination.kind !== 'feature' || !destination.nodeId || !ownerUserId) return;
-  const { boardId, nodeId } = destination;
-  const session = boardId ? openBoards.get(boardId) : null;
-  const node = session?.board.store.getState().content.nodes.find(({ id }) => id === nodeId);
-  if (!session || !node) return;
-  const data = { [FIELD + run.jobId]: cloneBoardRecord({ ...run, ownerUserId, canvasId: session.canvasId }) };
-  const saved = session.board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data } }] }], 'none');
-  if (!saved.ok) return;
-  const { savedLocally, savedRemotely } = saved.receipt;
-  await Promise.race([savedLocally, savedRemotely]).catch((error) => {
+  const session = destination.kind === 'feature' && destination.boardId ? openBoards.get(destination.boardId) : null;
+  const receipt = session && addToItem(session, run);
+  if (!receipt) return;
+  waiting.add(run.jobId);
+  void keepInItem(session, run);
+  await Promise.race([receipt.savedLocally, receipt.savedRemotely]).catch((error) => {
     console.warn('[ai] the run is not saved on the board yet:', messageOf(error));
   });
+}
+
+/** If another computer saves a private board at the same time, its version replaces this one. The run is then added again. */
+async function keepInItem(session: BoardSession, run: SavedRun): Promise<void> {
+  while (await waitUntilSaved(session)) {
+    const isKept = !waiting.has(run.jobId) || itemOfRun(session, run.jobId) !== null;
+    if (isKept || !addToItem(session, run)) return;
+  }
+}
+
+/** Returns null if the item is gone or can't be changed. */
+function addToItem(session: BoardSession, run: SavedRun) {
+  const nodeId = run.destination.kind === 'feature' ? run.destination.nodeId : null;
+  const { board, canvasId } = session;
+  const ownerUserId = currentExpectedUserId();
+  if (!nodeId || !ownerUserId || !board.store.getState().content.nodes.some(({ id }) => id === nodeId)) return null;
+  const data = { [FIELD + run.jobId]: cloneBoardRecord({ ...run, ownerUserId, canvasId }) };
+  const patches = [{ id: nodeId, set: { data } }];
+  const added = editAutomatically(session, () => board.edit([{ type: 'nodes.patch', patches }], 'none'));
+  return added.ok ? added.receipt : null;
 }
 
 /** Returns the runs of this account that wait for their results on an open board. */
@@ -62,6 +80,7 @@ export function findItemRun(jobId: string): SavedRun | null {
 /** Call it when the result was placed or the job has failed. */
 export function removeItemRun(jobId: string): void {
   const field = FIELD + jobId;
+  waiting.delete(jobId);
   for (const session of openBoards.all()) {
     const { nodes } = session.board.store.getState().content;
     const patches = nodes.flatMap(({ id, data }) => (field in data ? [{ id, remove: [`data.${field}`] }] : []));
