@@ -28,7 +28,15 @@ interface TeamHistoryListProps {
 /** Shows the results of all team members on the team's boards. */
 export function TeamHistoryList({ canvas, organizationId, tool, ...choice }: TeamHistoryListProps) {
   const { t } = useTranslation('team');
-  const list = useTeamHistory(organizationId, canvas);
+  /** There is no event for results of colleagues. They appear on the board as nodes or layers, so those are counted. */
+  const resultCount = useStore(canvas.board.store, ({ content }) =>
+    content.nodes.reduce(
+      (count, node) =>
+        count + (node.data.historyId && !node.data.isGhost ? 1 : 0) + (layersOf(node)?.layers.length ?? 0),
+      0,
+    ),
+  );
+  const list = useTeamHistory(organizationId, resultCount);
   const entries = tool ? list.entries.filter((entry) => toolOfEntry(entry)?.id === tool) : list.entries;
   useMoreWhileEmpty(list, entries.length);
   const team = useStore(teams.store, ({ membership }) =>
@@ -52,17 +60,10 @@ export function TeamHistoryList({ canvas, organizationId, tool, ...choice }: Tea
 
 const NOTHING: HistoryListState = { status: 'loading', entries: [], hasMore: false };
 
-function useTeamHistory(organizationId: string, { board }: Pick<BoardCanvasCore, 'board'>) {
+/** Reads the list again when `resultCount` changes. */
+export function useTeamHistory(organizationId: string, resultCount = 0) {
   const [state, setState] = useState(NOTHING);
   const cursor = useRef<TeamHistoryCursor | null>(null);
-  /** There is no event for results of colleagues. They appear on the board as nodes or layers, so those are counted. */
-  const resultCount = useStore(board.store, ({ content }) =>
-    content.nodes.reduce(
-      (count, node) =>
-        count + (node.data.historyId && !node.data.isGhost ? 1 : 0) + (layersOf(node)?.layers.length ?? 0),
-      0,
-    ),
-  );
 
   const read = useCallback(
     async (from: TeamHistoryCursor | null): Promise<void> => {

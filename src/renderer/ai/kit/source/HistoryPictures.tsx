@@ -1,21 +1,53 @@
 import { Sparkles } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { accountAssets } from '../../../project/pictures/accountAssets.ts';
+import { projects } from '../../../project/index.ts';
+import { findBoard } from '../../../project/state/projectsState.ts';
 import { Button, ListState, Message, SkeletonTiles } from '../../../ui/index.ts';
-import { nameOfEntry, useHistoryList, useMoreWhileEmpty } from '../../history/historyList.ts';
+import { type HistoryListState, nameOfEntry, useHistoryList, useMoreWhileEmpty } from '../../history/historyList.ts';
 import { isModelEntry, isVideoEntry } from '../../history/saveEntries.ts';
+import { useTeamHistory } from '../../history/TeamHistoryList.tsx';
+import { teamScopeOf } from '../../run/teamScope.ts';
 import { PictureGrid, Thumbnail } from './PictureGrid.tsx';
+import { assetsOfBoard } from './sourceAssets.ts';
 import type { SourcePicture } from './sourcePicture.ts';
 
-export function HistoryPictures({ onPick }: { onPick: (picture: SourcePicture) => void }) {
+interface HistoryPicturesProps {
+  boardId: string | null;
+  onPick: (picture: SourcePicture) => void;
+}
+
+/** Results for a team board are in the history of the team. */
+export function HistoryPictures({ boardId, onPick }: HistoryPicturesProps) {
+  const team = boardId === null ? null : teamScopeOf(boardId);
+  if (!team) return <AccountPictures onPick={onPick} />;
+  return <TeamPictures organizationId={team.organizationId} boardId={boardId} onPick={onPick} />;
+}
+
+function AccountPictures({ onPick }: Pick<HistoryPicturesProps, 'onPick'>) {
+  return <Pictures list={useHistoryList({})} boardOf={() => null} onPick={onPick} />;
+}
+
+function TeamPictures({ organizationId, boardId, onPick }: HistoryPicturesProps & { organizationId: string }) {
+  // Pictures are read through the board where they were made, or through the current board if that one was deleted.
+  const boardOf = (madeOn: string | null | undefined) =>
+    findBoard(projects.store.getState().projects, madeOn) ? (madeOn ?? null) : boardId;
+  return <Pictures list={useTeamHistory(organizationId)} boardOf={boardOf} onPick={onPick} />;
+}
+
+interface PicturesProps extends Pick<HistoryPicturesProps, 'onPick'> {
+  list: HistoryListState & { reload: () => void; more: () => void };
+  boardOf: (madeOn: string | null | undefined) => string | null;
+}
+
+function Pictures({ list, boardOf, onPick }: PicturesProps) {
   const { t } = useTranslation('aiTools');
-  const list = useHistoryList({});
   const pictures = list.entries.flatMap((entry) => {
     const { id, resultAssetId: assetId } = entry;
     if (!assetId || isModelEntry(entry) || isVideoEntry(entry)) return [];
     const name = nameOfEntry(entry);
-    const pick = () => onPick({ assetId, name, boardId: null, nodeId: null });
-    return [{ key: id, name, picture: <Thumbnail assets={accountAssets} assetId={assetId} />, pick }];
+    const boardId = boardOf(entry.boardId);
+    const pick = () => onPick({ assetId, name, boardId, nodeId: null });
+    return [{ key: id, name, picture: <Thumbnail assets={assetsOfBoard(boardId)} assetId={assetId} />, pick }];
   });
   useMoreWhileEmpty(list, pictures.length);
   return (

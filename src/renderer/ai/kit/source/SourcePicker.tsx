@@ -55,7 +55,7 @@ export function SourcePicker({ boardId, isForSettings, onPick, onClose }: Source
         />
         <div className={styles.place}>
           {place === 'board' && <BoardPictures firstBoardId={boardId} onPick={(picture) => void pick(picture)} />}
-          {place === 'history' && <HistoryPictures onPick={(picture) => void pick(picture)} />}
+          {place === 'history' && <HistoryPictures boardId={boardId} onPick={(picture) => void pick(picture)} />}
           {place === 'library' && <LibraryPictures onPick={(picture) => void pick(picture)} />}
           {place === 'file' && <FileChoice onPick={(picture) => void pick(picture)} />}
         </div>
