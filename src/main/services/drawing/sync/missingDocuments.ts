@@ -9,8 +9,6 @@ import { DOCUMENT_NOT_FOUND } from './syncCodes.ts';
 import type { SyncParts } from './syncParts.ts';
 import type { DrawingServerSyncState } from './syncState.ts';
 
-export type MissingDocuments = ReturnType<typeof createMissingDocuments>;
-
 /** Returns whether the document had a server copy that was gone when this computer last asked for it. */
 export function isMissing(state: DrawingServerSyncState | null): boolean {
   return state?.linked === false && state.serverRevision !== null && state.refusedError === DOCUMENT_NOT_FOUND;
