@@ -56,14 +56,19 @@ begin
   end case;
 end $$;
 
+-- The digits of the version and the variant are set, because programs refuse an id without them.
+create function internal.uuid_from_key(p_key text) returns uuid language sql immutable as $$
+  select overlay(overlay(md5(p_key) placing '5' from 13) placing '8' from 17)::uuid
+$$;
+
 -- Each kind has its own format of ids.
 create function internal.id_of_copy(p_kind text, p_key text) returns text language sql immutable as $$
   select case p_kind
-    when 'page' then 'page_' || md5(p_key)::uuid
-    when 'sheet' then 'sheet_' || md5(p_key)::uuid
+    when 'page' then 'page_' || internal.uuid_from_key(p_key)
+    when 'sheet' then 'sheet_' || internal.uuid_from_key(p_key)
     when 'slides' then 'drawing_' || md5(p_key)
     when 'office' then 'office_' || left(md5(p_key), 24)
-    when 'file' then md5(p_key)::uuid::text end
+    when 'file' then internal.uuid_from_key(p_key)::text end
 $$;
 
 create function internal.office_files_linked_in(p_page_ids text[]) returns text[] language sql stable set search_path = public as $$
