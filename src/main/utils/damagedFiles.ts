@@ -5,7 +5,7 @@
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
 
-export const DAMAGED_FOLDER = 'damaged';
+const DAMAGED_FOLDER = 'damaged';
 /** Each entry can contain an image, so only the latest ones are kept. */
 const MAX_KEPT = 32;
 
