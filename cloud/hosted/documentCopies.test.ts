@@ -4,6 +4,7 @@
  */
 import { createHash } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { uuid } from '../../src/shared/records/shapes.ts';
 import { deleteAccounts } from '../api/accountDeletion/index.ts';
 import { findOnBoard } from '../api/assets/boards.ts';
 import { startTestCloud, type TestUser } from '../api/testCloud.ts';
@@ -186,11 +187,12 @@ test.each([
     await deleteAccounts(server.cloud);
     expect(await sql('select from auth.users where id = $1', [user.id])).toEqual([]);
   }
-  const kept = await sql<{ kind: string }>(
-    'select kind from internal.documents() where id = any($1) and board_id = $2 and deleted_at is null order by kind',
+  const kept = await sql<{ kind: string; id: string }>(
+    'select kind, id from internal.documents() where id = any($1) and board_id = $2 and deleted_at is null order by kind',
     [copies, target],
   );
   expect(kept.map(({ kind }) => kind)).toEqual(['file', 'office', 'page', 'sheet', 'slides']);
+  expect(uuid.safeParse(kept[0]?.id).success, 'the program accepts the id of the file').toBe(true);
   const [page] = await sql<{ content: { fileId?: string }[] }>('select content from pages where id = any($1)', [
     copies,
   ]);

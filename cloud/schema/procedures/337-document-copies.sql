@@ -61,14 +61,15 @@ create function internal.uuid_from_key(p_key text) returns uuid language sql imm
   select overlay(overlay(md5(p_key) placing '5' from 13) placing '8' from 17)::uuid
 $$;
 
--- Each kind has its own format of ids.
+-- Each kind has its own format of ids. Programs reject UUIDs without a valid version and variant.
 create function internal.id_of_copy(p_kind text, p_key text) returns text language sql immutable as $$
   select case p_kind
-    when 'page' then 'page_' || internal.uuid_from_key(p_key)
-    when 'sheet' then 'sheet_' || internal.uuid_from_key(p_key)
+    when 'page' then 'page_' || id
+    when 'sheet' then 'sheet_' || id
     when 'slides' then 'drawing_' || md5(p_key)
     when 'office' then 'office_' || left(md5(p_key), 24)
-    when 'file' then internal.uuid_from_key(p_key)::text end
+    when 'file' then id::text end
+  from cast(overlay(overlay(md5(p_key) placing '4' from 13) placing '8' from 17) as uuid) as id
 $$;
 
 create function internal.office_files_linked_in(p_page_ids text[]) returns text[] language sql stable set search_path = public as $$
