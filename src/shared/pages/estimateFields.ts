@@ -16,13 +16,20 @@ export function cleanEstimateQuantityText(value: unknown): string {
 
 /** Allows whole won. A leading "-" means a discount and may be typed first. */
 export function cleanEstimatePriceText(value: unknown): string {
-  const text = fieldText(value);
+  const text = fieldText(value).trim();
   const digits = text
+    // Otherwise, "1,200.00" from a spreadsheet would become 120,000.
+    .replace(DECIMALS, '')
     .replace(/\D/g, '')
     .replace(/^0+(?=\d)/, '')
     .slice(0, PRICE_DIGITS);
-  return text.trimStart().startsWith('-') ? `-${digits}` : digits;
+  return NEGATIVE.test(text) ? `-${digits}` : digits;
 }
+
+/** The only point in the text, with everything after it. */
+const DECIMALS = /(?<=^[^.]*)\.\d*[^\d.]*$/;
+/** The ways in which accounting programs write a negative amount: -500, ₩-500, △500 or (500). */
+const NEGATIVE = /^[\s₩￦]*(?:[-−－△▲]|\([\s₩￦]*\d[\d,.\s]*원?\))/;
 
 /** Keeps spaces at the ends, because the user may still be typing. */
 export function cleanOneLine(value: unknown, maxLength: number): string {

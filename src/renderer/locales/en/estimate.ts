@@ -40,7 +40,11 @@ const estimate: English<typeof korean> = {
     above: 'Insert row above',
     below: 'Insert row below',
     remove: 'Delete row',
+    full: 'An estimate can have up to {{max}} rows.',
   },
+  refused: '“{{text}}” isn’t valid for “{{label}}”, so the previous value was restored.',
+  pasteSkipped_one: '{{count}} cell wasn’t pasted: it isn’t a number, or there is no row left.',
+  pasteSkipped_other: '{{count}} cells weren’t pasted: they aren’t numbers, or there are no rows left.',
   look: {
     of: 'Style of “{{column}}”',
     bold: 'Bold',

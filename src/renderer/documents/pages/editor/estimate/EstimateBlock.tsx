@@ -1,9 +1,15 @@
 import { createReactBlockSpec } from '@blocknote/react';
 import { useEffect, useRef, useState } from 'react';
-import { computeEstimateTotals, type EstimateTotals } from '../../../../../shared/pages/estimateAmounts.ts';
+import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
+import {
+  computeEstimateTotals,
+  type EstimateTotals,
+  isEstimateEmptyRow,
+} from '../../../../../shared/pages/estimateAmounts.ts';
 import {
   createEstimateData,
   DEFAULT_PAGE_ESTIMATE_DESIGN,
+  ESTIMATE_ITEM_MAX,
   type EstimateBusinessProfile,
   type EstimateDocument,
   type EstimateRecipient,
@@ -16,10 +22,14 @@ import {
   todayIsoDate,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { invokeMain } from '../../../../bridge/index.ts';
+import { i18n } from '../../../../locales/index.ts';
+import { addToast } from '../../../../ui/index.ts';
 import { EstimateBar } from './EstimateBar.tsx';
 import { EstimateSheet } from './EstimateSheet.tsx';
-import { writeEstimateField } from './estimateFields.ts';
+import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
+import { insertEstimateRow, pasteEstimateCells } from './estimateRows.ts';
 import { rememberRecipient } from './recentRecipients.ts';
+import { useEstimateFocus } from './useEstimateFocus.ts';
 
 export interface EstimateCell {
   row: number;
@@ -41,6 +51,15 @@ export interface EstimateSheetModel {
   change(data: EstimateDocument): void;
   /** Changes the current data, which can be newer than `data` if the new values had to be loaded. */
   fillIn(values: Partial<EstimateDocument>): void;
+  /** Inserts an empty row at this position and moves the cursor there. */
+  insertRow(row: number): void;
+  /** Deletes the row and moves the cursor to the one that takes its place. */
+  removeRow(row: number): void;
+  /** Writes cells of a spreadsheet into the rows. Returns false if the text is an ordinary text for the field. */
+  pasteCells(key: string, text: string): boolean;
+  /** Moves the cursor to the next field. Below the last price, this adds a row. */
+  leaveField(key: string): void;
+  focusField(key: string): void;
   selectCell(cell: EstimateCell): void;
   pickRecipient(recipient: EstimateRecipient): void;
 }
@@ -55,11 +74,31 @@ export const estimateBlock = createReactBlockSpec(
     render({ block, editor }) {
       const { design, data } = block.props;
       if (!editor.isEditable) return <EstimateBlockStaticView design={design} data={data} />;
-      const write = (props: { design?: PageEstimateDesign; data?: string }) => editor.updateBlock(block, { props });
-      return <LiveEstimate design={normalizePageEstimateDesign(design)} data={data} write={write} />;
+      const history: EstimateHistory = {
+        write(props, typing) {
+          editor.transact((change) => {
+            editor.updateBlock(block, { props });
+            // The history joins all changes of one composition, so that they are undone together.
+            if (typing !== null) change.setMeta('composition', typing);
+          });
+        },
+        undo: () => void editor.undo(),
+        redo: () => void editor.redo(),
+      };
+      return <LiveEstimate design={normalizePageEstimateDesign(design)} data={data} history={history} />;
     },
   },
 );
+
+interface EstimateHistory {
+  /** Changes with the same `typing` number are undone together. */
+  write(props: { design?: PageEstimateDesign; data?: string }, typing: number | null): void;
+  undo(): void;
+  redo(): void;
+}
+
+/** The editor numbers its own compositions from 1, so count down. -1 means "none". */
+let lastTyping = -1;
 
 interface EstimateProps {
   design: string;
@@ -75,21 +114,24 @@ export function EstimateBlockStaticView({ design, data: text }: EstimateProps) {
 function LiveEstimate({
   design,
   data: text,
-  write,
+  history,
 }: {
   design: PageEstimateDesign;
   data: string;
-  write: (props: { design?: PageEstimateDesign; data?: string }) => void;
+  history: EstimateHistory;
 }) {
   const [editingKey, setEditingKey] = useState<string | null>(null);
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
   const isNew = isUninitializedEstimateData(text);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `write` is a new function in each render
+  const typing = useRef(lastTyping);
+  const { frame, focusField, focusNext } = useEstimateFocus(history);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `history` is new in each render
   useEffect(() => {
     if (!isNew) return;
     let isWanted = true;
     const fill = (supplier: EstimateBusinessProfile | null) => {
-      if (isWanted) write({ data: serializeEstimateData(createEstimateData({ supplier, today: todayIsoDate() })) });
+      if (!isWanted) return;
+      history.write({ data: serializeEstimateData(createEstimateData({ supplier, today: todayIsoDate() })) }, null);
     };
     invokeMain('pages:get-business-profile').then(
       (answer) => fill(answer.success ? answer.profile : null),
@@ -103,27 +145,65 @@ function LiveEstimate({
   const data = normalizeEstimateData(text);
   const latest = useRef(data);
   latest.current = data;
-  const change = (next: EstimateDocument) => write({ data: serializeEstimateData(next) });
+  const beginStep = () => {
+    lastTyping -= 1;
+    typing.current = lastTyping;
+  };
+  const write: EstimateHistory['write'] = (props, step) => {
+    history.write(props, step);
+    // What the user types next must not be undone together with what was typed before this change.
+    if (step === null) beginStep();
+  };
+  const change = (next: EstimateDocument) => write({ data: serializeEstimateData(next) }, null);
   const model: EstimateSheetModel = {
     live: !isNew,
     data,
     totals: totalsOf(data),
     editingKey,
     styleTarget,
-    startEdit: setEditingKey,
+    startEdit(key) {
+      beginStep();
+      setEditingKey(key);
+    },
     endEdit() {
       if (editingKey?.startsWith('recipient.')) rememberRecipient(data.recipient);
       setEditingKey(null);
     },
-    writeField: (key, value) => change(writeEstimateField(data, key, value)),
+    writeField: (key, value) =>
+      write({ data: serializeEstimateData(writeEstimateField(data, key, value)) }, typing.current),
     change,
     fillIn: (values) => change({ ...latest.current, ...values }),
+    insertRow(row) {
+      change(insertEstimateRow(data, row));
+      focusField(`items.${row}.d`);
+    },
+    removeRow(row) {
+      change({ ...data, items: data.items.toSpliced(row, 1) });
+      focusField(`items.${Math.min(row, data.items.length - 2)}.d`);
+    },
+    pasteCells(key, copied) {
+      const place = parseEstimateFieldKey(key);
+      const lines = textToLines(copied);
+      if (place?.section !== 'items' || (lines.length < 2 && (lines[0]?.length ?? 0) < 2)) return false;
+      const pasted = pasteEstimateCells(data, place, lines);
+      change(pasted.data);
+      if (pasted.skipped > 0)
+        addToast({ type: 'warning', message: i18n.t('estimate:pasteSkipped', { count: pasted.skipped }) });
+      return true;
+    },
+    leaveField(key) {
+      const last = data.items.length - 1;
+      const canAdd = last + 1 < ESTIMATE_ITEM_MAX && !isEstimateEmptyRow(data.items[last]);
+      if (key === `items.${last}.p` && canAdd) model.insertRow(last + 1);
+      else focusNext(key);
+    },
+    focusField,
     selectCell: setStyleTarget,
     pickRecipient: (recipient) => change({ ...data, recipient }),
   };
   return (
-    <EstimateSheet design={design} model={model}>
-      <EstimateBar design={design} model={model} onDesign={(next) => write({ design: next })} />
+    <EstimateSheet design={design} model={model} frame={frame}>
+      <EstimateBar design={design} model={model} onDesign={(next) => write({ design: next }, null)} />
     </EstimateSheet>
   );
 }
@@ -139,6 +219,11 @@ const INERT = {
   writeField: nothing,
   change: nothing,
   fillIn: nothing,
+  insertRow: nothing,
+  removeRow: nothing,
+  pasteCells: () => false,
+  leaveField: nothing,
+  focusField: nothing,
   selectCell: nothing,
   pickRecipient: nothing,
 };

@@ -1,15 +1,18 @@
-import { type ChangeEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
-import { cleanEstimateQuantityText } from '../../../../../shared/pages/estimateFields.ts';
 import {
-  formatEstimateDate,
-  formatEstimateQuantity,
-  formatEstimateRegNo,
-  groupEstimateKrwDigits,
-} from '../../../../../shared/pages/estimateTexts.ts';
-import { cleanIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
+  type ChangeEvent,
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { useTranslation } from 'react-i18next';
+import { addToast } from '../../../../ui/index.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
+import { editPriceText, FIELD_FORMATS, kindOfField } from './fieldText.ts';
 
 export interface FieldProps {
   model: EstimateSheetModel;
@@ -17,53 +20,82 @@ export interface FieldProps {
   name: string;
   label: string;
   multiline?: boolean;
+  /** Shows a long text on several lines, but without line breaks of the user. */
+  wraps?: boolean;
   onFocus?: () => void;
 }
 
-/** A field of the sheet. It is plain text until it is edited. */
-export function Field({ model, name, label, multiline = false, onFocus }: FieldProps) {
-  const value = readEstimateField(model.data, name);
-  const kind = kindOf(name);
-  const isWritten = model.editingKey === name;
-  const [typed, setTyped] = useState('');
-  const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
-  /**
-   * The distance of the cursor from the end of the text. Formatting adds commas before the cursor, which must not move
-   * it.
-   */
-  const caret = useRef<number | null>(null);
-  useLayoutEffect(() => {
-    const { current } = field;
-    if (!current || caret.current === null) return;
-    const place = Math.max(0, current.value.length - caret.current);
-    current.setSelectionRange(place, place);
-    caret.current = null;
-  });
+type TextInput = HTMLInputElement & HTMLTextAreaElement;
 
-  if (!model.live) return <span className={styles.value}>{SHOWN[kind](value)}</span>;
+interface TypedText {
+  text: string;
+  /** The value that was stored for the text. If the field has another one, an undo or a new row has changed it. */
+  value: string;
+  isRefused: boolean;
+  caret: number | null;
+}
+
+/** A field of the sheet. It is plain text until it is edited. */
+export function Field({ model, name, label, multiline = false, wraps = false, onFocus }: FieldProps) {
+  const { t } = useTranslation('estimate');
+  const value = readEstimateField(model.data, name);
+  const kind = kindOfField(name);
+  const format = FIELD_FORMATS[kind];
+  const [typed, setTyped] = useState<TypedText | null>(null);
+  /** The value when the user began to edit. It comes back if the new text can't be understood. */
+  const first = useRef('');
+  const field = useRef<TextInput>(null);
+  // If the browser's text is replaced, for example by one with other commas, the cursor would jump to its end.
+  useLayoutEffect(() => {
+    if (typed?.caret != null) field.current?.setSelectionRange(typed.caret, typed.caret);
+  }, [typed]);
+
+  if (!model.live) return <span className={styles.value}>{format.show(value)}</span>;
+  const isEdited = model.editingKey === name && typed !== null;
+  const isRefused = isEdited && typed.isRefused;
+  const editedText = typed?.value === value ? typed.text : format.edit(value);
+  const shown = isEdited ? editedText : format.show(value);
   const shared = {
     ref: field,
     className: styles.field,
+    'data-field': name,
     'aria-label': label,
+    'aria-invalid': isRefused || undefined,
     placeholder: label,
     maxLength: maxLengthOfEstimateField(name),
-    value: isWritten ? typed : SHOWN[kind](value),
+    value: shown,
     onFocus() {
-      setTyped(TYPED[kind](value));
+      first.current = value;
+      setTyped({ text: format.edit(value), value, isRefused: false, caret: null });
       model.startEdit(name);
       onFocus?.();
     },
-    onBlur: () => model.endEdit(),
-    onChange({ target, nativeEvent }: ChangeEvent<HTMLInputElement & HTMLTextAreaElement>) {
-      if (kind === 'price') caret.current = target.value.length - (target.selectionStart ?? 0);
-      const isPasted = (nativeEvent as InputEvent).inputType === 'insertFromPaste';
-      // Prices are whole won. "1,200.00" from a spreadsheet would otherwise become 120,000.
-      const text = kind === 'price' && isPasted ? target.value.replace(/\.\d+/, '') : target.value;
-      setTyped(TYPED[kind](text));
-      model.writeField(name, kind === 'date' ? isoDateOf(text) : text);
+    onBlur() {
+      if (isRefused)
+        addToast({ type: 'warning', message: t('refused', { text: shown, label }), replaceKey: 'estimate-field' });
+      model.endEdit();
+    },
+    onChange({ target, nativeEvent }: ChangeEvent<TextInput>) {
+      const { inputType, isComposing } = nativeEvent as InputEvent;
+      const after = { text: target.value, caret: target.selectionStart ?? target.value.length };
+      // Changing the text during a composition would end it.
+      const { text, caret } = kind === 'price' && !isComposing ? editPriceText(shown, after, inputType) : after;
+      const read = format.read(text);
+      const next = read ?? first.current;
+      setTyped({ text, value: next, isRefused: read === null, caret: isComposing ? null : caret });
+      model.writeField(name, next);
+    },
+    onPaste(event: ClipboardEvent<TextInput>) {
+      if (model.pasteCells(name, event.clipboardData.getData('text/plain'))) event.preventDefault();
+    },
+    onKeyDown(event: KeyboardEvent<TextInput>) {
+      if (event.key !== 'Enter' || multiline || event.nativeEvent.isComposing) return;
+      event.preventDefault();
+      model.leaveField(name);
     },
   };
   if (multiline) return <textarea {...shared} rows={Math.max(2, value.split('\n').length)} />;
+  if (wraps) return <textarea {...shared} rows={1} data-wraps />;
   return <input {...shared} data-numeric={kind === 'price' || kind === 'quantity' || undefined} />;
 }
 
@@ -101,36 +133,3 @@ export function EstimateFieldPair({
 }
 
 const SEPARATOR = ' · ';
-
-type FieldKind = 'text' | 'date' | 'regNo' | 'quantity' | 'price';
-
-function kindOf(name: string): FieldKind {
-  if (name === 'issuedOn' || name === 'validUntil') return 'date';
-  if (name.endsWith('.regNo')) return 'regNo';
-  if (/^items\.\d+\.q$/.test(name)) return 'quantity';
-  return /^items\.\d+\.p$/.test(name) ? 'price' : 'text';
-}
-
-/** Formats the values of fields that are not being edited. */
-const SHOWN: Readonly<Record<FieldKind, (value: string) => string>> = {
-  text: (value) => value,
-  date: (value) => formatEstimateDate(value, 'dot'),
-  regNo: formatEstimateRegNo,
-  quantity: formatEstimateQuantity,
-  price: groupEstimateKrwDigits,
-};
-
-/** Formats the values of fields that are being edited. */
-const TYPED: Readonly<Record<FieldKind, (value: string) => string>> = {
-  text: (value) => value,
-  date: (value) => value.replaceAll('-', '. '),
-  regNo: (value) => value.replace(/[^\d-]/g, '').slice(0, 12),
-  quantity: cleanEstimateQuantityText,
-  price: groupEstimateKrwDigits,
-};
-
-/** Accepts common date formats: 2026-1-5, 2026. 1. 5. or 20260105. */
-export function isoDateOf(written: string): string {
-  const [, year, month = '', day = ''] = /^\s*(\d{4})\D*(\d{1,2})\D*(\d{1,2})\D*$/.exec(written) ?? [];
-  return year ? cleanIsoDate(`${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`) : '';
-}

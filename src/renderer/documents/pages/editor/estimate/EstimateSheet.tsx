@@ -1,40 +1,33 @@
-import { Ellipsis, Plus, Stamp } from 'lucide-react';
-import { type ChangeEvent, type ReactNode, useEffect, useRef } from 'react';
+import { Stamp } from 'lucide-react';
+import { type ChangeEvent, type ReactNode, type RefObject, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isEstimateTitleRow, numberEstimateRows } from '../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateKrw, koreanWonWords } from '../../../../../shared/pages/estimateTexts.ts';
-import {
-  createEmptyEstimateItem,
-  ESTIMATE_FORM_MIN_ROWS,
-  ESTIMATE_ITEM_MAX,
-  type EstimateItem,
-  type PageEstimateDesign,
-} from '../../../../../shared/pages/pageEstimateContract.ts';
-import { ActionMenu, addToast } from '../../../../ui/index.ts';
-import type { EstimateCell, EstimateSheetModel } from './EstimateBlock.tsx';
+import type { PageEstimateDesign } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { addToast } from '../../../../ui/index.ts';
+import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import { EstimateFieldPair, Field } from './EstimateFieldInput.tsx';
+import { EstimateItems } from './EstimateItems.tsx';
 import styles from './EstimateSheet.module.css';
-import { rowMenuGroups } from './rowMenu.ts';
 import { sealFromFile } from './sealPicture.ts';
 
 export interface EstimateSheetProps {
   design: PageEstimateDesign;
   model: EstimateSheetModel;
+  frame?: RefObject<HTMLDivElement | null>;
   /** The toolbar above the sheet. */
   children?: ReactNode;
 }
 
 /** A price estimate, as it is printed. */
-export function EstimateSheet({ design, model, children }: EstimateSheetProps) {
+export function EstimateSheet({ design, model, frame, children }: EstimateSheetProps) {
   const { t } = useTranslation('estimate');
   const { data, totals, live } = model;
-  const frame = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const { current } = frame;
+    const current = frame?.current;
     if (!live || !current) return;
     current.addEventListener('mousedown', keepInPlace);
     return () => current.removeEventListener('mousedown', keepInPlace);
-  }, [live]);
+  }, [live, frame]);
   return (
     <div ref={frame} className={`page-estimate ${styles.frame}`} contentEditable={false}>
       {children}
@@ -65,7 +58,7 @@ export function EstimateSheet({ design, model, children }: EstimateSheetProps) {
           <strong>{won(totals.total)}</strong>
           <small>{t(data.vat ? 'withVat' : 'withoutVat')}</small>
         </p>
-        <Items model={model} design={design} />
+        <EstimateItems model={model} design={design} />
         <dl className={styles.totals}>
           {data.vat && (
             <>
@@ -168,83 +161,6 @@ function Seal({ model }: { model: EstimateSheetModel }) {
       {picture || <Stamp size={20} strokeWidth={1.4} aria-hidden />}
       <input type="file" accept="image/png,image/jpeg,image/webp" aria-label={t('sealChoose')} onChange={choose} />
     </label>
-  );
-}
-
-const COLUMNS = ['d', 'q', 'u', 'p'] as const;
-
-function Items({ model, design }: { model: EstimateSheetModel; design: PageEstimateDesign }) {
-  const { t } = useTranslation('estimate');
-  const { data, totals, live, change } = model;
-  const numbers = numberEstimateRows(data.items);
-  const isForm = design === 'form';
-  const empty = isForm ? Math.max(0, ESTIMATE_FORM_MIN_ROWS - data.items.length) : 0;
-  const cellProps = (item: EstimateItem, column: EstimateCell['column']) => {
-    const { size, weight, color } = item.s?.[column] ?? {};
-    return { 'data-column': column, 'data-size': size, 'data-weight': weight, 'data-colour': color };
-  };
-  return (
-    <>
-      <table className={styles.items}>
-        <thead>
-          <tr>
-            {isForm && <th data-column="n">{t('columns.n')}</th>}
-            {[...COLUMNS, 'a' as const].map((column) => (
-              <th key={column} data-column={column}>
-                {t(`columns.${column}`)}
-              </th>
-            ))}
-          </tr>
-        </thead>
-        <tbody>
-          {data.items.map((item, row) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
-            <tr key={row} data-title={isEstimateTitleRow(item) || undefined}>
-              {isForm && <td data-column="n">{numbers[row]}</td>}
-              {COLUMNS.map((column) => (
-                <td key={column} {...cellProps(item, column)}>
-                  <Field
-                    model={model}
-                    name={`items.${row}.${column}`}
-                    label={t(`columns.${column}`)}
-                    onFocus={() => model.selectCell({ row, column })}
-                  />
-                </td>
-              ))}
-              <td {...cellProps(item, 'a')}>
-                {formatEstimateKrw(totals.lines[row])}
-                {live && (
-                  <ActionMenu groups={() => rowMenuGroups(model, row)}>
-                    <button type="button" className={styles.rowMenu} aria-label={t('row.menu', { number: row + 1 })}>
-                      <Ellipsis size={14} strokeWidth={1.6} aria-hidden />
-                    </button>
-                  </ActionMenu>
-                )}
-              </td>
-            </tr>
-          ))}
-          {Array.from({ length: empty }, (_, row) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: all empty rows are the same
-            <tr key={`empty-${row}`} aria-hidden>
-              {Array.from({ length: 6 }, (_, column) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: all empty cells are the same
-                <td key={column} />
-              ))}
-            </tr>
-          ))}
-        </tbody>
-      </table>
-      {live && data.items.length < ESTIMATE_ITEM_MAX && (
-        <button
-          type="button"
-          className={styles.addRow}
-          onClick={() => change({ ...data, items: [...data.items, createEmptyEstimateItem()] })}
-        >
-          <Plus size={14} strokeWidth={1.6} aria-hidden />
-          {t('row.add')}
-        </button>
-      )}
-    </>
   );
 }
 

@@ -1,7 +1,6 @@
 /** The menu for a row of an estimate, and for the format of the cell that was edited last. */
 import { ArrowDown, ArrowUp, Trash2 } from 'lucide-react';
 import {
-  createEmptyEstimateItem,
   ESTIMATE_CELL_COLORS,
   ESTIMATE_CELL_SIZES,
   ESTIMATE_ITEM_MAX,
@@ -13,11 +12,11 @@ import type { MenuGroup } from '../../../../ui/index.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import { changeEstimateItem } from './estimateFields.ts';
 
-export function rowMenuGroups({ data, styleTarget, change }: EstimateSheetModel, row: number): MenuGroup[] {
+export function rowMenuGroups(model: EstimateSheetModel, row: number): MenuGroup[] {
+  const { data, styleTarget, change } = model;
   const column = styleTarget?.row === row ? styleTarget.column : 'd';
   const style: EstimateCellStyle = data.items[row]?.s?.[column] ?? {};
   const restyle = (next: EstimateCellStyle) => () => change(withCellStyle(data, row, column, { ...style, ...next }));
-  const items = (next: EstimateDocument['items']) => () => change({ ...data, items: next });
   const isFull = data.items.length >= ESTIMATE_ITEM_MAX;
   const name = i18n.t(`estimate:columns.${column}`);
   return [
@@ -27,13 +26,13 @@ export function rowMenuGroups({ data, styleTarget, change }: EstimateSheetModel,
           label: i18n.t('estimate:row.above'),
           icon: ArrowUp,
           disabled: isFull,
-          run: items(data.items.toSpliced(row, 0, createEmptyEstimateItem())),
+          run: () => model.insertRow(row),
         },
         {
           label: i18n.t('estimate:row.below'),
           icon: ArrowDown,
           disabled: isFull,
-          run: items(data.items.toSpliced(row + 1, 0, createEmptyEstimateItem())),
+          run: () => model.insertRow(row + 1),
         },
       ],
     },
@@ -64,7 +63,7 @@ export function rowMenuGroups({ data, styleTarget, change }: EstimateSheetModel,
           icon: Trash2,
           danger: true,
           disabled: data.items.length === 1,
-          run: items(data.items.toSpliced(row, 1)),
+          run: () => model.removeRow(row),
         },
       ],
     },

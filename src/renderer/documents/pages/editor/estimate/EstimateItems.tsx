@@ -1,0 +1,108 @@
+import { Ellipsis, Plus } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { isEstimateTitleRow, numberEstimateRows } from '../../../../../shared/pages/estimateAmounts.ts';
+import { formatEstimateKrw } from '../../../../../shared/pages/estimateTexts.ts';
+import {
+  ESTIMATE_FORM_MIN_ROWS,
+  ESTIMATE_ITEM_MAX,
+  type EstimateItem,
+  type PageEstimateDesign,
+} from '../../../../../shared/pages/pageEstimateContract.ts';
+import { type MenuAnchor, PointMenu } from '../../../../ui/index.ts';
+import type { EstimateCell, EstimateSheetModel } from './EstimateBlock.tsx';
+import { Field } from './EstimateFieldInput.tsx';
+import styles from './EstimateSheet.module.css';
+import { rowMenuGroups } from './rowMenu.ts';
+
+const COLUMNS = ['d', 'q', 'u', 'p'] as const;
+
+/** The table with the items, and the button that adds a row. */
+export function EstimateItems({ model, design }: { model: EstimateSheetModel; design: PageEstimateDesign }) {
+  const { t } = useTranslation('estimate');
+  const { data, totals, live } = model;
+  const [menu, setMenu] = useState<{ row: number; anchor: MenuAnchor } | null>(null);
+  const numbers = numberEstimateRows(data.items);
+  const isForm = design === 'form';
+  const empty = isForm ? Math.max(0, ESTIMATE_FORM_MIN_ROWS - data.items.length) : 0;
+  const cellProps = (item: EstimateItem, column: EstimateCell['column']) => {
+    const { size, weight, color } = item.s?.[column] ?? {};
+    return { 'data-column': column, 'data-size': size, 'data-weight': weight, 'data-colour': color };
+  };
+  return (
+    <>
+      <table className={styles.items}>
+        <thead>
+          <tr>
+            {isForm && <th data-column="n">{t('columns.n')}</th>}
+            {[...COLUMNS, 'a' as const].map((column) => (
+              <th key={column} data-column={column}>
+                {t(`columns.${column}`)}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {data.items.map((item, row) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
+            <tr key={row} data-title={isEstimateTitleRow(item) || undefined}>
+              {isForm && <td data-column="n">{numbers[row]}</td>}
+              {COLUMNS.map((column) => (
+                <td key={column} {...cellProps(item, column)}>
+                  <Field
+                    model={model}
+                    name={`items.${row}.${column}`}
+                    label={t(`columns.${column}`)}
+                    wraps={column === 'd'}
+                    onFocus={() => model.selectCell({ row, column })}
+                  />
+                </td>
+              ))}
+              <td {...cellProps(item, 'a')}>
+                {formatEstimateKrw(totals.lines[row])}
+                {live && (
+                  <button
+                    type="button"
+                    className={styles.rowMenu}
+                    aria-label={t('row.menu', { number: row + 1 })}
+                    aria-haspopup="menu"
+                    onClick={({ currentTarget }) => {
+                      const { x, y, height } = currentTarget.getBoundingClientRect();
+                      const returnFocus = document.activeElement as HTMLElement;
+                      setMenu({ row, anchor: { x, y, height, returnFocus } });
+                    }}
+                  >
+                    <Ellipsis size={14} strokeWidth={1.6} aria-hidden />
+                  </button>
+                )}
+              </td>
+            </tr>
+          ))}
+          {Array.from({ length: empty }, (_, row) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: all empty rows are the same
+            <tr key={`empty-${row}`} aria-hidden>
+              {Array.from({ length: 6 }, (_, column) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: all empty cells are the same
+                <td key={column} />
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      <PointMenu
+        anchor={menu?.anchor ?? null}
+        groups={() => (menu ? rowMenuGroups(model, menu.row) : [])}
+        onClose={() => setMenu(null)}
+      />
+      {live && data.items.length < ESTIMATE_ITEM_MAX && (
+        <button type="button" className={styles.addRow} onClick={() => model.insertRow(data.items.length)}>
+          <Plus size={14} strokeWidth={1.6} aria-hidden />
+          {t('row.add')}
+        </button>
+      )}
+      {live && data.items.length >= ESTIMATE_ITEM_MAX && (
+        <p className={styles.full}>{t('row.full', { max: ESTIMATE_ITEM_MAX })}</p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { createEstimateData, type EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { pasteEstimateCells } from './estimateRows.ts';
+
+const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
+
+test('pastes cells of a spreadsheet into rows, and counts those that do not fit', () => {
+  const lines = [
+    ['Skirting', '18.00', 'm', '9,500', '171,000'],
+    ['Discount', '', '', '△50,000'],
+    ['Door', 'two', 'ea', '350000'],
+  ];
+  const { data, skipped } = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
+  expect(data.items).toEqual([
+    row('Skirting', '18.00', 'm', '9500'),
+    row('Discount', '', '', '-50000'),
+    row('Door', '', 'ea', '350000'),
+  ]);
+  expect(skipped).toBe(1);
+
+  const prices = Array.from({ length: 101 }, (_, index) => [String(index)]);
+  const full = pasteEstimateCells(data, { row: 1, field: 'p' }, prices);
+  expect(full.data.items).toHaveLength(100);
+  expect(full.data.items[1]).toEqual(row('Discount', '', '', '0'));
+  expect(full.skipped).toBe(2);
+});

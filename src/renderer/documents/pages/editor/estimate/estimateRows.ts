@@ -1,0 +1,40 @@
+/** Changes the rows of an estimate. */
+import {
+  createEmptyEstimateItem,
+  ESTIMATE_ITEM_FIELDS,
+  ESTIMATE_ITEM_MAX,
+  type EstimateDocument,
+} from '../../../../../shared/pages/pageEstimateContract.ts';
+import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
+import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
+
+export function insertEstimateRow(data: EstimateDocument, row: number): EstimateDocument {
+  return { ...data, items: data.items.toSpliced(row, 0, createEmptyEstimateItem()) };
+}
+
+/**
+ * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. `skipped` counts the
+ * texts that are not numbers or have no row. Cells beyond the price are amounts, which are always calculated.
+ */
+export function pasteEstimateCells(
+  data: EstimateDocument,
+  start: { row: number; field: EstimateItemField },
+  lines: readonly (readonly string[])[],
+): { data: EstimateDocument; skipped: number } {
+  const fields = ESTIMATE_ITEM_FIELDS.slice(ESTIMATE_ITEM_FIELDS.indexOf(start.field));
+  let next = data;
+  let skipped = 0;
+  for (const [index, line] of lines.entries()) {
+    const row = start.row + index;
+    if (row >= next.items.length && row < ESTIMATE_ITEM_MAX) next = insertEstimateRow(next, row);
+    for (const [place, field] of fields.entries()) {
+      const text = line[place];
+      if (text === undefined) continue;
+      const key = `items.${row}.${field}`;
+      const value = row < ESTIMATE_ITEM_MAX ? FIELD_FORMATS[kindOfField(key)].read(text) : null;
+      if (value !== null) next = writeEstimateField(next, key, value);
+      else if (text.trim()) skipped += 1;
+    }
+  }
+  return { data: next, skipped };
+}

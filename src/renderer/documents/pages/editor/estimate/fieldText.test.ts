@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { editPriceText, FIELD_FORMATS, type FieldKind } from './fieldText.ts';
+
+const { read } = FIELD_FORMATS.price;
+
+test.each<[FieldKind, string, string | null]>([
+  ['quantity', '3개', '3'],
+  ['quantity', '1,234.5', '1234.5'],
+  ['quantity', '1.', '1.'],
+  ...['-1', 'two', '1/2', '1,5', '1234567', '18m2'].map((text): [FieldKind, string, null] => ['quantity', text, null]),
+  ['price', '₩100,000원', '100000'],
+  ['price', '△ 500,000', '-500000'],
+  ['price', '-', '-'],
+  ['price', '12.5', '12'],
+  ...['협의', '120만', '1,000~2,000', '1234567890123'].map((text): [FieldKind, string, null] => ['price', text, null]),
+  ['date', '2027년 1월 5일', '2027-01-05'],
+  ['date', '27.1.31', '2027-01-31'],
+  ['date', '20270131', '2027-01-31'],
+  ['date', ' ', ''],
+  ...['1/31', '2027-2-30', '2027'].map((text): [FieldKind, string, null] => ['date', text, null]),
+])('reads the %s "%s" as %j', (kind, text, value) => {
+  expect(FIELD_FORMATS[kind].read(text)).toBe(value);
+});
+
+/** "|" is the cursor. */
+const at = (text: string) => ({ text: text.replace('|', ''), caret: text.indexOf('|') });
+const KEYS: Record<string, [type: string, edit: (text: string, caret: number) => [string, number]]> = {
+  Backspace: [
+    'deleteContentBackward',
+    (text, caret) => [text.slice(0, Math.max(0, caret - 1)) + text.slice(caret), Math.max(0, caret - 1)],
+  ],
+  Delete: ['deleteContentForward', (text, caret) => [text.slice(0, caret) + text.slice(caret + 1), caret]],
+};
+
+test.each([
+  ['1,234,|567', ['Backspace'], '123|,567'],
+  ['1,234,|567', ['Backspace', 'Backspace'], '12|,567'],
+  ['1|,234,567', ['Delete', '5'], '1,5|34,567'],
+  ['1,234|', ['5'], '12,345|'],
+  ['|500', ['-', '1'], '-1|,500'],
+  ['12|,000', ['.'], '12|,000'],
+  ['12|', ['.', '5'], '12.5|'],
+  ['', ['△', '5', '0', '0', '0'], '△5000|'],
+])('editing the price %s with %j gives %s', (start, keys, end) => {
+  let now = at(start.includes('|') ? start : `${start}|`);
+  for (const key of keys) {
+    const insert = (text: string, caret: number): [string, number] => [
+      text.slice(0, caret) + key + text.slice(caret),
+      caret + 1,
+    ];
+    const [type, edit] = KEYS[key] ?? ['insertText', insert];
+    const [text, caret] = edit(now.text, now.caret);
+    now = editPriceText(now.text, { text, caret }, type);
+  }
+  expect(`${now.text.slice(0, now.caret)}|${now.text.slice(now.caret)}`).toBe(end);
+  expect(read(now.text)).not.toBeNull();
+});

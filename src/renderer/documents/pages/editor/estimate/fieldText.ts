@@ -1,0 +1,103 @@
+/** How the fields of an estimate show their values, and what users can type into them. */
+import { cleanEstimatePriceText, cleanEstimateQuantityText } from '../../../../../shared/pages/estimateFields.ts';
+import {
+  formatEstimateDate,
+  formatEstimateQuantity,
+  formatEstimateRegNo,
+  groupEstimateKrwDigits,
+} from '../../../../../shared/pages/estimateTexts.ts';
+import { cleanIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
+
+export type FieldKind = 'text' | 'date' | 'regNo' | 'quantity' | 'price';
+
+export function kindOfField(key: string): FieldKind {
+  if (key === 'issuedOn' || key === 'validUntil') return 'date';
+  if (key.endsWith('.regNo')) return 'regNo';
+  if (/^items\.\d+\.q$/.test(key)) return 'quantity';
+  return /^items\.\d+\.p$/.test(key) ? 'price' : 'text';
+}
+
+interface FieldFormat {
+  /** The text of a field that is not being edited. */
+  show: (value: string) => string;
+  /** The text that the user begins to edit. */
+  edit: (value: string) => string;
+  /** Returns the value for a typed text, or null if it can't be understood. A guess could change the price. */
+  read: (text: string) => string | null;
+}
+
+const QUANTITY = /^(?:(?=\.?\d)(?:\d{0,6}|\d{1,3},\d{3})(?:\.\d*)?\D*|\.?)$/;
+/** For texts without commas, spaces and currency signs. Large units such as "120만" are not supported. */
+const PRICE = /^[-−－△▲(]*(?:(?=\.?\d)\d{0,12}(?:\.\d*)?[^\d만억천백]*|\.?)$/;
+
+export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
+  text: { show: (value) => value, edit: (value) => value, read: (text) => text },
+  date: {
+    show: (value) => formatEstimateDate(value, 'dot'),
+    edit: (value) => value.replaceAll('-', '. '),
+    read: readDate,
+  },
+  regNo: {
+    show: formatEstimateRegNo,
+    edit: formatEstimateRegNo,
+    read(text) {
+      const digits = text.replace(/\D/g, '');
+      return digits.length <= 10 ? digits : null;
+    },
+  },
+  quantity: {
+    show: formatEstimateQuantity,
+    edit: (value) => value,
+    read: (text) => (QUANTITY.test(text.trim()) ? cleanEstimateQuantityText(text) : null),
+  },
+  price: {
+    show: groupEstimateKrwDigits,
+    edit: groupEstimateKrwDigits,
+    read: (text) => (PRICE.test(text.replace(/[\s,₩￦]/g, '')) ? cleanEstimatePriceText(text) : null),
+  },
+};
+
+/** Accepts common date formats: 2026-1-5, 2026. 1. 5., 26.1.5 or 20260105. */
+function readDate(text: string): string | null {
+  if (!text.trim()) return '';
+  const [, year = '', month = '', day = ''] = /^\s*(\d{4}|\d{2}(?=\D))\D*(\d{1,2})\D*(\d{1,2})\D*$/.exec(text) ?? [];
+  return cleanIsoDate(`${year.padStart(4, '20')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`) || null;
+}
+
+export interface EditedText {
+  text: string;
+  caret: number;
+}
+
+/**
+ * Groups the digits of a price after an edit and keeps the cursor beside the same digit. `before` is the text before the
+ * edit, and `after` is the content of the field, with the cursor of the browser.
+ */
+export function editPriceText(before: string, after: EditedText, inputType: string): EditedText {
+  let { text, caret } = after;
+  const isOnlyComma = text.length === before.length - 1 && text.replaceAll(',', '') === before.replaceAll(',', '');
+  // The comma would come back at once, so delete the digit beside it.
+  if (isOnlyComma && inputType === 'deleteContentBackward') {
+    text = text.slice(0, caret - 1) + text.slice(caret);
+    caret -= 1;
+  } else if (isOnlyComma && inputType === 'deleteContentForward') text = text.slice(0, caret) + text.slice(caret + 1);
+  // A point between digits would cut off the thousands behind it.
+  if (inputType === 'insertText' && text[caret - 1] === '.' && /^,?\d/.test(text.slice(caret)))
+    return { text: before, caret: caret - 1 };
+
+  const [, sign = '', digits, decimals = ''] = /^(-?)([\d,]+)(\.\d*)?$/.exec(text) ?? [];
+  if (digits === undefined) return { text, caret };
+  const grouped = sign + digits.replaceAll(',', '').replace(/\B(?=(?:\d{3})+$)/g, ',') + decimals;
+  return { text: grouped, caret: placeAfter(grouped, text.slice(0, caret).replaceAll(',', '').length) };
+}
+
+/** Returns the position behind this number of characters, without counting commas. */
+function placeAfter(text: string, count: number): number {
+  let left = count;
+  let place = 0;
+  while (left > 0 && place < text.length) {
+    if (text[place] !== ',') left -= 1;
+    place += 1;
+  }
+  return place;
+}

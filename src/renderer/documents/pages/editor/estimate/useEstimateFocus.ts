@@ -1,0 +1,82 @@
+import { type RefObject, useEffect, useRef, useState } from 'react';
+
+interface History {
+  undo(): void;
+  redo(): void;
+}
+
+/**
+ * Moves the cursor between the fields of an estimate. Undo and redo work like the buttons of the page: otherwise, the
+ * browser would revert the last typing in any of its text fields.
+ */
+export function useEstimateFocus(history: History) {
+  const frame = useRef<HTMLDivElement>(null);
+  const [wanted, setWanted] = useState<string | null>(null);
+  const latest = useRef(history);
+  latest.current = history;
+
+  // Runs after each render, because the field may be in a row that doesn't exist yet.
+  useEffect(() => {
+    const field = wanted && fieldsIn(frame).find(({ dataset }) => dataset.field === wanted);
+    if (!field) return;
+    setWanted(null);
+    field.focus();
+    field.setSelectionRange(field.value.length, field.value.length);
+  });
+
+  useEffect(() => {
+    const { current } = frame;
+    if (!current) return;
+    const step = (way: keyof History, event: Event) => {
+      event.preventDefault();
+      event.stopPropagation();
+      const { dataset } = document.activeElement as HTMLElement;
+      latest.current[way]();
+      // The step may have deleted the row with the cursor.
+      if (!current.contains(document.activeElement)) setWanted(fieldNear(frame, dataset.field));
+    };
+    const onKeyDown = (event: KeyboardEvent) => {
+      const way = event.ctrlKey || event.metaKey ? historyKey(event) : null;
+      if (way) step(way, event);
+    };
+    // The Edit menu of the program sends these without a key.
+    const onInput = (event: InputEvent) => {
+      if (event.inputType === 'historyUndo') step('undo', event);
+      else if (event.inputType === 'historyRedo') step('redo', event);
+    };
+    current.addEventListener('keydown', onKeyDown, { capture: true });
+    current.addEventListener('beforeinput', onInput, { capture: true });
+    return () => {
+      current.removeEventListener('keydown', onKeyDown, { capture: true });
+      current.removeEventListener('beforeinput', onInput, { capture: true });
+    };
+  }, []);
+
+  return {
+    frame,
+    focusField: setWanted,
+    /** Selects the text of the next field, like the Tab key. */
+    focusNext(key: string): void {
+      const fields = fieldsIn(frame);
+      const next = fields[fields.findIndex(({ dataset }) => dataset.field === key) + 1];
+      next?.focus();
+      next?.select();
+    },
+  };
+}
+
+function historyKey({ code, shiftKey, altKey }: KeyboardEvent): keyof History | null {
+  if (altKey) return null;
+  if (code === 'KeyZ') return shiftKey ? 'redo' : 'undo';
+  return code === 'KeyY' && !shiftKey ? 'redo' : null;
+}
+
+function fieldsIn({ current }: RefObject<HTMLElement | null>): HTMLInputElement[] {
+  return [...(current?.querySelectorAll<HTMLInputElement>('[data-field]') ?? [])];
+}
+
+function fieldNear(frame: RefObject<HTMLElement | null>, key: string | undefined): string | null {
+  const fields = fieldsIn(frame).map(({ dataset }) => dataset.field ?? '');
+  const ofItems = fields.filter((field) => field.startsWith('items.') && field.endsWith('.d'));
+  return key && fields.includes(key) ? key : (ofItems.at(-1) ?? null);
+}
