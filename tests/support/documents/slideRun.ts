@@ -13,6 +13,7 @@ const LEASE_MS = 30_000;
 /** The time in which a save must be shown as waiting or arrive. */
 const SEND_MS = 1_000;
 const SLICE_MS = 100;
+const PATIENCE_MS = 120_000;
 const SAVED: readonly unknown[] = ['saved', 'recovered'];
 const ACTIONS = [
   ...['write', 'write', 'write', 'write', 'undo', 'rename', 'rename', 'turn page', 'add page', 'reload', 'save'],
@@ -166,7 +167,9 @@ export async function runSlides({ seed, steps, editors, advance }: DocumentRun):
     const done = work.finally(() => {
       isDone = true;
     });
-    while (!isDone) await pass(100);
+    const end = time + PATIENCE_MS;
+    while (!isDone && time < end) await pass(100);
+    if (!isDone) throw new Error([...log, 'It never ended.'].join('\n'));
     return done;
   }
 
