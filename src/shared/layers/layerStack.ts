@@ -176,16 +176,21 @@ export function layerImageOf(stack: LayerStackSnapshot, assetId: string): LayerI
 export function layersOf({ data }: Pick<BoardNode, 'data'>): LayerStackSnapshot | null {
   const { layerStack, layerImage, assetId } = data;
   if (!isValidLayerStackSnapshot(layerStack)) return null;
-  return [layerStack.view.assetId, recordOf(layerImage).assetId].includes(assetId) ? layerStack : null;
+  const { view, base } = layerStack;
+  // The original comes back if one person undoes the first layer while another one changes the layers.
+  const images = [view.assetId, recordOf(layerImage).assetId, base.sourceAssetId];
+  return images.includes(assetId) ? layerStack : null;
 }
 
 /** Returns true if the image of the node has to be created again, because it doesn't show all changes of its layers. */
 export function isLayerImageOutdated(node: Pick<BoardNode, 'data'>): boolean {
-  const { assetId, fingerprint } = recordOf(node.data.layerImage);
-  // Images from older versions of the program have no fingerprint.
-  if (!fingerprint || assetId !== node.data.assetId) return false;
   const stack = layersOf(node);
-  return stack !== null && layerImageOf(stack, '').fingerprint !== fingerprint;
+  if (!stack) return false;
+  const { assetId, fingerprint } = recordOf(node.data.layerImage);
+  if (assetId === node.data.assetId) return layerImageOf(stack, '').fingerprint !== fingerprint;
+  if (stack.base.sourceAssetId === node.data.assetId) return visibleLayers(stack).length > 0;
+  // Images from older versions of the program have no fingerprint.
+  return stack.view.assetId !== node.data.assetId;
 }
 
 export function visibleLayers({ layers, view }: Pick<LayerStackSnapshot, 'layers' | 'view'>): Layer[] {

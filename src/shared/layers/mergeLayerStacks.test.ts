@@ -125,61 +125,68 @@ function openWindow(state: Uint8Array, number: number) {
 it('keeps the layers and found objects that two people change at the same time, and undoes only own steps', async () => {
   const what = fc.constantFrom('rename', 'fade', 'add', 'analyze', 'undo', 'undo', 'send', 'receive', 'receive');
   await fc.assert(
-    fc.property(fc.array(fc.record({ number: fc.nat(1), what }), { minLength: 5, maxLength: 40 }), (actions) => {
-      const data = { assetId: PHOTO, layerStack: stack([layer('0'), layer('1')]) };
-      const content = toBoardContent({
-        nodes: [{ id: 'photo', type: 'referenceNode', position: { x: 0, y: 0 }, data }],
-      });
-      const documentId = 'board_collab_3f2c8a52-8d5e-4b1a-9c3d-0123456789ab';
-      const state = Y.encodeStateAsUpdate(createBoardCollaborationDocument({ boardId: 'house', documentId, content }));
-      const windows = [openWindow(state, 0), openWindow(state, 1)];
-      const server: Uint8Array[] = [];
-      const send = ({ outbox }: (typeof windows)[number]) => void server.push(...outbox.splice(0));
-      const receive = (window: (typeof windows)[number]) => {
-        for (const update of server.slice(window.received)) applyRemoteUpdate(window.binding, update);
-        window.received = server.length;
-      };
-      let step = 0;
-      for (const { number, what } of actions) {
-        const window = windows[number] as (typeof windows)[number];
-        const [last] = window.steps;
-        if (what === 'send') send(window);
-        else if (what === 'receive') receive(window);
-        else if (what === 'undo') {
-          if (undoCollaborationStep(window.binding)) window.steps.shift();
-        } else if (last) {
-          step += 1;
-          window.act[what](step);
-          const { added, found } = last;
-          const changed = {
-            rename: { name: `${number} ${step}` },
-            fade: { opacity: 1 / (step + 1) },
-            add: { added: added + 1 },
-            analyze: { found: found + 1 },
-          };
-          window.steps.unshift({ ...last, ...changed[what] });
+    fc.property(
+      fc.array(fc.record({ number: fc.nat(1), what }), { minLength: 5, maxLength: 40 }),
+      fc.nat(1),
+      (actions, winner) => {
+        const data = { assetId: PHOTO, layerStack: stack([layer('0'), layer('1')]) };
+        const content = toBoardContent({
+          nodes: [{ id: 'photo', type: 'referenceNode', position: { x: 0, y: 0 }, data }],
+        });
+        const documentId = 'board_collab_3f2c8a52-8d5e-4b1a-9c3d-0123456789ab';
+        const state = Y.encodeStateAsUpdate(
+          createBoardCollaborationDocument({ boardId: 'house', documentId, content }),
+        );
+        const windows = [openWindow(state, 0), openWindow(state, 1)];
+        // Yjs keeps the value of the larger client id.
+        for (const [index, { binding }] of windows.entries()) binding.doc.clientID = index === winner ? 2 : 1;
+        const server: Uint8Array[] = [];
+        const send = ({ outbox }: (typeof windows)[number]) => void server.push(...outbox.splice(0));
+        const receive = (window: (typeof windows)[number]) => {
+          for (const update of server.slice(window.received)) applyRemoteUpdate(window.binding, update);
+          window.received = server.length;
+        };
+        let step = 0;
+        for (const { number, what } of actions) {
+          const window = windows[number] as (typeof windows)[number];
+          const [last] = window.steps;
+          if (what === 'send') send(window);
+          else if (what === 'receive') receive(window);
+          else if (what === 'undo') {
+            if (undoCollaborationStep(window.binding)) window.steps.shift();
+          } else if (last) {
+            step += 1;
+            window.act[what](step);
+            const { added, found } = last;
+            const changed = {
+              rename: { name: `${number} ${step}` },
+              fade: { opacity: 1 / (step + 1) },
+              add: { added: added + 1 },
+              analyze: { found: found + 1 },
+            };
+            window.steps.unshift({ ...last, ...changed[what] });
+          }
         }
-      }
-      while (windows.some(({ outbox, received }) => outbox.length || received < server.length)) {
-        windows.forEach(receive);
-        windows.forEach(send);
-      }
-      const [first, second] = windows;
-      expect(second?.binding.snapshot).toEqual(first?.binding.snapshot);
-      const expected = windows.flatMap(({ steps: [last] }) => last ?? []);
-      const shown = first?.layers() ?? [];
-      expect(['0', '1'].map((name) => shown.find(({ layerId }) => layerId === idOf(name)))).toMatchObject(
-        expected.map(({ name, opacity }) => ({ name, opacity })),
-      );
-      const total = (key: 'added' | 'found') => expected.reduce((sum, last) => sum + last[key], 0);
-      expect(shown.length - 2).toBe(total('added'));
-      expect(Object.keys(first?.binding.snapshot.objectAnalysis ?? {})).toHaveLength(total('found'));
-      // The image must show exactly these layers, or be created again.
-      const node = { data: first?.data() ?? {} };
-      const isShown =
-        node.data.assetId === PHOTO || node.data.assetId === imageOf(layerImageOf(stack(shown), '').fingerprint);
-      expect(isShown || isLayerImageOutdated(node)).toBe(true);
-    }),
+        while (windows.some(({ outbox, received }) => outbox.length || received < server.length)) {
+          windows.forEach(receive);
+          windows.forEach(send);
+        }
+        const [first, second] = windows;
+        expect(second?.binding.snapshot).toEqual(first?.binding.snapshot);
+        const expected = windows.flatMap(({ steps: [last] }) => last ?? []);
+        const shown = first?.layers() ?? [];
+        expect(['0', '1'].map((name) => shown.find(({ layerId }) => layerId === idOf(name)))).toMatchObject(
+          expected.map(({ name, opacity }) => ({ name, opacity })),
+        );
+        const total = (key: 'added' | 'found') => expected.reduce((sum, last) => sum + last[key], 0);
+        expect(shown.length - 2).toBe(total('added'));
+        expect(Object.keys(first?.binding.snapshot.objectAnalysis ?? {})).toHaveLength(total('found'));
+        // The image must show exactly these layers, or be created again.
+        const node = { data: first?.data() ?? {} };
+        const isShown = node.data.assetId === imageOf(layerImageOf(stack(shown), '').fingerprint);
+        expect(isShown || isLayerImageOutdated(node)).toBe(true);
+      },
+    ),
     { numRuns: 100 },
   );
 });

@@ -116,7 +116,7 @@ export function updateMergedImages(place: LayerPlace): () => void {
       void saveChanges(place, node.id);
     }
   }, MERGED_DELAYS);
-  const look = () => store.getState().content.nodes.some(({ data }) => data.layerImage) && update.schedule();
+  const look = () => store.getState().content.nodes.some(({ data }) => data.layerStack) && update.schedule();
   look();
   const release = store.subscribe(({ content }, before) => {
     if (content.nodes !== before.content.nodes) look();

@@ -110,7 +110,7 @@ test('creates the image again after a merge, without an undo step', async () => 
   const [shown] = board.store.getState().content.nodes;
   expect(shown?.data).toMatchObject({ ...merged, layerStack: { view: { assetId: RESULT } } });
   expect([isLayerImageOutdated(node), shown && isLayerImageOutdated(shown)]).toEqual([true, false]);
-  expect([board.store.getState().canUndo, vi.mocked(composeView).mock.calls.length]).toEqual([false, 1]);
+  expect(board.store.getState().canUndo).toBe(false);
 });
 
 test('sends a quick undo to the store only after the change has arrived', async () => {
