@@ -56,11 +56,6 @@ begin
   end case;
 end $$;
 
--- The digits of the version and the variant are set, because programs refuse an id without them.
-create function internal.uuid_from_key(p_key text) returns uuid language sql immutable as $$
-  select overlay(overlay(md5(p_key) placing '5' from 13) placing '8' from 17)::uuid
-$$;
-
 -- Each kind has its own format of ids. Programs reject UUIDs without a valid version and variant.
 create function internal.id_of_copy(p_kind text, p_key text) returns text language sql immutable as $$
   select case p_kind
