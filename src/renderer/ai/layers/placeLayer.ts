@@ -60,7 +60,7 @@ export async function placeLayer({ job, target: saved }: LayerResult): Promise<'
     if (!session) return 'gone';
     const node = nodeOf(session, nodeId) ?? itemOfRun(session, job.id);
     if (!node) {
-      await notify('layers:pictureGone');
+      void notify('layers:pictureGone');
       return 'gone';
     }
     const run = { job, target, nodeId: node.id, layerId: `layer_${job.id}` };
@@ -95,14 +95,14 @@ async function connected({ people }: BoardSession): Promise<void> {
   await Promise.race([promise, pause(CONNECTING_MS)]).finally(release);
 }
 
-/** Returns null if the board was closed in the meantime. */
+/** Returns null if the board was closed or the picture was cut in the meantime. It may have been pasted since. */
 async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' | 'gone' | null> {
-  const { nodeId, layerId, target } = run;
+  const { nodeId, layerId } = run;
   const { boardId } = session;
   // Loads the latest content, so that two computers don't overwrite each other's changes.
   await session.followRow();
   const node = nodeOf(session, nodeId);
-  if (!node) return 'gone';
+  if (!node) return null;
   const engine = createLayerEngine(boardId);
   let stack: Stack | null;
   if (layersOf(node)?.layers.some((layer) => layer.layerId === layerId)) {
@@ -115,11 +115,11 @@ async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' |
   // Another computer may add its first layer at the same time. The last one to save shows both layers.
   for (;;) {
     if (!stack || !isSessionOpen(session)) return null;
-    if (!(await showMissing(session, nodeId, stack, target))) break;
+    if (!(await showMissing(session, run, stack))) break;
     if (!(await waitUntilSaved(session))) return null;
     stack = await loadLayerStack(boardId, stack.stackId);
   }
-  if (!(await waitUntilSaved(session))) return null;
+  if (!(await waitUntilSaved(session)) || !nodeOf(session, nodeId)) return null;
   await engine.release();
   return 'placed';
 }
@@ -203,18 +203,16 @@ async function storeLayer(
 }
 
 /** Returns false if the picture already shows all of its layers. */
-async function showMissing(
-  session: BoardSession,
-  nodeId: string,
-  stack: Stack,
-  { pendingLayer: pending, earlierLayerIds }: LayerTarget,
-): Promise<boolean> {
+async function showMissing(session: BoardSession, { nodeId, target }: LayerRun, stack: Stack): Promise<boolean> {
   const { boardId } = session;
+  const { pendingLayer: pending, earlierLayerIds } = target;
+  // If the picture was cut and pasted, its stored layers may name the original node.
+  const nodeIds = new Set([nodeId, pending.parentNodeId ?? nodeId]);
   for (;;) {
     const node = nodeOf(session, nodeId);
     const ownerUserId = currentExpectedUserId();
     const known = node && layersOf(node);
-    const layers = missingLayers(known, stack, { boardId, nodeId, earlierLayerIds });
+    const layers = [...nodeIds].flatMap((id) => missingLayers(known, stack, { boardId, nodeId: id, earlierLayerIds }));
     if (!node || !ownerUserId || layers.length === 0) return false;
     const engine = createLayerEngine(boardId);
     const next = addLayers(known, { pending, stack, ownerUserId, layers });
