@@ -36,6 +36,7 @@ import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { showBlocks } from './showBlocks.ts';
 import { slashMenuItems } from './slashMenu.tsx';
 import { isTextEdit } from './typing/isTextEdit.ts';
+import { keepCursor } from './typing/keepCursor.ts';
 import { quickTyping } from './typing/quickTyping.ts';
 import { redoShortcut } from './typing/redoShortcut.ts';
 
@@ -79,7 +80,15 @@ export default function PageEditor(props: PageEditorProps) {
       resolveFileUrl: showPicture,
       pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
         pasteWithPictures(event, target as unknown as PageEditorCore) || defaultPasteHandler(),
-      extensions: [followTables(), rowResizing(), dropWithPictures(), quickTyping(), keepForeignText(), redoShortcut()],
+      extensions: [
+        followTables(),
+        rowResizing(),
+        dropWithPictures(),
+        quickTyping(),
+        keepForeignText(),
+        redoShortcut(),
+        keepCursor(),
+      ],
       // Pages have no blocks of this kind, but the extension would read the whole table on every key press.
       disableExtensions: ['sourceBlockWithPreview'],
     },

@@ -15,6 +15,14 @@ function blockAtCursor(editor: PageEditorCore) {
   }
 }
 
+/** Moves the cursor to the next block. If there is none, adds a paragraph. */
+export function moveCursorBelow(editor: PageEditorCore, block: { id: string }): void {
+  editor.transact(() => {
+    const next = editor.getNextBlock(block) ?? editor.insertBlocks([{ type: 'paragraph' }], block.id, 'after')[0];
+    if (next) editor.setTextCursorPosition(next, 'start');
+  });
+}
+
 /**
  * Moves the cursor to the block whose handle is used, so that the ribbon applies to that block. A selection that
  * contains the block is kept, because the menu of the handle deletes all selected blocks. Returns false if the block

@@ -93,12 +93,18 @@ test('pastes text from Word without its images, which are local files', async ()
   expect(copyImage).not.toHaveBeenCalled();
 });
 
-test('pastes a single image from Word, which is also in the clipboard as a file', async () => {
+test.each([
+  ['a screenshot', ''],
+  ['a single image from Word, which is also an address', '<p><img src="file:///C:/Temp/1.png"><o:p></o:p></p>'],
+])('pastes %s, and moves the cursor below it', async (_case, html) => {
   const editor = openEditor();
-  const html = '<p><img src="file:///C:/Temp/clip_image001.png"><o:p></o:p></p>';
+  editor.setTextCursorPosition('second', 'end');
   const file = new File(['png'], 'image.png', { type: 'image/png' });
   expect(pasteWithPictures(clipboard({ 'text/html': html }, [file]), editor)).toBe(true);
-  await vi.waitUntil(() => shown(editor).includes('tarvexbrd-asset:saved-png'));
+  await waitForInserts();
+  await vi.waitUntil(() => editor.document.length === 4);
+  editor.insertInlineContent('below');
+  expect(shown(editor)).toEqual(['first', 'second', 'tarvexbrd-asset:saved-png', 'below']);
 });
 
 test('a closing window waits until all pasted images are in the page', async () => {

@@ -57,7 +57,7 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
   }
   const html = data.getData('text/html');
   // Word copies a single image both as a file and as an address, which pages must not read.
-  if (images.length > 0 && hasOnlyLocalImages(html)) {
+  if (images.length > 0 && (!html || hasOnlyLocalImages(html))) {
     void insertPictures(editor, images, blockIdAt(editor.prosemirrorState.doc.resolve(range.from)));
     return true;
   }

@@ -5,7 +5,7 @@ import { chooseFiles } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
-import { findCurrentBlock } from '../currentBlock.ts';
+import { findCurrentBlock, moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { uploadPageImage } from './pagePictures.ts';
 
@@ -50,14 +50,13 @@ export async function insertPictures(
     if (!url || !place) continue;
     [last] = editor.insertBlocks([{ type: 'image', props: { url, name: file.name } }], place, 'after');
   }
-  if (start && last && last !== start) moveCursorBelow(editor, start, last);
+  if (start && last && last !== start) continueBelow(editor, start, last);
 }
 
 /** Moves the cursor below the images, and removes the empty line where they were inserted. */
-function moveCursorBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedBlock): void {
+function continueBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedBlock): void {
   editor.transact(() => {
-    const next = editor.getNextBlock(last) ?? editor.insertBlocks([{ type: 'paragraph' }], last, 'after')[0];
-    if (next) editor.setTextCursorPosition(next, 'start');
+    moveCursorBelow(editor, last);
     const line = editor.getBlock(start.id);
     const isEmpty = line?.type === 'paragraph' && Array.isArray(line.content) && line.content.length === 0;
     if (isEmpty) editor.removeBlocks([line]);

@@ -22,6 +22,7 @@ import type { PageEditorCore } from '../pageSchema.tsx';
 import { AlignButtons } from './AlignButtons.tsx';
 import { InsertMenu } from './InsertMenu.tsx';
 import { RibbonButton } from './RibbonButton.tsx';
+import { useReturnToText } from './useReturnToText.ts';
 
 /** The toolbar of the editor. It is rendered into the bar of the page. */
 export function PageRibbon({ place }: { place: HTMLElement }) {
@@ -30,38 +31,40 @@ export function PageRibbon({ place }: { place: HTMLElement }) {
   const isInTable = useEditorState({ editor, selector: () => selectedCellRect(editor.prosemirrorState) !== null });
   return (
     <RenderInPortalElement target={place}>
-      <FormattingToolbar>
-        <RibbonButton icon={Undo2} label={t('ribbon.undo')} onClick={() => editor.undo()} />
-        <RibbonButton icon={Redo2} label={t('ribbon.redo')} onClick={() => editor.redo()} />
-        <BlockTypeSelect />
-        {(['bold', 'italic', 'underline', 'strike'] as const).map((style) => (
-          <BasicTextStyleButton key={style} basicTextStyle={style} />
-        ))}
-        <ColorStyleButton />
-        <AlignButtons />
-        {isInTable ? (
-          <>
-            <CellMenu />
-            <TableCellMergeButton />
-            <RibbonButton
-              icon={Columns3}
-              label={t('ribbon.evenColumns')}
-              onClick={() => void editor.exec(evenColumnWidths)}
-            />
-            <RibbonButton icon={Eraser} label={t('ribbon.clearCells')} onClick={() => void clearTableCells(editor)} />
-          </>
-        ) : (
-          <>
-            <SpacingMenu />
-            <NestBlockButton />
-            <UnnestBlockButton />
-          </>
-        )}
-        <CreateLinkButton />
-        <FileCaptionButton />
-        <FileDeleteButton />
-        <InsertMenu />
-      </FormattingToolbar>
+      <div role="presentation" {...useReturnToText(editor)}>
+        <FormattingToolbar>
+          <RibbonButton icon={Undo2} label={t('ribbon.undo')} onClick={() => editor.undo()} />
+          <RibbonButton icon={Redo2} label={t('ribbon.redo')} onClick={() => editor.redo()} />
+          <BlockTypeSelect />
+          {(['bold', 'italic', 'underline', 'strike'] as const).map((style) => (
+            <BasicTextStyleButton key={style} basicTextStyle={style} />
+          ))}
+          <ColorStyleButton />
+          <AlignButtons />
+          {isInTable ? (
+            <>
+              <CellMenu />
+              <TableCellMergeButton />
+              <RibbonButton
+                icon={Columns3}
+                label={t('ribbon.evenColumns')}
+                onClick={() => void editor.exec(evenColumnWidths)}
+              />
+              <RibbonButton icon={Eraser} label={t('ribbon.clearCells')} onClick={() => void clearTableCells(editor)} />
+            </>
+          ) : (
+            <>
+              <SpacingMenu />
+              <NestBlockButton />
+              <UnnestBlockButton />
+            </>
+          )}
+          <CreateLinkButton />
+          <FileCaptionButton />
+          <FileDeleteButton />
+          <InsertMenu />
+        </FormattingToolbar>
+      </div>
     </RenderInPortalElement>
   );
 }

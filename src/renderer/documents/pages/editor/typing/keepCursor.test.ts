@@ -1,0 +1,48 @@
+// @vitest-environment jsdom
+import { BlockNoteEditor } from '@blocknote/core';
+import { expect, test } from 'vitest';
+import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
+import { keepCursor } from './keepCursor.ts';
+
+const rows = [{ cells: ['a', 'b'] }, { cells: ['c', 'd'] }];
+const TABLE = { id: 'table', type: 'table', content: { type: 'tableContent', rows } } as PagePartialBlock;
+
+function openTable(): { editor: PageEditorCore; press: (key: string, more?: KeyboardEventInit) => void } {
+  const extensions = [keepCursor()];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: [TABLE], extensions });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const view = editor.prosemirrorView;
+  if (!view) throw new Error('The editor is not mounted.');
+  // Without a layout, the browser can't find the last line of a cell.
+  view.endOfTextblock = () => true;
+  return {
+    editor: editor as unknown as PageEditorCore,
+    press(key, more) {
+      const event = new KeyboardEvent('keydown', { key, ...more });
+      view.someProp('handleKeyDown', (handle) => handle(view, event));
+    },
+  };
+}
+
+/** Returns the cells and the text below the table. */
+function textsOf(editor: PageEditorCore): string[] {
+  const texts: string[] = [];
+  editor.prosemirrorState.doc.descendants((node) => {
+    if (node.isTextblock) texts.push(node.textContent);
+  });
+  return texts;
+}
+
+test.each<[string, KeyboardEventInit, column: number, texts: string[]]>([
+  ['Tab', {}, 1, ['a', 'b', 'c', 'd', '!', '']],
+  ['ArrowDown', {}, 0, ['a', 'b', 'c', 'd', '!']],
+  ['Enter', {}, 0, ['a', 'b', 'c', 'd', '!']],
+  ['Enter', { ctrlKey: true }, 0, ['a', 'b', 'c', 'd', '!']],
+])('%s %j in the last row leads out of the row', (key, more, column, texts) => {
+  const { editor, press } = openTable();
+  editor.setTextCursorPosition('table', 'end');
+  if (column === 0) press('Tab', { shiftKey: true });
+  press(key, more);
+  editor.insertInlineContent('!');
+  expect(textsOf(editor)).toEqual(texts);
+});

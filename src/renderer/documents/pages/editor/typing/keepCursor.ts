@@ -1,0 +1,57 @@
+/** Keeps the cursor in the text, so that typing always has an effect and every place can be reached with the keyboard. */
+import { createExtension } from '@blocknote/core';
+import { SuggestionMenu } from '@blocknote/core/extensions';
+import { Selection } from 'prosemirror-state';
+import { addRowAfter, goToNextCell } from 'prosemirror-tables';
+import { moveCursorBelow } from '../currentBlock.ts';
+import { selectedCellRect } from '../layout/tableCommands.ts';
+import type { PageEditorCore } from '../pageSchema.tsx';
+
+export const keepCursor = createExtension(({ editor: anyEditor }) => {
+  const editor = anyEditor as unknown as PageEditorCore;
+
+  /** Leaves the table of the cursor. Returns false outside of tables. */
+  function leaveTable(): boolean {
+    if (!selectedCellRect(editor.prosemirrorState)) return false;
+    moveCursorBelow(editor, editor.getTextCursorPosition().block);
+    return true;
+  }
+
+  return {
+    key: 'keepCursor',
+    keyboardShortcuts: {
+      // The editor would give up the focus. It only needs the key to close the "/" menu.
+      Escape: () => !editor.getExtension(SuggestionMenu)?.shown(),
+      'Mod-Enter': leaveTable,
+      Enter: () => isInLastRow(editor) && leaveTable(),
+      ArrowDown: () => isInLastRow(editor) && editor.prosemirrorView?.endOfTextblock('down') === true && leaveTable(),
+      Tab() {
+        const area = selectedCellRect(editor.prosemirrorState);
+        if (area?.bottom !== area?.map.height || area?.right !== area?.map.width) return false;
+        return editor.exec(addRowAfter) && editor.exec(goToNextCell(1));
+      },
+    },
+    mount({ dom, signal }) {
+      const onMouseDown = (event: MouseEvent) => {
+        const isBeside = event.target instanceof Element && event.target !== dom && event.target.contains(dom);
+        if (!isBeside || !editor.isEditable || event.button !== 0) return;
+        if (event.clientY < dom.getBoundingClientRect().bottom) return;
+        event.preventDefault();
+        moveCursorToEnd(editor);
+      };
+      document.addEventListener('mousedown', onMouseDown, { signal });
+    },
+  };
+});
+
+function isInLastRow(editor: PageEditorCore): boolean {
+  const area = selectedCellRect(editor.prosemirrorState);
+  return area !== null && area.bottom === area.map.height;
+}
+
+function moveCursorToEnd(editor: PageEditorCore): void {
+  const last = editor.document.at(-1);
+  if (last && !Array.isArray(last.content)) moveCursorBelow(editor, last);
+  else editor.transact((change) => change.setSelection(Selection.atEnd(change.doc)).scrollIntoView());
+  editor.focus();
+}
