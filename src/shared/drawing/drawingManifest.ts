@@ -116,9 +116,18 @@ export function normalizeManifest(value: unknown, options: NormalizeOptions<Draw
   };
 }
 
-/** Creates the entry for a page. Its review fields are calculated from the page's own objects. */
-export function pageSummary(page: DrawingPage, position: number): DrawingPageSummary {
-  return normalizePageSummary({ ...page, ...summarizeDrawingPageReviews(page.overlayJson) }, position);
+/**
+ * Creates the entry for a page. Its review fields are calculated from the page's own objects. Pass the page's previous
+ * entry, or a new review mark could get the number of a deleted one.
+ */
+export function pageSummary(
+  page: DrawingPage,
+  position: number,
+  previous?: Pick<DrawingPageSummary, 'reviewMaxNumber'>,
+): DrawingPageSummary {
+  const summary = summarizeDrawingPageReviews(page.overlayJson);
+  const reviewMaxNumber = Math.max(summary.reviewMaxNumber, previous?.reviewMaxNumber ?? 0);
+  return normalizePageSummary({ ...page, ...summary, reviewMaxNumber }, position);
 }
 
 export function masterSummary(master: DrawingMasterPage): DrawingMasterSummary {

@@ -21,7 +21,7 @@ export interface DrawingPageReviews {
   /** Sorted by number. May not contain all reviews. */
   reviews: DrawingReviewItem[];
   reviewCount: number;
-  /** New marks get a higher number. */
+  /** The highest number that the page has ever had. New marks get a higher one. */
   reviewMaxNumber: number;
 }
 
@@ -36,9 +36,14 @@ const REVIEW_ID = /^[A-Za-z0-9_-]{1,80}$/;
 const TOOLS: Readonly<Record<string, DrawingReviewItem['tool']>> = { 'review-pin': 'pin', 'review-callout': 'callout' };
 const STATUSES = ['open', 'in-progress', 'done'] as const;
 
-export function summarizeDrawingPageReviews(overlay: unknown): DrawingPageReviews {
+/** Lists all review marks of a page with their complete comments, sorted by number. */
+export function reviewMarksOfPage(overlay: unknown, maxMemoLength = Number.POSITIVE_INFINITY): DrawingReviewItem[] {
   const { objects } = recordOf(typeof overlay === 'string' ? parsedJson(overlay) : overlay);
-  const items = itemsOf(Array.isArray(objects) ? objects.flatMap(reviewOfMark) : []);
+  return itemsOf(Array.isArray(objects) ? objects.flatMap(reviewOfMark) : [], maxMemoLength);
+}
+
+export function summarizeDrawingPageReviews(overlay: unknown): DrawingPageReviews {
+  const items = reviewMarksOfPage(overlay, MAX_SUMMARY_MEMO_LENGTH);
   return {
     reviews: items.slice(0, MAX_REVIEWS_PER_PAGE),
     reviewCount: items.length,
@@ -80,16 +85,19 @@ function reviewOfMark(object: unknown): unknown[] {
   return isMark && isRecord(sornReview) ? [{ ...sornReview, tool: TOOLS[sornTool] }] : [];
 }
 
-function itemsOf(values: unknown): DrawingReviewItem[] {
+function itemsOf(values: unknown, maxMemoLength = MAX_SUMMARY_MEMO_LENGTH): DrawingReviewItem[] {
   const items = new Map<string, DrawingReviewItem>();
   for (const value of Array.isArray(values) ? values : []) {
-    const item = normalizeReviewItem(recordOf(value));
+    const item = normalizeReviewItem(recordOf(value), maxMemoLength);
     if (item && !items.has(item.id)) items.set(item.id, item);
   }
   return [...items.values()].sort((first, second) => first.number - second.number);
 }
 
-function normalizeReviewItem(value: Readonly<Record<string, unknown>>): DrawingReviewItem | null {
+function normalizeReviewItem(
+  value: Readonly<Record<string, unknown>>,
+  maxMemoLength: number,
+): DrawingReviewItem | null {
   const { id } = value;
   const number = finiteNumberOf(value.number) ?? 0;
   if (typeof id !== 'string' || !REVIEW_ID.test(id)) return null;
@@ -99,7 +107,7 @@ function normalizeReviewItem(value: Readonly<Record<string, unknown>>): DrawingR
     number,
     tool: value.tool === 'callout' ? 'callout' : 'pin',
     status: STATUSES.find((known) => known === value.status) ?? 'open',
-    memo: shortLine(value.memo, MAX_SUMMARY_MEMO_LENGTH),
+    memo: shortLine(value.memo, maxMemoLength),
     author: shortLine(value.author, MAX_AUTHOR_LENGTH),
     createdAt: normalizeIso(value.createdAt, null),
   };

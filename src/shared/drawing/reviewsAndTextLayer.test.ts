@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   applyDrawingDocumentReviewBudget,
   normalizeDrawingPageReviewFields,
+  reviewMarksOfPage,
   summarizeDrawingPageReviews,
 } from './reviewSummary.ts';
 import { normalizeDrawingTextLayer } from './textLayer.ts';
@@ -28,6 +29,8 @@ test('lists valid marks of the page itself, sorted by number', () => {
   expect(summary.reviews.map(({ id, number }) => `${id}${number}`)).toEqual(['A1', 'a2', 'b7']);
   expect(summary.reviews[2]).toMatchObject({ tool: 'callout', status: 'open', memo: 'two words', createdAt: null });
   expect(summary).toMatchObject({ reviewCount: 3, reviewMaxNumber: 7 });
+  const memo = '방수 '.repeat(50).trim();
+  expect(reviewMarksOfPage({ objects: [mark('long', 1, { memo })] })).toMatchObject([{ memo }]);
   expect(summarizeDrawingPageReviews('{')).toEqual({ reviews: [], reviewCount: 0, reviewMaxNumber: 0 });
 });
 

@@ -96,6 +96,32 @@ describe('pages', () => {
     expect(textOf(document)).toBe('first');
   });
 
+  test('never lowers the highest review number of a page, so that no number is given twice', async () => {
+    const mark = { sornTool: 'review-pin', sornReview: { id: 'r1', number: 3 } };
+    document = await repository.createPage({ ...latest(document), overlayJson: textOverlay('reviewed', mark) });
+    const pageId = document.activePageId;
+    const highest = () => document.pages.find(({ id }) => id === pageId)?.reviewMaxNumber;
+    const steps: Record<string, () => Promise<unknown>> = {
+      'delete the mark': () => repository.save({ ...latest(document), pageId, overlayJson: textOverlay('no marks') }),
+      reopen: async () => {
+        repository = openForTest(rootDir);
+      },
+      'save only the page': () =>
+        repository.savePage({ ...latest(document), pageId, overlayJson: textOverlay('still none') }),
+      'change the paper': () =>
+        repository.changePageSetup({ ...latest(document), pageSetup: { preset: 'a3-landscape' } }),
+      'delete and restore the page': async () => {
+        const deleted = await repository.deletePage({ ...latest(document), pageId });
+        await repository.restorePage({ ...latest(deleted.document), pageId });
+      },
+    };
+    for (const [step, run] of Object.entries(steps)) {
+      await run();
+      document = await repository.load(document.id, { pageId });
+      expect(highest(), step).toBe(3);
+    }
+  });
+
   test('copies, reorders and counts pages', async () => {
     document = await repository.createPage({ ...latest(document), sourcePageId: document.activePageId });
     expect(titlesOf(document)).toEqual(['Page 1', 'Page 1 Copy']);

@@ -126,7 +126,7 @@ export function createDrawingMultiPageRepository({
     const read = pageId && position >= 0 ? await storage.readPage(documentId, pageId, manifest.pageSetup) : null;
     if (!read?.page) throw codedError('drawing_document_page_not_found');
     // After a crash between writing a page and writing the manifest, the page's entry in the manifest is outdated.
-    const pages = manifest.pages.with(position, pageSummary(read.page, position));
+    const pages = manifest.pages.with(position, pageSummary(read.page, position, manifest.pages[position]));
     const opened = { manifest: { ...manifest, pages }, masterPage, page: read.page };
     return { ...opened, recovered: recovered || read.recovered };
   }

@@ -152,12 +152,14 @@ export function createDrawingMultiPagePageOperations(
         const opened = await openChecked(documentId, input.activePageId, input);
         const { manifest } = opened;
         if (manifest.pages.some(({ id }) => id === pageId)) throw codedError('drawing_document_page_restore_conflict');
-        const { order = 0 } = await trash.restorePageFromTrash(documentId, pageId);
+        const { order = 0, reviewMaxNumber = 0 } = await trash.restorePageFromTrash(documentId, pageId);
         try {
           const { page } = await storage.readPage(documentId, pageId, manifest.pageSetup);
           if (!page) throw codedError('drawing_document_page_not_found');
           const position = clampNumber(order, 0, manifest.pages.length);
-          const pages = inOrder(manifest.pages.toSpliced(position, 0, pageSummary(page, position)));
+          const pages = inOrder(
+            manifest.pages.toSpliced(position, 0, pageSummary(page, position, { reviewMaxNumber })),
+          );
           const next = nextManifest(manifest, { pages });
           const recovered = await commitOrDiscardManifest(storage, next);
           // If this fails, the next load removes the folder.

@@ -33,12 +33,12 @@ export function createDrawingMultiPagePageSetupOperations(
         if (samePageSetup(pageSetup, manifest.pageSetup)) return publicDocument(opened);
         const now = new Date().toISOString();
         await transaction.start(documentId);
-        const pages = await mapPages(manifest.pages, async ({ id }, position) => {
-          const { page } = await storage.readPage(documentId, id, manifest.pageSetup);
+        const pages = await mapPages(manifest.pages, async (summary, position) => {
+          const { page } = await storage.readPage(documentId, summary.id, manifest.pageSetup);
           if (!page) throw codedError('drawing_document_page_not_found');
           const moved = await pageOnNewPaper(page, manifest, { pageSetup, now });
           await transaction.copyPage(page, moved);
-          return pageSummary(moved, position);
+          return pageSummary(moved, position, summary);
         });
         await transaction.prepare(opened, headOnNewPaper(opened, pages, { pageSetup, now }));
         await commit(documentId);

@@ -6,6 +6,7 @@
 import type { DeletedDrawingPage } from '../../../shared/channels/drawingDocument.ts';
 import { assertDrawingPageId } from '../../../shared/drawing/drawingIds.ts';
 import type { DrawingManifest, DrawingPageSummary } from '../../../shared/drawing/drawingManifest.ts';
+import { normalizeDrawingPageReviewFields } from '../../../shared/drawing/reviewSummary.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { finiteNumberOf, isRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
@@ -20,6 +21,8 @@ export interface DrawingPageTrashInfo {
   pageId: string;
   /** The position of the page in the document. */
   order?: number;
+  /** The highest number that a review mark of the page ever had. */
+  reviewMaxNumber?: number;
   /** True if the page will be deleted permanently, together with these images. */
   hardDelete?: boolean;
   media?: { id: string; fileName: string }[];
@@ -205,11 +208,12 @@ export function createDrawingMultiPageTrash({
   async function readTrashInfo(documentId: string, pageId: string): Promise<DrawingPageTrashInfo | null> {
     const info = await localFiles.readJson(paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir));
     if (!isRecord(info) || info.documentId !== documentId || info.pageId !== pageId) return null;
-    const { order, hardDelete, media } = info;
+    const { order, hardDelete, media, summary } = info;
     return {
       documentId,
       pageId,
       order: finiteNumberOf(order) ?? 0,
+      reviewMaxNumber: normalizeDrawingPageReviewFields(summary).reviewMaxNumber,
       hardDelete: hardDelete === true,
       media: listOf(media)
         .map(recordOf)

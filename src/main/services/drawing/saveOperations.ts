@@ -116,7 +116,7 @@ async function nextPage({ manifest, page }: OpenDrawingDocument, input: LooseRec
 }
 
 function pagesWith({ pages }: DrawingManifest, page: DrawingPage) {
-  return pages.map((summary, position) => (summary.id === page.id ? pageSummary(page, position) : summary));
+  return pages.map((summary, position) => (summary.id === page.id ? pageSummary(page, position, summary) : summary));
 }
 
 function headFields({ title, pageChrome, editorState }: LooseRecord): LooseRecord {

@@ -15,7 +15,6 @@ import type { MeasureTexts } from '../objects/measures.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import { createDocumentMedia } from '../session/media.ts';
 import type { SlideSession } from '../session/slideSession.ts';
-import type { SlideState } from '../session/slideState.ts';
 import { createThumbnails } from '../session/thumbnails.ts';
 import { createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
 import type { CopiedObjects } from './clipboard.ts';
@@ -52,15 +51,10 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     onSelection: () => editor.refresh(),
     onView: () => editor.followView(),
   });
-  /** The highest number of a review mark that each page has had. Numbers of deleted marks are not used again. */
-  const highestNumbers = new Map<string, number>();
-  const noteNumbers = ({ document }: SlideState) => {
-    for (const { id, reviewMaxNumber } of document?.pages ?? [])
-      highestNumbers.set(id, Math.max(reviewMaxNumber, highestNumbers.get(id) ?? 0));
+  const numberBase = () => {
+    const { document } = session.store.getState();
+    return document?.pages.find(({ id }) => id === document.activePageId)?.reviewMaxNumber ?? 0;
   };
-  noteNumbers(session.store.getState());
-  session.store.subscribe(noteNumbers);
-  const numberBase = () => highestNumbers.get(session.store.getState().document?.activePageId ?? '') ?? 0;
   /**
    * Inserts and undo steps that still load their images. If another page was shown before they end, their objects would
    * be lost.

@@ -1,29 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { createMediaReader, withPageReadTimeout } from './pageReads.ts';
-import { reviewPinsFromOverlay } from './reviewPins.ts';
-
-const mark = (number: unknown, more = {}, object = {}) => ({
-  sornTool: 'review-pin',
-  sornReview: { id: `review_${number}`, number, ...more },
-  ...object,
-});
-
-test('lists each review mark of a page once, sorted by number, and without those of the master page', () => {
-  const objects = [
-    mark(3, { memo: ' 방수\n  다시 ', status: 'lost' }),
-    mark(1, {}, { sornTool: 'review-callout' }),
-    mark(2, { id: 'review_3' }),
-    mark(4, {}, { sornMasterObject: true }),
-    mark(0),
-    mark(1.5),
-  ];
-  const pins = reviewPinsFromOverlay(JSON.stringify({ objects }));
-  expect(pins).toMatchObject([
-    { number: 1, tool: 'callout' },
-    { number: 3, tool: 'pin', memo: '방수 다시', status: 'open' },
-  ]);
-  expect(reviewPinsFromOverlay('{')).toEqual([]);
-});
 
 test('settles with the page, the cancellation or the timeout, whichever comes first', async () => {
   vi.useFakeTimers();

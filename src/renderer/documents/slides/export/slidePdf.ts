@@ -4,7 +4,7 @@ import { StaticCanvas } from 'fabric';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
-import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
+import { type DrawingReviewItem, reviewMarksOfPage } from '../../../../shared/drawing/reviewSummary.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
 import { pageStyles } from '../../../board/frames/pageStyles.ts';
@@ -15,7 +15,6 @@ import { createPageObjects } from '../canvas/pageObjects.ts';
 import type { MediaAddress } from '../canvas/storedObjects.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import { createMediaReader, MAX_PDF_PAGES, withPageReadTimeout } from './pageReads.ts';
-import { reviewPinsFromOverlay } from './reviewPins.ts';
 
 /** "notes" includes the review marks and a list of their comments. "clean" leaves them out. */
 export type PdfVariant = 'notes' | 'clean';
@@ -140,7 +139,7 @@ async function compressed(picture: Blob): Promise<Blob> {
 }
 
 function noteRows(overlay: unknown, page: number, words: PdfTexts): string[] {
-  return reviewPinsFromOverlay(overlay).map(({ number, status, memo, author }) => {
+  return reviewMarksOfPage(overlay).map(({ number, status, memo, author }) => {
     const cells = [words.page(page), String(number), words.status(status), memo, author];
     return `<tr>${cells.map((cell) => `<td>${escapeHtml(cell)}</td>`).join('')}</tr>`;
   });
