@@ -4,10 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { IconButton, useEscape } from '../../../ui/index.ts';
 import styles from './FindBar.module.css';
 import { findTextMatches } from './findTextMatches.ts';
-
-/** The names of the highlights in FindBar.module.css. */
-const ALL = 'page-matches';
-const CURRENT = 'page-match';
+import { highlightMatches } from './highlightMatches.ts';
 
 /** The search bar of a page, which opens with Ctrl+F. */
 export function FindBar({ surface }: { surface: RefObject<HTMLElement | null> }) {
@@ -34,21 +31,12 @@ function OpenFindBar({ surface, onClose }: { surface: RefObject<HTMLElement | nu
     (words: string, wanted: number) => {
       const matches = surface.current ? findTextMatches(surface.current, words) : [];
       const index = matches.length ? (wanted + matches.length) % matches.length : 0;
-      const current = matches[index];
-      CSS.highlights.set(ALL, new Highlight(...matches));
-      CSS.highlights.set(CURRENT, new Highlight(...(current ? [current] : [])));
-      current?.startContainer.parentElement?.scrollIntoView({ block: 'center' });
+      highlightMatches(matches, matches[index]);
       setFound({ count: matches.length, index });
     },
     [surface],
   );
-  useEffect(
-    () => () => {
-      CSS.highlights.delete(ALL);
-      CSS.highlights.delete(CURRENT);
-    },
-    [],
-  );
+  useEffect(() => () => highlightMatches([]), []);
 
   const step = (by: -1 | 1) => show(query, found.index + by);
   return (

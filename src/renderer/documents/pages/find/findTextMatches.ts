@@ -1,11 +1,20 @@
 /** Finds text in a page. A match never extends over several blocks or cells. */
 
 const BLOCKS = '.bn-inline-content, td > p, th > p';
+/** The texts of an estimate. Those that can be edited are in text fields. */
+const ESTIMATE = ['h2, h3, dt, dd, th, td, p, section > span', '[data-field]'].map(
+  (all) => `.page-estimate :is(${all})`,
+);
 
-export function findTextMatches(surface: Element, query: string): Range[] {
+/** A browser has no ranges for the content of a text field, so the whole field is a match. */
+export type PageMatch = Range | HTMLInputElement | HTMLTextAreaElement;
+
+export function findTextMatches(surface: Element, query: string): PageMatch[] {
   const wanted = query.toLowerCase();
   if (!wanted) return [];
-  return [...surface.querySelectorAll(BLOCKS)].flatMap((block) => {
+  return [...surface.querySelectorAll([BLOCKS, ...ESTIMATE].join())].flatMap((block): PageMatch[] => {
+    if (block instanceof HTMLInputElement || block instanceof HTMLTextAreaElement)
+      return block.value.toLowerCase().includes(wanted) ? [block] : [];
     const places = placesIn(block);
     const text = places.map(({ letter }) => letter).join('');
     return startsOf(text, wanted).flatMap((start) => {
@@ -32,6 +41,8 @@ function placesIn(block: Element) {
   const places: { node: Text; offset: number; letter: string }[] = [];
   while (walker.nextNode()) {
     const node = walker.currentNode as Text;
+    // This is only the initial text of the field, and the field itself is a match.
+    if (node.parentElement instanceof HTMLTextAreaElement) continue;
     for (let offset = 0; offset < node.data.length; offset += 1) {
       const letter = node.data.charAt(offset);
       const small = letter.toLowerCase();

@@ -1,0 +1,20 @@
+import type { PageMatch } from './findTextMatches.ts';
+
+/** The names of the highlights in FindBar.module.css. */
+const ALL = 'page-matches';
+const CURRENT = 'page-match';
+const FIELD = 'data-match';
+
+/** Highlights the matches instead of the previous ones, and scrolls to the current one. */
+export function highlightMatches(matches: readonly PageMatch[], current?: PageMatch): void {
+  CSS.highlights.set(ALL, new Highlight(...matches.filter(isRange)));
+  CSS.highlights.set(CURRENT, new Highlight(...[current].filter(isRange)));
+  for (const field of document.querySelectorAll(`[${FIELD}]`)) field.removeAttribute(FIELD);
+  for (const field of matches) if (!isRange(field)) field.setAttribute(FIELD, field === current ? 'current' : '');
+  const place = isRange(current) ? current.startContainer.parentElement : current;
+  place?.scrollIntoView({ block: 'center' });
+}
+
+function isRange(match: PageMatch | undefined): match is Range {
+  return match instanceof Range;
+}
