@@ -188,6 +188,34 @@ test("doesn't open the owner's picture to a member who has added its id, even if
   expect(answer.status).toBe(404);
 });
 
+/** What the owner does with the content of `$1`, in the name of the owner. `$2` is the id of the project that then shows it. */
+const COPIES = {
+  'duplicates the project': `select rpc_project_duplicate($1, $2, 'Copy')`,
+  'copies the board to another project': `select rpc_board_canvas_copy($1, 'cv1_' || $1, $2, 'cv_' || replace($2, 'board_', ''), 'Copy')`,
+  'copies a page to another project': `select rpc_board_item_copy('page', id, $2, 'Copy') from pages where board_id = $1`,
+};
+
+test.for(Object.entries(COPIES))(
+  "doesn't open the owner's picture to a member who has added its id when the owner %s",
+  async ([action, statement]) => {
+    const { database } = server.cloud;
+    const picture = Buffer.from(action);
+    await keep(owner, picture);
+    const source = await saveBoard(owner, { 'node-1': [picture] });
+    await database.sql('select internal.put_pictures_on_board($1, $2, $3)', [source.id, guest.id, [idOf(picture)]]);
+    await database.sql(
+      `insert into pages (id, board_id, user_id, title, content, sort_order) values ($1, $2, $3, '', $4, 0)`,
+      [...[`page_${randomUUID()}`, source.id, owner.id], JSON.stringify([{ url: `tarvexbrd-asset:${idOf(picture)}` }])],
+    );
+    const target = action.endsWith('another project') ? (await saveBoard(owner, {})).id : `board_${randomUUID()}`;
+    const [answer] = await database.asUser(owner.id, ({ sql }) => sql(statement, [source.id, target]));
+    expect(JSON.stringify(answer)).toContain('"success":true');
+    await share(target, guest);
+    const read = await guest.post('/api/assets/read-presign', { assetId: idOf(picture), boardId: target });
+    expect(read.status).toBe(404);
+  },
+);
+
 test('reports whether a node is the only one that uses an asset', async () => {
   const picture = Buffer.from('used');
   const usage = async (boardId: string, nodeId: string) =>

@@ -41,6 +41,27 @@ language sql set search_path = public as $$
   where p_account is not null on conflict do nothing
 $$;
 
+-- Returns those of the pictures that the project can't show, because nobody who has added them can read them. A member may
+-- have added the id of somebody else's private picture.
+create function internal.closed_pictures(p_board_id text, p_asset_ids text[]) returns setof text
+language plpgsql stable set search_path = public as $$
+begin
+  return query select p.asset_id from api.board_pictures p where p.board_id = p_board_id and p.asset_id = any(p_asset_ids)
+  except select p.asset_id from api.board_pictures p
+  where p.board_id = p_board_id and p.asset_id = any(p_asset_ids) and (
+    exists (select from api.asset_objects o where o.owner_user_id = p.user_id and o.asset_id = p.asset_id)
+    or exists (select from api.team_board_assets t where t.board_id = p.board_id and t.asset_id = p.asset_id)
+    or exists (select from internal.team_object(p.board_id, p.user_id, p.asset_id)));
+end $$;
+
+-- Adds the pictures of content that the account saves or copies, but may not have written itself. Closed pictures stay
+-- closed. Otherwise, a member could add the id of the owner's private picture, and read it as soon as the owner makes a copy.
+create function internal.put_pictures_of_content(p_board_id text, p_account uuid, p_asset_ids text[]) returns void
+language sql set search_path = public as $$
+  select internal.put_pictures_on_board(p_board_id, p_account, array(
+    select unnest(p_asset_ids) except select internal.closed_pictures(p_board_id, p_asset_ids)))
+$$;
+
 -- The pictures that were added to a private project belong to its owner. Register them before other people get access.
 -- Leave out those that a member added while the project was shared: a member who only knew the id of the owner's picture
 -- could otherwise read it when sharing starts again.
@@ -55,13 +76,15 @@ begin
 end $$;
 
 -- Gives access to the pictures of a copy, because people who can copy a project can see its pictures anyway. They are
--- read from the storage of people who share both projects.
+-- read from the storage of people who share both projects. Closed pictures stay closed.
 create function internal.keep_pictures_of_copy(p_asset_ids text[], p_from_board_id text, p_to_board_id text) returns void
 language sql set search_path = public as $$
   insert into api.board_pictures (board_id, asset_id, user_id)
   select p_to_board_id, asset_id, user_id from api.board_pictures
   where board_id = p_from_board_id and asset_id = any(p_asset_ids)
-    and user_id in (select internal.board_contributors(p_to_board_id)) on conflict do nothing;
+    and (user_id in (select internal.board_contributors(p_to_board_id))
+      or asset_id in (select internal.closed_pictures(p_from_board_id, p_asset_ids)))
+  on conflict do nothing;
   insert into api.team_board_assets (board_id, asset_id)
   select p_to_board_id, asset_id from api.team_board_assets
   where board_id = p_from_board_id and asset_id = any(p_asset_ids) on conflict do nothing

@@ -193,7 +193,7 @@ begin
   v_pictures := array(select internal.asset_ids_in(json_build_array(v_source.nodes_json, v_source.global_references_json,
     v_source.object_analysis_json, v_source.draw_strokes_map_json)));
   perform internal.keep_pictures_of_copy(v_pictures, v_source.board_id, p_target.id);
-  perform internal.put_pictures_on_board(p_target.id, auth.uid(), v_pictures);
+  perform internal.put_pictures_of_content(p_target.id, auth.uid(), v_pictures);
   update boards set references_synced_revision = null where id = p_target.id;
   return internal.canvas_answer(p_target, null, jsonb_build_object('canvasId', p_new_canvas_id, 'replay', false, 'skipped', '{}'::jsonb));
 end $$;

@@ -55,7 +55,7 @@ $$;
 -- Stores which pictures a page shows, so that everybody who sees the project can load them. New pictures are read from
 -- the storage of the account that saves the page.
 create function internal.note_page_pictures(p_page pages) returns void language sql set search_path = public as $$
-  select internal.put_pictures_on_board(p_page.board_id, auth.uid(), array(
+  select internal.put_pictures_of_content(p_page.board_id, auth.uid(), array(
     select internal.asset_ids_in(p_page.content)
     except select asset_id from api.asset_references where ref_type = 'page_image' and starts_with(ref_id, 'page:' || p_page.id || ':')));
   delete from api.asset_references where ref_type = 'page_image' and starts_with(ref_id, 'page:' || p_page.id || ':');

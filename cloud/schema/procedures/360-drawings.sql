@@ -88,7 +88,7 @@ $$;
 -- Stores which pictures a document shows, so that everybody who sees the project can load them. New pictures are read
 -- from the storage of the account that saves the document.
 create function internal.note_drawing_pictures(p_document api.drawing_documents) returns void language sql set search_path = public as $$
-  select internal.put_pictures_on_board(p_document.board_id, auth.uid(), array(
+  select internal.put_pictures_of_content(p_document.board_id, auth.uid(), array(
     select unnest(p_document.media_asset_ids)
     except select asset_id from api.asset_references where ref_type = 'drawing_media' and ref_id = p_document.id));
   delete from api.asset_references where ref_type = 'drawing_media' and ref_id = p_document.id;
