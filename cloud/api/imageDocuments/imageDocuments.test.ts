@@ -172,6 +172,19 @@ test('copies the documents of a copied board, and deletes them with the board', 
   expect(await documents()).toEqual([first]);
 });
 
+test('opens a document on a shared copy of a board that was copied before the document was created', async () => {
+  const [owner, member] = [await signUp(), await signUp()];
+  await createBoard(owner, 'board_early');
+  await createBoard(owner, 'board_together');
+  await sql(`update board_canvases set nodes_json = '[]' where board_id = 'board_together'`);
+  await share('board_together', member);
+  await sql(
+    `select internal.add_canvas_copy(b, 'cv_board_early', 'cv_early_copy', 'Copy', '') from boards b where id = 'board_together'`,
+  );
+  await ask(owner, 'create', save('first'));
+  expect((await ask(member, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'first' });
+});
+
 test('lets people who share a board edit the same document, and nobody else', async () => {
   const [owner, member, stranger] = [await signUp(), await signUp(), await signUp()];
   await ask(owner, 'create', save('first'));
@@ -279,6 +292,14 @@ const ELSEWHERE: Record<string, (owner: TestUser, thief: TestUser) => Promise<vo
     // Sharing ends and starts again.
     await sql(`select internal.write_sharing_mode('board_trap3', 'private')`);
     await share('board_trap3', thief);
+  },
+  'on a board that the owner then copies': async (owner, thief) => {
+    await createBoard(owner, 'board_trap4');
+    await sql(`delete from api.placed_image_documents where board_id = 'board_trap4'`);
+    await place('board_trap4', thief);
+    await sql(`select internal.write_sharing_mode('board_trap4', 'shared')`);
+    await sql(`select internal.copy_board(b, 'board_trap5', 'Copy') from boards b where id = 'board_trap4'`);
+    await share('board_trap5', thief);
   },
 };
 const STOLEN = 'board_stolen ';

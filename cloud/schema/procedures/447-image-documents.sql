@@ -35,6 +35,15 @@ begin
       perform internal.place_image_documents(p_copy.id, p_copy.user_id, array[v_new_id]);
       update board_canvases set nodes_json = internal.readdressed(nodes_json, v_old_id, v_new_id)
       where board_id = p_copy.id and (p_canvas_id is null or id = p_canvas_id);
+    else
+      -- The program may not have created this document yet. The copy will show it for the same people, not for those who
+      -- have only added the id of somebody else's document.
+      insert into api.placed_image_documents (board_id, doc_id, user_id)
+      select p_copy.id, v_old_id, user_id from api.placed_image_documents where board_id = p_source_board_id and doc_id = v_old_id
+      on conflict do nothing;
+      if internal.sharing_mode(p_source_board_id) = 'private' then
+        perform internal.place_image_documents(p_copy.id, p_copy.user_id, array[v_old_id]);
+      end if;
     end if;
   end loop;
 end $$;
