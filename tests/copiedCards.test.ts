@@ -46,6 +46,17 @@ test('moves documents to the other project with their cut cards, until the cut i
   await page.keyboard.press('Control+x');
   await expect.poll(() => cards.count(), SOON).toBe(0);
 
+  await cloud.fault({ path: '/rest/v1/rpc/rpc_board_documents_copy', effect: 'refuse' });
+  await openBoard(page, 'board_second');
+  await page.keyboard.press('Control+v');
+  await page.getByText('잘라낸 항목은 원래 보드로 되돌려 놓았어요.').waitFor();
+  await cloud.clearFaults();
+  await openBoard(page, 'board_old');
+  await cards.waitFor();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Control+x');
+  await expect.poll(() => cards.count(), SOON).toBe(0);
+
   await openBoard(page, 'board_second');
   await page.keyboard.press('Control+v');
   await cards.waitFor();

@@ -34,6 +34,7 @@ import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
 import { bringClip, clipBounds, clipWithNewIds, insertRecords } from './copies.ts';
 import { followReturningCards, noteCutDocuments, trashCutDocuments } from './cutDocuments.ts';
+import { forgetCut, rememberCut, returnCutItems } from './cutItems.ts';
 import { addFiles } from './files.ts';
 import { showCutFailure, showPasteFailure, showWaiting } from './notices.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
@@ -95,7 +96,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     await keepBoardOpen(canvas, async () => {
       if (clip && !(await isSafeToCut(clip))) return;
       if (clip) noteCutDocuments(clip);
-      removeSelection(canvas, { isCut: true, selection });
+      rememberCut(canvas.board, () => removeSelection(canvas, { isCut: true, selection }));
     });
   }
 
@@ -308,10 +309,12 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     if (!isInserted) throw codedError('board_read_only');
   } catch (error) {
     showPasteFailure(error);
+    if (returnCutItems(clip)) showBoardNotice('canvas:paste.cutReturned', { type: 'info' });
     return;
   } finally {
     hideNotice();
   }
+  forgetCut();
   const area = clipBounds(moved);
   if (area) canvas.viewport.show(area, VIEW_MARGIN);
   void trashCutDocuments(clip, targetBoardId);

@@ -46,6 +46,14 @@ export function noteCutDocuments({ boardId, nodes }: BoardClip): void {
   }
 }
 
+/** Call it when the cards are back on their board. Otherwise a later paste would move their documents to the trash. */
+export function forgetCutDocuments({ nodes }: Pick<BoardClip, 'nodes'>): void {
+  for (const node of nodes) {
+    cutNodeIds.delete(node.id);
+    cutDocuments.delete(documentIdOf(node) ?? '');
+  }
+}
+
 /** Call it after the clip was pasted with copies of its documents. If this fails, the originals stay. */
 export async function trashCutDocuments({ boardId, nodes }: BoardClip, targetBoardId: string): Promise<void> {
   const ids = new Set(nodes.flatMap((node) => documentIdOf(node) ?? []));

@@ -44,6 +44,7 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
   let access: 'read-write' | 'read-only' = readOnly ? 'read-only' : 'read-write';
   let frozen = false;
   let isReplaced = false;
+  let isClosed = false;
   let isOwnChange = false;
   const store: StoreApi<BoardView> = createStore(view);
   let release = backEnd.subscribe(refresh);
@@ -140,7 +141,10 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
     },
     /** Stops listening to the back end. The caller that created the back end has to close it. */
     close(): void {
+      isClosed = true;
       release();
     },
+    /** Changes of a closed board are not saved. */
+    isClosed: (): boolean => isClosed,
   };
 }

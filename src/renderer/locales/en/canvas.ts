@@ -249,6 +249,7 @@ const canvas: English<typeof korean> = {
     unreachable: 'Couldn’t paste because the server can’t be reached. Check your internet connection and paste again.',
     sourceGone: 'Couldn’t paste. Some images were deleted from the other board, or are no longer shared with you.',
     notAllowed: 'Couldn’t paste because you can no longer edit this board.',
+    cutReturned: 'The items you cut are back on their original board.',
   },
   missingLinks: {
     title: 'Linked images in “{{name}}” aren’t shown',
