@@ -201,6 +201,24 @@ test.each([
   expect(await server.cloud.objects.head(server.cloud.buckets.assets, picture?.object_key ?? '')).not.toBeNull();
 });
 
+test("doesn't copy private documents into a shared project where a member has added cards with their ids", async () => {
+  const { user, folder, nodes } = await makeSource();
+  const shared = `board_trap_${people}`;
+  await call(user, 'create_private_board_snapshot', user.id, folder, row(shared, nodes));
+  await sql('select internal.write_sharing_mode($1, $2)', [shared, 'shared']);
+  await sql('insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $2)', [
+    ...[shared, colleague.id],
+  ]);
+  const board = [shared, `cv1_${shared}`, shared, `cv_copy_in_${shared}`, 'Copy'];
+  expect(await call(user, 'rpc_board_canvas_copy', ...board)).toMatchObject({ success: true });
+  expect(await call(user, 'rpc_project_duplicate', shared, `${shared}_2`, 'Copy')).toMatchObject({ success: true });
+  const boards = await sql<{ board_id: string }>(
+    'select distinct board_id from internal.documents() where board_id like $1',
+    [`${shared}%`],
+  );
+  expect(boards).toEqual([]);
+});
+
 test.each([
   ['a member cuts them', 'member'],
   ['the member who added them leaves', 'owner'],
