@@ -188,7 +188,7 @@ test("doesn't open the owner's picture to a member who has added its id, even if
   expect(answer.status).toBe(404);
 });
 
-/** What the owner does with the content of `$1`, in the name of the owner. `$2` is the id of the project that then shows it. */
+/** How the owner copies content. `$1` is the id of the project, and `$2` that of the project with the copy. */
 const COPIES = {
   'duplicates the project': `select rpc_project_duplicate($1, $2, 'Copy')`,
   'copies the board to another project': `select rpc_board_canvas_copy($1, 'cv1_' || $1, $2, 'cv_' || replace($2, 'board_', ''), 'Copy')`,
