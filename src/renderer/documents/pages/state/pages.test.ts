@@ -127,8 +127,9 @@ test('leaves no draft that could look like a conflict when a page is shown as sa
   const { detail, state } = server.openWindow('a1');
   await detail.openPage('p');
   detail.change(() => text('one'));
-  await vi.waitUntil(() => state().contentSaveStatus === 'saved');
-  expect(server.draftsOf('a')).toEqual([]);
+  // `vi.waitUntil` gives up after one second of real time, which is too short on a busy computer.
+  for (let ms = 0; ms < 2_000 && state().contentSaveStatus !== 'saved'; ms += 10) await vi.advanceTimersByTimeAsync(10);
+  expect([state().contentSaveStatus, server.draftsOf('a')]).toEqual(['saved', []]);
 });
 
 test('keeps a title that was typed offline', async () => {
