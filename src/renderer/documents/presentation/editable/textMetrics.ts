@@ -4,7 +4,7 @@
 const WIDE = 1;
 const WIDTHS: readonly (readonly [RegExp, number])[] = [
   [/[\u1100-\u11ff\u2e80-\u9fff\ua960-\ua97f\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60]/, WIDE],
-  [/[ .,:;'|!iljtfrI()[\]]/, 0.3],
+  [/[ \u00a0.,:;'|!iljtfrI()[\]]/, 0.3],
   [/[mwMW@%]/, 0.85],
   [/[A-Z&]/, 0.65],
 ];

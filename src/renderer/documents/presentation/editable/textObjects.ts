@@ -58,15 +58,14 @@ export function textObject(shape: ShapeElement, box: PlacedBox, scale: number): 
     textAlign: align,
     lineHeight: rounded(lineHeight(body, styled.text, { fontSize, width: isWrapped ? frame.width : Infinity, scale })),
     charSpacing: Math.round((spacing * POINT * scale * 1000) / fontSize),
-    splitByGrapheme: breaksAnywhere(styled.text, isWrapped ? frame.width / fontSize : Infinity),
+    splitByGrapheme: breaksAnywhere(styled.text),
     styles: textStyleRanges(styled.text, styled.styleKeys, new Map(styled.styles.entries()), main),
   };
 }
 
-/** Chinese and Japanese have no spaces to break at, and a single word may be too long for its line. */
-function breaksAnywhere(text: string, width: number): boolean {
-  const isWord = !/\s/.test(text.trim());
-  return (isWord && estimateTextWidth(text, 1) > width) || (hasEastAsianScript(text) && !/[\uac00-\ud7a3]/.test(text));
+/** Chinese and Japanese have no spaces to break at. */
+function breaksAnywhere(text: string): boolean {
+  return hasEastAsianScript(text) && !/[\uac00-\ud7a3]/.test(text);
 }
 
 /** The area for the text inside the shape, relative to the center of the box. */
@@ -124,14 +123,17 @@ function styleText(body: TextBody, scale: number): StyledText {
   return { text, styleKeys, styles };
 }
 
-/** Drawing pages don't support indents, so spaces replace them. */
+/**
+ * Drawing pages don't store indents, so no-break spaces replace them. The canvas aligns the following lines of the
+ * paragraph with the text after them.
+ */
 function paragraphLead({ marL = 0, indent = 0 }: TextParagraph, bullet: string, run: TextRun): string {
   const fontSize = (run.fontSize ?? DEFAULT_SIZE_PT) * POINT;
-  const spaces = (length: number) => ' '.repeat(Math.max(0, Math.min(40, Math.round(length / (fontSize * 0.3)))));
+  const spaces = (length: number) => '\u00a0'.repeat(Math.max(0, Math.min(40, Math.round(length / (fontSize * 0.3)))));
   const start = marL + indent;
   if (!bullet) return spaces(start);
   const gap = Math.max(1, spaces(-indent - estimateTextWidth(bullet, fontSize)).length);
-  return spaces(start) + bullet + ' '.repeat(gap);
+  return spaces(start) + bullet + '\u00a0'.repeat(gap);
 }
 
 /** Splits a run, because Latin letters in an East Asian text use a different font. */

@@ -9,6 +9,7 @@ import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records
 import { createTableObject, TABLE_BORDER } from '../objects/table.ts';
 import { applyControls } from './controls.ts';
 import { newObjectId, unusedFieldsOf } from './markupObject.ts';
+import './textWrapping.ts';
 
 /** Returns a URL for the image, or null if its file cannot be read. */
 export type MediaAddress = (mediaId: string) => Promise<string | null>;
