@@ -50,6 +50,7 @@ interface PageFields extends CanvasFields {
   chromeOverrides?: DrawingChromeOverrides | null;
   viewport?: DrawingViewport | null;
   measure?: DrawingPageMeasure | null;
+  hidden?: boolean;
 }
 
 interface Previewed {
@@ -130,6 +131,7 @@ export type DrawingChange =
       operation: 'create-page';
       title?: string;
       measure?: DrawingPageMeasure | null;
+      hidden?: boolean;
       /** Identifies the pages of one import, so that "rollback-pdf-import" can delete them together. */
       importBatchId?: string;
     } & CanvasFields &

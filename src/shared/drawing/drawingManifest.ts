@@ -83,6 +83,8 @@ export interface DrawingPageSummary extends DrawingPageReviews {
   revision: number;
   updatedAt: string;
   importBatchId: string | null;
+  /** The page is left out of presentations and PDF files. */
+  hidden?: true;
 }
 
 export function normalizeManifest(value: unknown, options: NormalizeOptions<DrawingManifest> = {}): DrawingManifest {
@@ -159,6 +161,7 @@ function normalizePageSummary(value: LooseRecord, position: number): DrawingPage
     revision: normalizeRevision(value.revision),
     updatedAt: normalizeIso(value.updatedAt, EPOCH),
     importBatchId: normalizeImportBatchId(value.importBatchId),
+    ...(value.hidden === true && { hidden: true }),
     ...normalizeDrawingPageReviewFields(value),
   };
   validSummaries.set(summary, summary);

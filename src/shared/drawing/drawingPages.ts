@@ -37,6 +37,8 @@ export interface DrawingPage extends DrawingCanvas {
   viewport: DrawingViewport;
   measure: DrawingPageMeasure;
   importBatchId: string | null;
+  /** The page is left out of presentations and PDF files. */
+  hidden?: true;
 }
 
 export interface DrawingMasterPage extends DrawingCanvas {
@@ -65,6 +67,7 @@ export function normalizePage(value: unknown, options: PageOptions<DrawingPage> 
     viewport: normalizeViewport(fields.viewport),
     measure: normalizePageMeasure(fields.measure),
     importBatchId: normalizeImportBatchId(fields.importBatchId),
+    ...(fields.hidden === true && { hidden: true }),
     ...nextRecordVersion(given, options),
     ...canvasSize(options.pageSetup),
   };

@@ -187,12 +187,14 @@ function newPage(
         overlayJson: source.overlayJson,
         chromeOverrides: source.chromeOverrides,
         measure: source.measure,
+        hidden: source.hidden,
       }
     : {
         title: title || `Page ${pages.length + 1}`,
         canvasBackground: input.canvasBackground,
         overlayJson: input.overlayJson,
         measure: input.measure,
+        hidden: input.hidden,
         importBatchId: input.importBatchId,
       };
   return normalizePage({ ...content, id: createPageId(), documentId, revision: 1 }, { pageSetup });

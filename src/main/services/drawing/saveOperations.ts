@@ -106,9 +106,9 @@ export function createDrawingMultiPageSaveOperations({
 
 async function nextPage({ manifest, page }: OpenDrawingDocument, input: LooseRecord, now: string) {
   await checkDrawnContent(input);
-  const { pageTitle, canvasBackground, overlayJson, chromeOverrides, viewport, measure } = input;
+  const { pageTitle, canvasBackground, overlayJson, chromeOverrides, viewport, measure, hidden } = input;
   const next = normalizePage(
-    { title: pageTitle, canvasBackground, overlayJson, chromeOverrides, viewport, measure },
+    { title: pageTitle, canvasBackground, overlayJson, chromeOverrides, viewport, measure, hidden },
     { previous: page, incrementRevision: true, pageSetup: manifest.pageSetup, now },
   );
   assertOverlayMediaReferences(next.overlayJson, manifest.overlayMedia);

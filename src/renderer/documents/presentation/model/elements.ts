@@ -27,6 +27,8 @@ export interface PptxSlideModel {
   /** Whether the slide sets the background itself instead of inheriting it. */
   bgOwn?: boolean;
   masterSpHidden?: boolean;
+  /** The slide is skipped in presentations. */
+  isHidden?: true;
   /** Elements of the layout and the master that show behind the slide. */
   decorations?: SlideElement[];
   /** Set by whoever changes the list of elements. */

@@ -62,6 +62,7 @@ export function buildSlideModel(
     background: own ?? inheritedBackground(layers, context),
     bgOwn: childOf(shell, 'p:cSld', 'p:bg') ? true : undefined,
     masterSpHidden: hidesMasterShapes(shell) || undefined,
+    ...(isOff(shell, 'show') && { isHidden: true }),
   };
 }
 
@@ -76,7 +77,11 @@ function foldRest({ xml, elements }: SlideText): SlideElement[] {
 }
 
 export function hidesMasterShapes(root: XmlElement | undefined): boolean {
-  return /^(0|false)$/.test(attributeOf(root, 'showMasterSp') ?? '');
+  return isOff(root, 'showMasterSp');
+}
+
+function isOff(root: XmlElement | undefined, attribute: string): boolean {
+  return /^(0|false)$/.test(attributeOf(root, attribute) ?? '');
 }
 
 /** Takes the root element of a slide, layout or master. */

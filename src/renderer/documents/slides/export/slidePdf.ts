@@ -45,7 +45,10 @@ export async function downloadSlidesPdf(run: PdfRun): Promise<number | null> {
     withPageReadTimeout(callDrawings('drawing-document:load', { ...place, pageId }), signal);
   await loadSlideFonts();
   const { document: first } = await read(null);
-  const { pages, pageSetup, title, revision } = first;
+  const { pageSetup, title, revision } = first;
+  const shown = first.pages.filter(({ hidden }) => !hidden);
+  // Hidden pages are left out, unless there are no others.
+  const pages = shown.length > 0 ? shown : first.pages;
   if (pages.length > MAX_PDF_PAGES) throw codedError('drawing_pdf_export_too_many_pages');
   const media = printedMedia(place, signal);
   const sections: string[] = [];
@@ -53,7 +56,8 @@ export async function downloadSlidesPdf(run: PdfRun): Promise<number | null> {
   for (const [index, { id }] of pages.entries()) {
     const { document } = id === first.activePageId ? { document: first } : await read(id);
     if (document.revision !== revision) throw codedError('drawing_pdf_export_snapshot_changed');
-    sections.push(`<section>${await pageSvg(document, variant, media.address)}</section>`);
+    // The canvas ignores the language when it chooses fonts, so the pages must do the same to look equal.
+    sections.push(`<section lang="">${await pageSvg(document, variant, media.address)}</section>`);
     if (variant === 'notes') notes.push(...noteRows(document.page.overlayJson, index + 1, words));
     signal.throwIfAborted();
     onProgress(index + 1, pages.length);

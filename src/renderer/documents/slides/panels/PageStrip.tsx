@@ -1,4 +1,15 @@
-import { ArrowDown, ArrowUp, Copy, FileInput, LayoutTemplate, PencilLine, Plus, Trash2 } from 'lucide-react';
+import {
+  ArrowDown,
+  ArrowUp,
+  Copy,
+  Eye,
+  EyeOff,
+  FileInput,
+  LayoutTemplate,
+  PencilLine,
+  Plus,
+  Trash2,
+} from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
@@ -69,10 +80,13 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
 
   async function rename(page: PublicDrawingPageSummary, name: string | null): Promise<void> {
     setRenaming(null);
-    if (!name || name === page.title) return;
-    if (page.id !== activePageId) await session.openPage(page.id);
-    // If the page could not be opened, another one is still active and would be renamed.
-    if (session.store.getState().document?.activePageId === page.id) await session.updatePage({ pageTitle: name });
+    if (name && name !== page.title) await update(page, { pageTitle: name });
+  }
+
+  async function update({ id }: PublicDrawingPageSummary, fields: { pageTitle?: string; hidden?: boolean }) {
+    if (id !== activePageId) await session.openPage(id);
+    // If the page could not be opened, another one is still active and would be changed.
+    if (session.store.getState().document?.activePageId === id) await session.updatePage(fields);
   }
 
   function groupsFor(page: PublicDrawingPageSummary): MenuGroup[] {
@@ -85,6 +99,11 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
         entries: [
           { label: t('pages.rename'), icon: PencilLine, run: () => setRenaming(page.id) },
           { label: t('pages.duplicate'), icon: Copy, run: duplicate },
+          {
+            label: t(page.hidden ? 'pages.show' : 'pages.hide'),
+            icon: page.hidden ? Eye : EyeOff,
+            run: () => void attempt(update(page, { hidden: !page.hidden })),
+          },
           index > 0 && { label: t('pages.moveUp'), icon: ArrowUp, run: () => void order(page.id, index - 1) },
           index < pages.length - 1 && {
             label: t('pages.moveDown'),
@@ -118,6 +137,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
               key={page.id}
               className={styles.page}
               data-open={isOpen || undefined}
+              data-hidden={page.hidden}
               data-page-id={page.id}
               draggable={canEdit && renaming !== page.id}
               onDragStart={() => setDragged(page.id)}
@@ -147,6 +167,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
                     {[number, givenPageTitle(page.title)].filter(Boolean).join(' · ')}
                   </span>
                 )}
+                {page.hidden && <EyeOff size={14} aria-label={t('pages.hidden')} />}
                 {canEdit && renaming !== page.id && (
                   <MoreButton
                     label={t('pages.menuOf', { number })}
