@@ -52,6 +52,26 @@ test('lists a picture that is only linked', async () => {
   expect(omissions).toEqual([{ slide: 1, kind: 'picture', name: 'Photo' }]);
 });
 
+test('counts a picture that pages do not support once', async () => {
+  const picture = (name: string) =>
+    `<p:pic><p:nvPicPr><p:cNvPr id="2" name="${name}"/></p:nvPicPr><p:blipFill><a:blip r:embed="rId7"/></p:blipFill><p:spPr/></p:pic>`;
+  const slide = { elements: picture('A') + picture('A'), rels: { rId7: ['image', '../media/a.wmf'] } } as const;
+  const parts = { 'ppt/media/a.wmf': Uint8Array.of(0xd7, 0xcd, 0xc6, 0x9a) };
+  const { pages, omissions } = await importPresentation(deckBytes({ slides: [slide], parts }));
+  expect(pages[0]?.objects).toEqual([]);
+  expect(omissions).toEqual(Array(2).fill({ slide: 1, kind: 'picture' }));
+});
+
+test.each([
+  ['a text', '<a:r><a:t>Ask for the price</a:t></a:r>', ['notes']],
+  ['only the slide number', '<a:fld type="slidenum"><a:t>3</a:t></a:fld><a:r><a:t> </a:t></a:r>', []],
+])('speaker notes with %s', async (_case, text, kinds) => {
+  const rels = { rId7: ['notesSlide', '../notesSlides/notesSlide1.xml'] } as const;
+  const parts = { 'ppt/notesSlides/notesSlide1.xml': `<p:notes>${text}</p:notes>` };
+  const { omissions } = await importPresentation(deckBytes({ slides: [{ rels }], parts }));
+  expect(omissions.map(({ kind }) => kind)).toEqual(kinds);
+});
+
 test('imports pages that fit another page size, also shapes without an outline', async () => {
   const { pages } = await importPresentation(zipParts(richDeckParts()));
   for (const { objects, frame, width, height } of pages) {

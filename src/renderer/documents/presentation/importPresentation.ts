@@ -1,10 +1,12 @@
 /** Converts a PPTX file to pages of a drawing document. Run it in a worker: a large deck takes seconds. */
 import { pause } from '../../../shared/async/pause.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
-import { listOmissions, type Omission } from './editable/omissions.ts';
+import { isSupportedPicture, listOmissions, type Omission } from './editable/omissions.ts';
 import type { ImportedObject } from './editable/overlayObjects.ts';
 import { createSlideReader, openPptxPackage, type PptxPackage, type SlideReader } from './nalvePptxReader.ts';
 import { withoutOrientation } from './package/photoOrientation.ts';
+import { readText } from './package/pptxPackage.ts';
+import { relationshipsPathOf, resolvePartTarget } from './package/relationships.ts';
 import { type EditableSlide, importSlide } from './pptxEditableImport.ts';
 
 export interface ImportOptions {
@@ -37,8 +39,16 @@ export async function importPresentation(
     try {
       const slide = readSlide(path);
       if (!slide) throw new Error(`pptx: missing ${path}`);
-      imported.pages.push(importSlide(slide, size));
-      imported.omissions.push(...listOmissions(slide, index + 1, (media) => archive.entries.get(media)));
+      const page = importSlide(slide, size);
+      const isShown = (object: ImportedObject) =>
+        object.type !== 'imported-picture' || isSupportedPicture(archive.entries.get(object.mediaRef));
+      const [objects, missing] = [page.objects.filter(isShown), page.objects.filter((object) => !isShown(object))];
+      imported.pages.push({ ...page, objects });
+      imported.omissions.push(
+        ...listOmissions(slide, index + 1),
+        ...(hasSpeakerNotes(archive, path) ? [{ slide: index + 1, kind: 'notes' as const }] : []),
+        ...missing.map(() => ({ slide: index + 1, kind: 'picture' as const })),
+      );
     } catch (error) {
       console.warn(`Slide ${index + 1} of a presentation was left out: ${messageOf(error)}`);
       imported.omissions.push({ slide: index + 1, kind: 'slide' });
@@ -63,6 +73,16 @@ function openSlides(archive: PptxPackage): SlideReader {
   } catch (error) {
     throw codedError('office_file_damaged', { message: messageOf(error), cause: error });
   }
+}
+
+/** Every slide that was shown in the notes view has a notes part, but usually without a text. */
+function hasSpeakerNotes(archive: PptxPackage, slidePath: string): boolean {
+  const relationships = readText(archive, relationshipsPathOf(slidePath)) ?? '';
+  const target = /Target="([^"]*notesSlide[^"]*)"/.exec(relationships)?.[1];
+  const notes = target && readText(archive, resolvePartTarget(slidePath, target));
+  // Fields contain the slide number or the date.
+  const texts = notes ? notes.split('<a:fld').map((part, index) => (index ? part.split('</a:fld>')[1] : part)) : [];
+  return texts.some((text) => text && /<a:t>\s*[^<\s]/.test(text));
 }
 
 function pictureOf(object: ImportedObject): string[] {

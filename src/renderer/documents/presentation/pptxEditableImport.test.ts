@@ -120,7 +120,7 @@ test('keeps run styles, writes bullets into the text and draws arrowheads', () =
       }),
   );
   const [text] = only(objects, 'textbox', 'i-text');
-  expect(text?.text.replace(/ +/g, ' ')).toBe('1. Oak\n2. Pine\nred');
+  expect(text?.text.replace(/\u00a0+/g, ' ')).toBe('1. Oak\n2. Pine\nred');
   const length = text?.text.replaceAll('\n', '').length ?? 0;
   expect(text?.styles).toEqual([{ start: length - 3, end: length, style: { fill: '#FF0000' } }]);
   expect(only(objects, 'path').map(({ fill, stroke }) => [fill, stroke])).toEqual([
@@ -152,6 +152,46 @@ test('converts a crop to pixels of the picture', () => {
     height: 500,
   });
   expect([placed.width * placed.scaleX, placed.height * placed.scaleY]).toEqual([picture.width, picture.height]);
+});
+
+test('keeps the shape, frame, shadow and colors of pictures', () => {
+  const [before, after] = ['<p:pic><p:blipFill>', '</p:blipFill><p:spPr>'];
+  const place = `<a:xfrm><a:off x="0" y="0"/><a:ext cx="${EMU}" cy="${EMU}"/></a:xfrm>`;
+  const red = '<a:solidFill><a:srgbClr val="FF0000"/></a:solidFill>';
+  const shadow =
+    '<a:effectLst><a:outerShdw blurRad="9525" dist="9525" dir="0"><a:srgbClr val="000000"/></a:outerShdw></a:effectLst>';
+  const duotone = '<a:duotone><a:srgbClr val="111111"/><a:srgbClr val="EEEEEE"/></a:duotone>';
+  const elements = `${before}<a:blip r:embed="rId7">${duotone}</a:blip>${after}${place}<a:prstGeom prst="ellipse"/><a:ln w="38100">${red}</a:ln>${shadow}</p:spPr></p:pic>`;
+  const slide = { elements, rels: { rId7: ['image', '../media/photo.png'] } } as const;
+  const [picture, frame] = importSlide(readTestSlide({ slides: [slide] }), SIZE).objects;
+  expect(picture).toMatchObject({
+    type: 'imported-picture',
+    shadow: { blur: 2, offsetX: 2, offsetY: 0 },
+    treatment: { duotone: ['#111111', '#EEEEEE'], outline: expect.stringMatching(/^M .* C .* Z/) },
+  });
+  expect(frame).toMatchObject({ type: 'path', fill: 'transparent', stroke: '#FF0000', strokeWidth: 8 });
+  if (picture?.type !== 'imported-picture') throw new Error('There is no picture');
+  // The canvas scales a shadow with its picture, which is drawn at half its size here.
+  const media = { id: 'media_1', width: 2 * PIXELS, height: 2 * PIXELS };
+  expect(placePicture(picture, media)).toMatchObject({ scaleX: 0.5, shadow: { blur: 4, offsetX: 4 } });
+});
+
+test('repeats the texture of a background, and marks hidden slides', () => {
+  const before =
+    '<p:bg><p:bgPr><a:blipFill><a:blip r:embed="rId7"/><a:tile sx="50000" sy="100000" algn="ctr"/></a:blipFill></p:bgPr></p:bg>';
+  const rels = { rId7: ['image', '../media/tile.png'] } as const;
+  const page = importSlide(readTestSlide({ slides: [{ before, rels, attributes: 'show="0"' }] }), SIZE);
+  const tile = { scaleX: 1, scaleY: 2, offsetX: 0, offsetY: 0, align: 'ctr' };
+  expect(page).toMatchObject({ hidden: true, objects: [{ width: 1920, height: 1440, treatment: { tile } }] });
+});
+
+test('mixes translucent cells with the page', () => {
+  const fill = '<a:tcPr><a:solidFill><a:srgbClr val="000000"><a:alpha val="40000"/></a:srgbClr></a:solidFill></a:tcPr>';
+  const [table] = only(
+    objectsOf(frameXml('table', tableXml([['a']]).replace(/<a:tcPr.*?\/>|(?=<\/a:tc>)/, fill))),
+    'table',
+  );
+  expect(table?.sornTable.cells[0]?.backgroundColor).toBe('#999999');
 });
 
 test('keeps cells beside a merged one visible when the file leaves out the covered cells', () => {

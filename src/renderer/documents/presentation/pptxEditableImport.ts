@@ -3,7 +3,7 @@ import { type DrawingPageCoordinateFrame, PAGE_PRESETS } from '../../../shared/d
 import { drawChart } from './editable/charts/drawChart.ts';
 import { singleFillColor } from './editable/fillColors.ts';
 import type { ImportedObject } from './editable/overlayObjects.ts';
-import { pictureObject } from './editable/pictureObjects.ts';
+import { pictureFillObject, pictureObjects } from './editable/pictureObjects.ts';
 import { elementPlacement, flattenGroups, type SlidePlacement } from './editable/placement.ts';
 import { shapePaths } from './editable/shapeObjects.ts';
 import { tableObject } from './editable/tableObjects.ts';
@@ -25,6 +25,8 @@ export interface EditableSlide {
   /** In z-order. All objects can be stored as they are, except pictures: see `placePicture`. */
   objects: ImportedObject[];
   frame: DrawingPageCoordinateFrame;
+  /** The slide is skipped in presentations. */
+  hidden?: true;
 }
 
 type Unnamed<Object> = Object extends unknown ? Omit<Object, 'id'> : never;
@@ -40,35 +42,45 @@ export function importSlide(slide: PptxSlideModel, size: { cx: number; cy: numbe
   const placement: SlidePlacement = { left: 0, top: 0, scale };
   const background = slide.background;
   const elements = [...(slide.decorations ?? []), ...slide.elements];
+  const backgroundColor = singleFillColor(background).color ?? '#FFFFFF';
   const objects = [
-    ...backgroundPicture(background, { width, height }),
-    ...flattenGroups(elements).flatMap((element) => elementObjects(element, placement)),
+    ...backgroundPicture(background, { width, height }, scale),
+    ...flattenGroups(elements).flatMap((element) => elementObjects(element, placement, backgroundColor)),
   ];
   return {
     width,
     height,
-    backgroundColor: singleFillColor(background).color ?? '#FFFFFF',
+    backgroundColor,
     objects: objects.map((object, index) => ({ ...object, id: `slide_object_${index + 1}` }) as ImportedObject),
+    ...(slide.isHidden && { hidden: true }),
     frame: { left: 0, top: 0, width, height, scaleX: 1, scaleY: 1 },
   };
 }
 
-function backgroundPicture(fill: Fill | undefined, { width: w, height: h }: { width: number; height: number }) {
+function backgroundPicture(
+  fill: Fill | undefined,
+  { width: w, height: h }: { width: number; height: number },
+  scale: number,
+) {
   if (fill?.type !== 'image') return [];
   const box = { x: 0, y: 0, w, h, angle: 0, flipH: false, flipV: false };
-  return [pictureObject({ mediaRef: fill.mediaRef, opacity: fill.alpha }, box)];
+  return [pictureFillObject(fill, box, scale)];
 }
 
-function elementObjects(element: SlideElement, placement: SlidePlacement): Unnamed<ImportedObject>[] {
+function elementObjects(
+  element: SlideElement,
+  placement: SlidePlacement,
+  pageColor: string,
+): Unnamed<ImportedObject>[] {
   const box = elementPlacement(element, placement);
   switch (element.type) {
     case 'text':
     case 'shape':
       return shapeObjects(element, placement);
     case 'picture':
-      return element.mediaRef ? [pictureObject(element, box)] : [];
+      return element.mediaRef ? pictureObjects(element, box, placement.scale) : [];
     case 'table':
-      return [tableObject(element, box, placement.scale) ?? []].flat();
+      return [tableObject(element, box, { scale: placement.scale, pageColor }) ?? []].flat();
     case 'chart': {
       const chart = drawChart(element.chart, box, placement.scale * POINT);
       return [...chart, ...(element.userShapes ?? []).flatMap((shape) => shapeObjects(shape, placement))];
@@ -80,7 +92,7 @@ function elementObjects(element: SlideElement, placement: SlidePlacement): Unnam
         left: placement.left + x * placement.scale,
         top: placement.top + y * placement.scale,
       };
-      const preview = element.previewPicture ? elementObjects(element.previewPicture, placement) : [];
+      const preview = element.previewPicture ? elementObjects(element.previewPicture, placement, pageColor) : [];
       return [...preview, ...(element.previewShapes ?? []).flatMap((shape) => shapeObjects(shape, inside))];
     }
     default:
@@ -90,10 +102,7 @@ function elementObjects(element: SlideElement, placement: SlidePlacement): Unnam
 
 function shapeObjects(shape: ShapeElement, placement: SlidePlacement): Unnamed<ImportedObject>[] {
   const box = elementPlacement(shape, placement);
-  const picture =
-    shape.fill?.type === 'image'
-      ? [pictureObject({ mediaRef: shape.fill.mediaRef, opacity: shape.fill.alpha }, box)]
-      : [];
+  const picture = shape.fill?.type === 'image' ? [pictureFillObject(shape.fill, box, placement.scale, shape)] : [];
   const text = textObject(shape, box, placement.scale);
   return [...picture, ...shapePaths(shape, box, placement.scale), ...(text ? [text] : [])];
 }

@@ -104,7 +104,7 @@ export async function exerciseDeck(bytes: Uint8Array): Promise<'refused' | 'part
     const slide = await foreseen(() => reader.readSlide(path));
     if (!slide) continue;
     checkNumbers(importSlide(slide, size));
-    listOmissions(slide, 1, (media) => archive.entries.get(media));
+    listOmissions(slide, 1);
     slides.push(slide);
   }
   for (const element of slides.flatMap((slide) => slide.elements)) edit(element);

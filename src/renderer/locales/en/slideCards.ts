@@ -68,7 +68,7 @@ const slideCards: English<typeof korean> = {
     animation: 'Animations',
     transition: 'Transitions',
     gradient: 'Gradients (replaced with a solid color)',
-    pictureFill: 'Image fills (replaced with rectangles)',
+    notes: 'Speaker notes',
   },
   errors: {
     office_file_damaged: 'This file is damaged and can’t be opened.',

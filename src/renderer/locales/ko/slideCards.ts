@@ -63,7 +63,7 @@ const slideCards = {
     animation: '애니메이션',
     transition: '화면 전환',
     gradient: '그라데이션 (한 가지 색으로 바뀜)',
-    pictureFill: '이미지 채우기 (사각형으로 바뀜)',
+    notes: '발표자 노트',
   },
   errors: {
     office_file_damaged: '파일이 손상되어 읽을 수 없어요.',

@@ -1,6 +1,6 @@
 /** Reduces fills to a single color, because objects of a page have no gradients or patterns. */
 
-import { shadeColor } from '../drawing/colorTransforms.ts';
+import { mixColors, shadeColor } from '../drawing/colorTransforms.ts';
 import type { PresetPath } from '../geometry/presetGeometry.ts';
 import type { Fill } from '../model/appearance.ts';
 import { lightenColor } from '../smartArt/diagramShapes.ts';
@@ -28,6 +28,12 @@ export function singleFillColor(fill: Fill | undefined, { keepAlpha = false } = 
     default:
       return { dropped: true };
   }
+}
+
+/** Mixes a transparent color with the one below it, for objects that don't support transparency. */
+export function opaqueColor(color: string, below: string): string {
+  const alpha = color.length > 7 ? Number.parseInt(color.slice(7), 16) / 255 : 1;
+  return mixColors(color, alpha, below);
 }
 
 /** Some parts of a preset shape are lighter or darker than the rest, like the sides of a cube. */

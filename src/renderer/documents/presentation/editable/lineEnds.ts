@@ -4,20 +4,21 @@ import type { LineEnd, LineEndSize, LineStyle } from '../model/appearance.ts';
 
 /** In multiples of the line width. */
 const SIZES: Readonly<Record<LineEndSize, number>> = { sm: 2, med: 3, lg: 5 };
-/** Thinner lines get arrowheads as if they were this wide, or they would be invisible. */
+/** In points. Thinner lines get arrowheads as if they were this wide, or they would be invisible. */
 const THINNEST = 2;
+const POINT = 12_700;
 
 /** Only open lines have ends. */
 export function lineEndPaths(
   line: readonly PathCommand[],
   style: LineStyle | undefined,
-  strokeWidth: number,
+  { strokeWidth, scale }: { strokeWidth: number; scale: number },
 ): PathCommand[][] {
   const points = line.flatMap((command) => command.points);
   const [first, second] = points;
   const [beforeLast, last] = points.slice(-2);
   if (!first || !second || !beforeLast || !last || line.some(({ op }) => op === 'Z')) return [];
-  const width = Math.max(THINNEST, strokeWidth);
+  const width = Math.max(THINNEST * POINT * scale, strokeWidth);
   return [
     ...(style?.headEnd ? [drawEnd(style.headEnd, { tip: first, from: second, width })] : []),
     ...(style?.tailEnd ? [drawEnd(style.tailEnd, { tip: last, from: beforeLast, width })] : []),

@@ -6,7 +6,7 @@ import { isTableTooLarge } from './tableObjects.ts';
 
 export type OmissionKind =
   | ('slide' | 'chart' | 'diagram' | 'table' | 'object' | 'element' | 'picture')
-  | ('video' | 'audio' | 'model3d' | 'animation' | 'transition' | 'gradient' | 'pictureFill');
+  | ('video' | 'audio' | 'model3d' | 'animation' | 'transition' | 'gradient' | 'notes');
 
 export interface Omission {
   /** From 1. */
@@ -19,10 +19,8 @@ export interface Omission {
 /** Pages support these, some only after converting the file. */
 const SHOWN_PICTURES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif', 'image/bmp', 'image/svg+xml'];
 
-type ReadBytes = (path: string) => Uint8Array | undefined;
-
 /** Lists each combination of kind and name once per slide. */
-export function listOmissions(slide: PptxSlideModel, number: number, readBytes: ReadBytes): Omission[] {
+export function listOmissions(slide: PptxSlideModel, number: number): Omission[] {
   const found: Omission[] = [];
   const add = (kind: OmissionKind, name?: string) => {
     if (!found.some((each) => each.kind === kind && each.name === name)) found.push({ slide: number, kind, name });
@@ -31,25 +29,23 @@ export function listOmissions(slide: PptxSlideModel, number: number, readBytes: 
   if (slide.bodySuffix.includes('<p:timing')) add('animation');
   if (/<p:transition[\s>]/.test(slide.bodySuffix)) add('transition');
   if (slide.background) addFill(slide.background, add);
-  for (const element of [...(slide.decorations ?? []), ...slide.elements]) addElement(element, add, readBytes);
+  for (const element of [...(slide.decorations ?? []), ...slide.elements]) addElement(element, add);
   return found;
 }
 
 type Add = (kind: OmissionKind, name?: string) => void;
 
-function addElement(element: SlideElement, add: Add, readBytes: ReadBytes): void {
+function addElement(element: SlideElement, add: Add): void {
   const { name } = element;
   switch (element.type) {
     case 'group':
-      for (const child of element.children) addElement(child, add, readBytes);
+      for (const child of element.children) addElement(child, add);
       return;
     case 'picture':
       if (element.media) add(element.media.kind, name);
       if (element.model3d) add('model3d', name);
       // A picture without a file is only linked. Links are never loaded.
-      if (element.mediaRef ? !isShown(readBytes(element.mediaRef)) : !element.media && !element.model3d) {
-        add('picture', name);
-      }
+      if (!element.mediaRef && !element.media && !element.model3d) add('picture', name);
       return;
     case 'text':
     case 'shape':
@@ -59,7 +55,7 @@ function addElement(element: SlideElement, add: Add, readBytes: ReadBytes): void
       if (isTableTooLarge(element)) add('table', name);
       return;
     case 'passthrough':
-      if (element.previewPicture) addElement(element.previewPicture, add, readBytes);
+      if (element.previewPicture) addElement(element.previewPicture, add);
       else if (!element.previewShapes && !element.noChip) add(PASSTHROUGH_KINDS[element.kind], name);
   }
 }
@@ -72,12 +68,11 @@ const PASSTHROUGH_KINDS = {
   unknown: 'element',
 } as const;
 
-/** Pages only support plain colors and rectangular pictures. */
+/** Pages only support plain colors and pictures. */
 function addFill(fill: Fill, add: Add, name?: string): void {
   if (fill.type === 'gradient') add('gradient', name);
-  if (fill.type === 'image' && name) add('pictureFill', name);
 }
 
-function isShown(bytes: Uint8Array | undefined): boolean {
+export function isSupportedPicture(bytes: Uint8Array | undefined): boolean {
   return bytes !== undefined && SHOWN_PICTURES.includes(sniffImageKind(bytes) ?? '');
 }

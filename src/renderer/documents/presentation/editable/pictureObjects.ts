@@ -1,14 +1,82 @@
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
-import type { PictureElement } from '../model/elements.ts';
-import type { ImportedPicture } from './overlayObjects.ts';
+import type { ImageFill, PictureAdjustments, Sides } from '../model/appearance.ts';
+import type { PictureElement, ShapeElement } from '../model/elements.ts';
+import type { ImportedPicture, OverlayPath, OverlayShadow, PictureTreatment } from './overlayObjects.ts';
 import type { PlacedBox } from './placement.ts';
-import { rounded } from './shapeObjects.ts';
+import { overlayShadow, rounded, shapeOutline, shapePaths } from './shapeObjects.ts';
 
-export function pictureObject(
-  { mediaRef, srcRect, opacity = 1 }: Pick<PictureElement, 'mediaRef' | 'srcRect' | 'opacity'>,
+type UnnamedPicture = Omit<ImportedPicture, 'id'>;
+
+/** Files without a resolution have 96 pixels per inch. */
+const EMU_PER_PIXEL = 9_525;
+
+/** Returns the picture with the area behind it and its frame. */
+export function pictureObjects(
+  picture: PictureElement,
+  box: PlacedBox,
+  scale: number,
+): (UnnamedPicture | Omit<OverlayPath, 'id'>)[] {
+  const { mediaRef, srcRect, opacity, softEdge, stroke, fill, shadow, ...look } = picture;
+  const ground = shapePaths({ ...look, fill, shadow }, box, scale);
+  const treatment = treatmentOf({
+    ...adjustmentsOf(picture),
+    outline: shapeOutline(look, box),
+    softEdge: softEdge && rounded(softEdge * scale),
+  });
+  const object = placedPicture(box, {
+    ...{ mediaRef, opacity, treatment, crop: srcRect },
+    // A filled area already casts the shadow.
+    shadow: ground.length > 0 ? undefined : overlayShadow(shadow, scale),
+  });
+  return [...ground, object, ...shapePaths({ ...look, stroke }, box, scale)];
+}
+
+/** Returns the picture that fills a shape or, without `shape`, a page. */
+export function pictureFillObject(
+  fill: ImageFill,
+  box: PlacedBox,
+  scale: number,
+  shape?: ShapeElement,
+): UnnamedPicture {
+  const { mediaRef, alpha, fillRect, tile } = fill;
+  const treatment = treatmentOf({
+    ...adjustmentsOf(fill),
+    fillRect,
+    tile: tile && {
+      scaleX: tile.sx * EMU_PER_PIXEL * scale,
+      scaleY: tile.sy * EMU_PER_PIXEL * scale,
+      offsetX: tile.tx * scale,
+      offsetY: tile.ty * scale,
+      align: tile.algn,
+    },
+    outline: shape && shapeOutline(shape, box),
+  });
+  return placedPicture(box, { mediaRef, opacity: alpha, treatment, shadow: overlayShadow(shape?.shadow, scale) });
+}
+
+function adjustmentsOf({ duotone, clrChange, lum, biLevel }: PictureAdjustments): PictureAdjustments {
+  return { duotone, clrChange, lum, biLevel };
+}
+
+/** Returns undefined if the file can be used as it is. */
+function treatmentOf(treatment: PictureTreatment): PictureTreatment | undefined {
+  const entries = Object.entries(treatment).filter(([, value]) => value !== undefined && value !== 0);
+  return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+}
+
+interface PictureLook {
+  mediaRef: string;
+  opacity: number | undefined;
+  treatment: PictureTreatment | undefined;
+  shadow: OverlayShadow | undefined;
+  crop?: Sides | undefined;
+}
+
+function placedPicture(
   { x, y, w, h, angle, flipH, flipV }: PlacedBox,
-): Omit<ImportedPicture, 'id'> {
+  { mediaRef, opacity = 1, treatment, shadow, crop }: PictureLook,
+): UnnamedPicture {
   return {
     type: 'imported-picture',
     mediaRef,
@@ -22,17 +90,23 @@ export function pictureObject(
     flipX: flipH,
     flipY: flipV,
     opacity,
-    crop: srcRect,
+    ...(crop && { crop }),
+    ...(shadow && { shadow }),
+    ...(treatment && { treatment }),
   };
 }
 
-/** Creates the stored object. Call it after adding the picture's file to the document. */
+/**
+ * Creates the stored object. Call it after adding the picture's file to the document. If the picture has a treatment,
+ * this must be the treated file, which is cropped already.
+ */
 export function placePicture(
-  { mediaRef: _, type: __, width, height, crop, ...object }: ImportedPicture,
+  { mediaRef: _, type: __, width, height, crop, shadow, treatment, ...object }: ImportedPicture,
   media: Pick<DrawingOverlayMediaEntry, 'id' | 'width' | 'height'>,
 ) {
-  const { l = 0, t = 0, r = 0, b = 0 } = crop ?? {};
+  const { l = 0, t = 0, r = 0, b = 0 } = (!treatment && crop) || {};
   const shown = { width: Math.max(1, media.width * (1 - l - r)), height: Math.max(1, media.height * (1 - t - b)) };
+  const [scaleX, scaleY] = [width / shown.width, height / shown.height];
   return {
     ...object,
     type: DRAWING_IMAGE_TYPE,
@@ -42,8 +116,17 @@ export function placePicture(
     cropY: rounded(media.height * t),
     width: rounded(shown.width),
     height: rounded(shown.height),
-    scaleX: width / shown.width,
-    scaleY: height / shown.height,
+    scaleX,
+    scaleY,
+    // The canvas scales a shadow with its object.
+    ...(shadow && {
+      shadow: {
+        color: shadow.color,
+        blur: rounded((2 * shadow.blur) / (scaleX + scaleY)),
+        offsetX: rounded(shadow.offsetX / scaleX),
+        offsetY: rounded(shadow.offsetY / scaleY),
+      },
+    }),
     visible: true,
     sornLocked: false,
   };

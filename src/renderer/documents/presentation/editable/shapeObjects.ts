@@ -36,8 +36,10 @@ const DASHES: Readonly<Record<string, keyof typeof SLIDE_DRAFT_DASHES>> = {
 };
 const CAPS = { flat: 'butt', round: 'round', square: 'square' } as const;
 
+type ShapeLook = Pick<ShapeElement, 'fill' | 'stroke' | 'shadow' | 'presetGeometry' | 'adjust' | 'customGeometry'>;
+
 /** Returns the paths in z-order, none for an invisible shape. */
-export function shapePaths(shape: ShapeElement, box: PlacedBox, scale: number): Omit<OverlayPath, 'id'>[] {
+export function shapePaths(shape: ShapeLook, box: PlacedBox, scale: number): Omit<OverlayPath, 'id'>[] {
   const { color = TRANSPARENT } = singleFillColor(shape.fill, { keepAlpha: true });
   const stroke = overlayStroke(shape.stroke, scale);
   const shadow = color === TRANSPARENT ? undefined : overlayShadow(shape.shadow, scale);
@@ -51,12 +53,22 @@ export function shapePaths(shape: ShapeElement, box: PlacedBox, scale: number): 
     ...(index === 0 && shadow && { shadow }),
   }));
   const line = drawn.find(({ hasStroke }) => hasStroke)?.commands ?? [];
-  const ends = stroke.stroke ? lineEndPaths(line, shape.stroke, stroke.strokeWidth) : [];
+  const ends = stroke.stroke ? lineEndPaths(line, shape.stroke, { strokeWidth: stroke.strokeWidth, scale }) : [];
   const fill = stroke.stroke ?? TRANSPARENT;
   return [...paths, ...ends.map((commands) => ({ ...placePath(commands, box), fill, ...NO_STROKE }))];
 }
 
-function drawShape(shape: ShapeElement, { w, h }: PlacedBox, color: string): DrawnPath[] {
+/** Returns the filled area as SVG path data, from the top left corner of the box. Undefined for a rectangle. */
+export function shapeOutline(shape: ShapeLook, box: PlacedBox): string | undefined {
+  if (!shape.customGeometry && (shape.presetGeometry ?? 'rect') === 'rect') return undefined;
+  const filled = drawShape(shape, box, '#000000').filter(({ fill }) => fill !== TRANSPARENT);
+  const commands = filled.flatMap((part) => part.commands);
+  return commands
+    .map(({ op, points }) => [op, ...points.flatMap(({ x, y }) => [rounded(x), rounded(y)])].join(' '))
+    .join(' ');
+}
+
+function drawShape(shape: ShapeLook, { w, h }: PlacedBox, color: string): DrawnPath[] {
   const { path, fillPath, strokePath } = shape.customGeometry ?? {};
   if (path || fillPath || strokePath) {
     const scaled = (text = '') =>

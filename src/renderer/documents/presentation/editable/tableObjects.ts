@@ -6,8 +6,9 @@ import {
   type TableCell as PageCell,
   type TableMerge,
 } from '../../../../shared/board/table/tableModel.ts';
+import type { Fill } from '../model/appearance.ts';
 import type { TableCell, TableElement } from '../model/table.ts';
-import { singleFillColor } from './fillColors.ts';
+import { opaqueColor, singleFillColor } from './fillColors.ts';
 import type { OverlayTable } from './overlayObjects.ts';
 import type { PlacedBox } from './placement.ts';
 import { rounded } from './shapeObjects.ts';
@@ -20,14 +21,19 @@ export function isTableTooLarge({ rows, colWidths }: Pick<TableElement, 'rows' |
   return rows.length > MAX_TABLE_ROWS || colWidths.length > MAX_TABLE_COLUMNS;
 }
 
-/** Returns undefined if the table is too large. */
-export function tableObject(table: TableElement, box: PlacedBox, scale: number): Omit<OverlayTable, 'id'> | undefined {
+/** Returns undefined if the table is too large. Transparent cells are mixed with the color of the page. */
+export function tableObject(
+  table: TableElement,
+  box: PlacedBox,
+  { scale, pageColor }: { scale: number; pageColor: string },
+): Omit<OverlayTable, 'id'> | undefined {
   const { colWidths, rowHeights, rows } = table;
   if (isTableTooLarge(table)) return undefined;
   const width = sum(colWidths) * scale || box.w;
   const height = sum(rowHeights) * scale || box.h;
+  const ground = cellColor(table.bgFill, pageColor) || pageColor;
   const placed = rows.map((row) => cellsByColumn(row, colWidths.length));
-  const cells = placed.flatMap((row) => row.map((cell) => pageCell(cell, table, scale)));
+  const cells = placed.flatMap((row) => row.map((cell) => pageCell(cell, ground, scale)));
   return {
     type: 'table',
     sornTool: 'table',
@@ -77,7 +83,7 @@ function findMerges(rows: readonly (readonly PlacedCell[])[]): TableMerge[] {
 }
 
 /** Cells of a page have a single text style, so the first run decides. */
-function pageCell(cell: TableCell | undefined, { bgFill }: TableElement, scale: number): PageCell {
+function pageCell(cell: TableCell | undefined, ground: string, scale: number): PageCell {
   const paragraphs = cell?.text?.paragraphs ?? [];
   const runs = paragraphs.flatMap((paragraph) => paragraph.runs);
   const run = runs.find(({ text }) => text.trim()) ?? runs[0];
@@ -87,7 +93,7 @@ function pageCell(cell: TableCell | undefined, { bgFill }: TableElement, scale: 
     textAlign: paragraphs[0]?.align ?? 'left',
     verticalAlign: cell?.text?.anchor ?? 'top',
     textColor: run?.color ?? '#000000',
-    backgroundColor: singleFillColor(cell?.fill ?? bgFill).color ?? '',
+    backgroundColor: cellColor(cell?.fill, ground),
     fontFamily: pageFontFamily(run?.fontFamily),
     fontSize: rounded((run?.fontSize ?? 18) * POINT * scale),
     fontWeight: run?.bold ? 700 : 400,
@@ -95,4 +101,10 @@ function pageCell(cell: TableCell | undefined, { bgFill }: TableElement, scale: 
     underline: run?.underline ?? false,
     linethrough: run?.strike ?? false,
   };
+}
+
+/** Returns an empty text for a cell without a fill. */
+function cellColor(fill: Fill | undefined, below: string): string {
+  const { color } = singleFillColor(fill, { keepAlpha: true });
+  return color ? opaqueColor(color, below) : '';
 }

@@ -4,7 +4,7 @@ import { transformDrawingOverlayForPageSetup } from '../../../../shared/drawing/
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { Omission } from '../../presentation/editable/omissions.ts';
-import type { ImportedObject } from '../../presentation/editable/overlayObjects.ts';
+import type { ImportedObject, ImportedPicture } from '../../presentation/editable/overlayObjects.ts';
 import { placePicture } from '../../presentation/editable/pictureObjects.ts';
 import type { ImportedPresentation } from '../../presentation/importPresentation.ts';
 import { drawDocumentPreview } from '../canvas/documentPreview.ts';
@@ -13,7 +13,7 @@ import { discardPdfImport, newImportBatchId } from '../import/runImport.ts';
 import { drawingSpaceOf } from '../session/drawingCalls.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import type { DeckRun } from './readDeck.ts';
-import { toStorableImage } from './storableImage.ts';
+import { toStorableImage, treatedImage } from './storableImage.ts';
 
 const PREVIEW_WIDTH = 960;
 
@@ -37,6 +37,7 @@ interface StoredMedia {
 interface PageContent {
   canvasBackground: { preset: 'solid'; color: string; patternScale: number };
   overlayJson: LooseRecord;
+  hidden?: true;
 }
 
 /** Creates new slides. If it fails or `signal` aborts it, they are deleted again. */
@@ -121,7 +122,7 @@ async function addPages(
 ): Promise<Omission[]> {
   const readPicture = createPictureStore(pictures, addPicture);
   const all = [...omissions];
-  for (const [index, { objects, backgroundColor, frame }] of pages.entries()) {
+  for (const [index, { objects, backgroundColor, frame, hidden }] of pages.entries()) {
     const stored: LooseRecord[] = [];
     for (const object of objects) {
       signal.throwIfAborted();
@@ -133,6 +134,7 @@ async function addPages(
     const content: PageContent = {
       canvasBackground: { preset: 'solid', color: backgroundColor, patternScale: 1 },
       overlayJson: { schemaVersion: 1, objects: stored, background: frame },
+      ...(hidden && { hidden }),
     };
     await addPage(content, index);
     onProgress(index + 1, pages.length);
@@ -141,19 +143,19 @@ async function addPages(
   return all;
 }
 
-type ReadPicture = (mediaRef: string) => Promise<StoredMedia | null>;
+type ReadPicture = (picture: ImportedPicture) => Promise<StoredMedia | null>;
 
-/** Stores each image once, even if several slides show it. */
+/** Stores each image once, even if several slides show it in the same way. */
 function createPictureStore(
   pictures: ImportedPresentation['pictures'],
   addPicture: DeckTarget['addPicture'],
 ): ReadPicture {
   const stored = new Map<string, ReturnType<ReadPicture>>();
-  async function store(mediaRef: string): ReturnType<ReadPicture> {
-    const bytes = pictures.get(mediaRef);
+  async function store(picture: ImportedPicture): ReturnType<ReadPicture> {
+    const bytes = pictures.get(picture.mediaRef);
     if (!bytes) return null;
     try {
-      return await addPicture(await toStorableImage(bytes));
+      return await addPicture(await (picture.treatment ? treatedImage(bytes, picture) : toStorableImage(bytes)));
     } catch (error) {
       // A missing document or a changed account ends the import. An image that cannot be converted is only left out.
       if (/account|not_found|revision_conflict/.test(codeOf(error) ?? '')) throw error;
@@ -161,16 +163,18 @@ function createPictureStore(
       return null;
     }
   }
-  return (mediaRef) => {
-    const known = stored.get(mediaRef) ?? store(mediaRef);
-    stored.set(mediaRef, known);
+  return (picture) => {
+    const { mediaRef, treatment, crop, width, height } = picture;
+    const key = treatment ? JSON.stringify([mediaRef, treatment, crop, width, height]) : mediaRef;
+    const known = stored.get(key) ?? store(picture);
+    stored.set(key, known);
     return known;
   };
 }
 
 async function storedForm(object: ImportedObject, readPicture: ReadPicture): Promise<LooseRecord | null> {
   if (object.type !== 'imported-picture') return { ...object };
-  const media = await readPicture(object.mediaRef);
+  const media = await readPicture(object);
   return media && { ...placePicture(object, media) };
 }
 
