@@ -61,6 +61,8 @@ export function BoardPlanningGanttPage({
   const [editing, setEditing] = useState<{ task: PlanningTask; isNew: boolean } | null>(null);
   /** The groups that a read-only user has opened or closed. This is not saved. */
   const [toggled, setToggled] = useState<ReadonlySet<string>>(new Set());
+  /** The first task moves the field for new ones below the chart. It keeps the focus, or the next task would be lost. */
+  const [isAdding, setAdding] = useState(false);
   const { ganttTasks, ganttLinks: links } = planning;
   const tasks = useMemo(
     () =>
@@ -100,6 +102,7 @@ export function BoardPlanningGanttPage({
   );
 
   function addQuickTask(text: string, trade?: Trade): void {
+    setAdding(true);
     const parent = taskOf(selected)?.parent ?? 0;
     const color = trade && PLANNING_COLORS[PLANNING_TRADES.indexOf(trade) % PLANNING_COLORS.length];
     const task = createQuickTask({
@@ -214,6 +217,7 @@ export function BoardPlanningGanttPage({
   const [firstId, secondId] = links.length ? [] : firstVisibleTaskIds(tasks);
   const quickAdd = canEdit && (
     <QuickAdd
+      hasFocus={isAdding}
       onAdd={addQuickTask}
       hint={
         secondId && t('planning.linkHint', { first: nameOf(taskOf(firstId ?? null)), second: nameOf(taskOf(secondId)) })

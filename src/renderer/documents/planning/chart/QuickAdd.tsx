@@ -7,8 +7,15 @@ import styles from './GanttPage.module.css';
 
 export type Trade = (typeof PLANNING_TRADES)[number];
 
+interface QuickAddProps {
+  onAdd: (text: string, trade?: Trade) => void;
+  hint: string | undefined;
+  /** Whether the field has the focus when it appears. */
+  hasFocus: boolean;
+}
+
 /** Adds a task with only a name, or one of the common trades. */
-export function QuickAdd({ onAdd, hint }: { onAdd: (text: string, trade?: Trade) => void; hint: string | undefined }) {
+export function QuickAdd({ onAdd, hint, hasFocus }: QuickAddProps) {
   const { t } = useTranslation('canvas');
   const [text, setText] = useState('');
   return (
@@ -18,6 +25,8 @@ export function QuickAdd({ onAdd, hint }: { onAdd: (text: string, trade?: Trade)
         placeholder={t('planning.quickAdd')}
         value={text}
         maxLength={200}
+        // biome-ignore lint/a11y/noAutofocus: the user is adding tasks
+        autoFocus={hasFocus}
         onChange={({ currentTarget }) => setText(currentTarget.value)}
         onKeyDown={(event) => {
           event.stopPropagation();
