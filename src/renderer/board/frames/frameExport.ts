@@ -3,6 +3,7 @@
 import { zipSync } from 'fflate';
 import { pause } from '../../../shared/async/pause.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
+import { escapeHtml } from '../../../shared/board/text/html.ts';
 import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
@@ -150,7 +151,7 @@ async function fileOf(pages: readonly ExportedPage[], format: ExportFormat): Pro
   if (!first) throw codedError('frame_export_empty');
   const title = fileNameOf(first.name);
   if (format === 'pdf') {
-    const answer = await invokeMain('export:page-print-to-pdf', { html: await documentOf(pages) });
+    const answer = await invokeMain('export:page-print-to-pdf', { html: await documentOf(pages, title) });
     if (!answer.success) throw codedError('frame_export_save_failed', { cause: answer.error });
     return { source: { base64: answer.base64 }, defaultName: `${title}.pdf`, mimeType: 'application/pdf' };
   }
@@ -170,14 +171,15 @@ async function fileOf(pages: readonly ExportedPage[], format: ExportFormat): Pro
 }
 
 /** Each page has the size of its frame. Text is not converted to an image, so it stays sharp and searchable. */
-async function documentOf(pages: readonly ExportedPage[]): Promise<string> {
+async function documentOf(pages: readonly ExportedPage[], title: string): Promise<string> {
   const sizes = pages.map(({ width, height }, index) => `@page p${index}{size:${width}px ${height}px;margin:0}`);
   const styles = `html,body{height:auto;background:none}section{break-after:page}section:last-child{break-after:auto}`;
   const sections = pages.map(({ element }, index) => {
     element.style.page = `p${index}`;
     return element.outerHTML;
   });
-  return `<!doctype html><html data-theme="light"><head><meta charset="utf-8"><style>${await pageStyles()}</style><style>${styles}${sizes.join('')}</style></head><body>${sections.join('')}</body></html>`;
+  const { lang } = document.documentElement;
+  return `<!doctype html><html lang="${lang}" data-theme="light"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${await pageStyles()}</style><style>${styles}${sizes.join('')}</style></head><body>${sections.join('')}</body></html>`;
 }
 
 function fileNameOf(name: string): string {
