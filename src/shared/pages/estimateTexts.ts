@@ -16,6 +16,11 @@ export function formatEstimateKrw(amount: unknown): string {
   return typeof amount === 'number' && Number.isFinite(amount) ? (amount + 0).toLocaleString('en-US') : '';
 }
 
+/** For sums. A dash means that the amount can't be calculated. */
+export function formatEstimateWon(amount: number | null): string {
+  return amount === null ? '–' : `₩${formatEstimateKrw(amount)}`;
+}
+
 export function formatEstimateRegNo(value: unknown): string {
   const digits = fieldText(value).replace(/\D/g, '');
   return digits.length === 10 ? `${digits.slice(0, 3)}-${digits.slice(3, 5)}-${digits.slice(5)}` : digits;

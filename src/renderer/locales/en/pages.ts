@@ -175,11 +175,12 @@ const pages: English<typeof korean> = {
   office: {
     saveWord: 'Save as Word document',
     saveHangul: 'Save as Hangul document',
+    saveEstimateExcel: 'Save estimate as Excel',
     saving: 'Creating the document',
     savedWord: 'Word document added to the project',
     savedHangul: 'Hangul document added to the project',
-    skipped_one: '{{count}} block was left out because this format can’t hold it, for example an estimate.',
-    skipped_other: '{{count}} blocks were left out because this format can’t hold them, for example estimates.',
+    skipped_one: '{{count}} block was left out because this format can’t hold it, for example a linked document.',
+    skipped_other: '{{count}} blocks were left out because this format can’t hold them, for example linked documents.',
   },
   officeLink: {
     untitled: 'Untitled Hangul document',

@@ -160,10 +160,11 @@ const pages = {
   office: {
     saveWord: 'Word 문서로 저장',
     saveHangul: '한글 문서로 저장',
+    saveEstimateExcel: '견적서를 Excel로 저장',
     saving: '문서를 만드는 중',
     savedWord: 'Word 문서를 프로젝트에 추가했어요',
     savedHangul: '한글 문서를 프로젝트에 추가했어요',
-    skipped_other: '견적서처럼 이 형식에 넣을 수 없는 블록 {{count}}개는 빠졌어요.',
+    skipped_other: '문서 링크처럼 이 형식에 넣을 수 없는 블록 {{count}}개는 빠졌어요.',
   },
   officeLink: {
     untitled: '제목 없는 한글 문서',

@@ -1,9 +1,10 @@
-import { Download, Ellipsis, FileText, Printer, Trash2 } from 'lucide-react';
+import { Download, Ellipsis, FileText, Printer, Sheet, Trash2 } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { ActionMenu, IconButton } from '../../../ui/index.ts';
+import { estimatesOf, saveEstimatesAsExcel } from '../export/estimateWorkbook.ts';
 import { savePageAsOfficeFile } from '../export/pageAsOfficeFile.ts';
 import { printPage, savePdf, titleOf, trashPage } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
@@ -29,6 +30,11 @@ export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: Page
               { label: t('savePdf'), icon: Download, disabled: leaving !== null, run: leave(savePdf) },
               canEdit && { label: t('office.saveWord'), icon: FileText, run: saveAs('docx') },
               canEdit && { label: t('office.saveHangul'), icon: FileText, run: saveAs('hwpx') },
+              estimatesOf(pages.detail.blocks()).length > 0 && {
+                label: t('office.saveEstimateExcel'),
+                icon: Sheet,
+                run: () => void saveEstimatesAsExcel(pages.detail.blocks(), title),
+              },
               { label: t('print'), icon: Printer, disabled: leaving !== null, run: leave(printPage) },
             ],
           },

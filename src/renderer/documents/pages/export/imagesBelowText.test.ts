@@ -8,10 +8,12 @@ const block = (id: string, url: string) => ({ id, type: 'image', props: { url, p
 test('adds the images of texts and tables as blocks below them', () => {
   const rows = [{ cells: [[text], { type: 'tableCell', content: [image('tarvexbrd-asset:b')] }] }];
   const child = { type: 'paragraph', content: [text] };
-  const [item, table] = withImagesBelowText([
+  const [item, table, unnamed] = withImagesBelowText([
     { type: 'numberedListItem', content: [text, image('tarvexbrd-asset:a'), image('')], children: [child] },
     { type: 'table', content: { type: 'tableContent', rows } },
+    { type: 'image', props: { url: 'tarvexbrd-asset:c' } },
   ]);
   expect(item?.children).toEqual([block('inline-image-1', 'tarvexbrd-asset:a'), { ...child, children: [] }]);
   expect(table?.children).toEqual([block('inline-image-2', 'tarvexbrd-asset:b')]);
+  expect(unnamed?.id).toBe('image-3');
 });

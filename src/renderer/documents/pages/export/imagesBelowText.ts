@@ -12,8 +12,11 @@ export function withImagesBelowText(blocks: readonly PageBlock[]): PageBlock[] {
       count += 1;
       return { id: `inline-image-${count}`, type: 'image', props: { url, previewWidth } };
     });
+    // Pages of other programs can contain images without an id, which the main process needs for their bytes.
+    if (block.type === 'image' && !block.id) count += 1;
+    const id = block.id || (block.type === 'image' && `image-${count}`);
     // As children, they don't interrupt a numbered list.
-    return { ...block, children: [...images, ...(block.children ?? []).map(place)] };
+    return { ...block, ...(id && { id }), children: [...images, ...(block.children ?? []).map(place)] };
   }
   return blocks.map(place);
 }

@@ -7,6 +7,7 @@ import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
 import { loadOfficeRows } from '../../office/officeRows.ts';
 import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
 import { createPagePictures, MISSING_IMAGE } from '../editor/pictures/pagePictures.ts';
+import { withEstimatesAsTables } from './estimateBlocks.ts';
 import { withImagesBelowText } from './imagesBelowText.ts';
 
 /** The main process rejects more images. */
@@ -19,10 +20,11 @@ export interface SavedPage {
 }
 
 export async function savePageAsOfficeFile(kind: 'docx' | 'hwpx', { boardId, title, blocks }: SavedPage) {
-  await i18n.loadNamespaces('officeFiles');
+  await i18n.loadNamespaces(['officeFiles', 'estimate']);
   const notice = addToast({ message: i18n.t('pages:office.saving'), duration: 0 });
   try {
-    const written = withImagesBelowText(blocks);
+    const heading = { type: 'heading', props: { level: 1 }, content: [{ type: 'text', text: title, styles: {} }] };
+    const written = withImagesBelowText([heading, ...withEstimatesAsTables(blocks)]);
     const pictures = await imagesOf(written, boardId);
     const { file, skipped } = await callOffice(`office-files:create-${kind}`, {
       boardId,
@@ -53,7 +55,9 @@ async function imagesOf(blocks: readonly PageBlock[], boardId: string) {
   const images: { id: string; bytes: Uint8Array }[] = [];
   for (const { id = '', props } of imageBlocks(blocks).slice(0, MAX_IMAGES)) {
     try {
-      const address = await show(textOf(recordOf(props).url));
+      const url = textOf(recordOf(props).url);
+      // The seal of an estimate is stored in the page itself.
+      const address = url.startsWith('data:') ? url : await show(url);
       // Without the image, the block is counted among those that were left out.
       if (address !== MISSING_IMAGE) images.push({ id, bytes: await officeImage(address) });
     } catch (error) {

@@ -1,7 +1,7 @@
 import { Stamp } from 'lucide-react';
 import { type ChangeEvent, type ReactNode, type RefObject, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { formatEstimateKrw, koreanWonWords } from '../../../../../shared/pages/estimateTexts.ts';
+import { formatEstimateWon, koreanWonWords } from '../../../../../shared/pages/estimateTexts.ts';
 import type { PageEstimateDesign } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
@@ -55,18 +55,18 @@ export function EstimateSheet({ design, model, frame, children }: EstimateSheetP
           {design === 'form' && totals.total !== null && (
             <em>{t('inWords', { words: koreanWonWords(totals.total) })}</em>
           )}
-          <strong>{won(totals.total)}</strong>
+          <strong>{formatEstimateWon(totals.total)}</strong>
           <small>{t(data.vat ? 'withVat' : 'withoutVat')}</small>
         </p>
         <EstimateItems model={model} design={design} />
         <dl className={styles.totals}>
           {data.vat && (
             <>
-              <Line label={t('subtotal')}>{won(totals.subtotal)}</Line>
-              <Line label={t('vat')}>{won(totals.vat)}</Line>
+              <Line label={t('subtotal')}>{formatEstimateWon(totals.subtotal)}</Line>
+              <Line label={t('vat')}>{formatEstimateWon(totals.vat)}</Line>
             </>
           )}
-          <Line label={t('total')}>{won(totals.total)}</Line>
+          <Line label={t('total')}>{formatEstimateWon(totals.total)}</Line>
         </dl>
         {(live || data.notes) && (
           <section className={styles.notes}>
@@ -162,8 +162,4 @@ function Seal({ model }: { model: EstimateSheetModel }) {
       <input type="file" accept="image/png,image/jpeg,image/webp" aria-label={t('sealChoose')} onChange={choose} />
     </label>
   );
-}
-
-function won(amount: number | null): string {
-  return amount === null ? '–' : `₩${formatEstimateKrw(amount)}`;
 }

@@ -1,0 +1,149 @@
+/**
+ * Converts estimates to texts and tables, because Word and Hangul documents have no estimates. The amounts are
+ * calculated and formatted by the same functions as on the screen.
+ */
+import {
+  computeEstimateTotals,
+  isEstimateTitleRow,
+  numberEstimateRows,
+} from '../../../../shared/pages/estimateAmounts.ts';
+import {
+  formatEstimateDate,
+  formatEstimateKrw,
+  formatEstimateQuantity,
+  formatEstimateRegNo,
+  formatEstimateWon,
+  groupEstimateKrwDigits,
+  koreanWonWords,
+} from '../../../../shared/pages/estimateTexts.ts';
+import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import {
+  type EstimateCellStyle,
+  type EstimateDocument,
+  type EstimateSupplier,
+  isUninitializedEstimateData,
+  normalizeEstimateData,
+  PAGE_ESTIMATE_TYPE,
+} from '../../../../shared/pages/pageEstimateContract.ts';
+import { type TextKey, textOf } from '../../../locales/index.ts';
+
+/** In pixels, for the columns of the items. */
+const WIDTHS = [44, 210, 72, 56, 110, 120];
+const SEAL_WIDTH = 56;
+
+export function withEstimatesAsTables(blocks: readonly PageBlock[]): PageBlock[] {
+  return blocks.flatMap((block) => {
+    const children = withEstimatesAsTables(block.children ?? []);
+    const { design, data } = block.props ?? {};
+    if (block.type !== PAGE_ESTIMATE_TYPE || isUninitializedEstimateData(data)) return [{ ...block, children }];
+    return [...blocksOf(normalizeEstimateData(data), design === 'form'), ...children];
+  });
+}
+
+function blocksOf(data: EstimateDocument, isForm: boolean): PageBlock[] {
+  const { total } = computeEstimateTotals(data.items, data);
+  const inWords = isForm && total !== null ? [textOf('estimate:inWords', { words: koreanWonWords(total) })] : [];
+  const sum = [
+    textOf('estimate:sum'),
+    ...inWords,
+    formatEstimateWon(total),
+    `(${textOf(data.vat ? 'estimate:withVat' : 'estimate:withoutVat')})`,
+  ];
+  return [
+    { type: 'heading', props: { level: 2 }, content: [run(textOf('estimate:title'))] },
+    ...labeled([
+      ['estimate:number', data.number],
+      ['estimate:issuedOn', formatEstimateDate(data.issuedOn, 'dot')],
+      ['estimate:validUntil', formatEstimateDate(data.validUntil, 'dot')],
+    ]),
+    tableOf([
+      [cell(textOf('estimate:recipient'), { bold: true }), cell(textOf('estimate:supplier'), { bold: true })],
+      [cell(partyText(data.recipient, textOf('estimate:honorific'))), cell(partyText(data.supplier))],
+    ]),
+    ...(data.seal ? [{ type: 'image', props: { url: data.seal, previewWidth: SEAL_WIDTH } }] : []),
+    paragraph(sum.join(' '), { bold: true }),
+    itemsTable(data, isForm),
+    ...(data.notes
+      ? [paragraph(textOf('estimate:notes'), { bold: true }), ...data.notes.split('\n').map((line) => paragraph(line))]
+      : []),
+  ];
+}
+
+function itemsTable(data: EstimateDocument, isForm: boolean): PageBlock {
+  const { lines, subtotal, vat, total } = computeEstimateTotals(data.items, data);
+  const numbers = numberEstimateRows(data.items);
+  const columns = (['n', 'd', 'q', 'u', 'p', 'a'] as const).slice(isForm ? 0 : 1);
+  const isNumber = (column: string) => ['q', 'p', 'a'].includes(column);
+  const header = columns.map((column) =>
+    cell(textOf(`estimate:columns.${column}`), { bold: true, isRight: isNumber(column) }),
+  );
+  const rows = data.items.map((item, row) => {
+    const texts = {
+      n: String(numbers[row] ?? ''),
+      d: item.d,
+      q: formatEstimateQuantity(item.q),
+      u: item.u,
+      p: groupEstimateKrwDigits(item.p),
+      a: formatEstimateKrw(lines[row]),
+    };
+    return columns.map((column) => {
+      const style = column === 'n' ? {} : item.s?.[column];
+      const bold = style?.weight === 'bold' || (column === 'd' && isEstimateTitleRow(item));
+      return cell(texts[column], { bold, isRight: isNumber(column), color: style?.color });
+    });
+  });
+  const sums: [TextKey, number | null][] = [
+    ...(data.vat
+      ? ([
+          ['estimate:subtotal', subtotal],
+          ['estimate:vat', vat],
+        ] as [TextKey, number | null][])
+      : []),
+    ['estimate:total', total],
+  ];
+  const totals = sums.map(([name, amount]) => [
+    ...columns.slice(2).map(() => cell('')),
+    cell(textOf(name), { bold: name === 'estimate:total', isRight: true }),
+    cell(formatEstimateWon(amount), { bold: name === 'estimate:total', isRight: true }),
+  ]);
+  return tableOf([header, ...rows, ...totals], WIDTHS.slice(isForm ? 0 : 1));
+}
+
+function partyText(party: Partial<EstimateSupplier>, honorific = ''): string {
+  const { name, ceo, regNo, address, phone, email, bizType, bizItem } = party;
+  const lines = [[name, name && honorific], [ceo, formatEstimateRegNo(regNo)], [address], [phone, email]];
+  return [...lines.map((parts, line) => join(parts, line === 0 ? ' ' : ' · ')), join([bizType, bizItem], ' · ')]
+    .filter(Boolean)
+    .join('\n');
+}
+
+const join = (parts: (string | undefined)[], separator: string) => parts.filter(Boolean).join(separator);
+
+function labeled(lines: [name: TextKey, value: string][]): PageBlock[] {
+  return lines.filter(([, value]) => value).map(([name, value]) => paragraph(`${textOf(name)}: ${value}`));
+}
+
+interface Look {
+  bold?: boolean;
+  isRight?: boolean;
+  color?: EstimateCellStyle['color'];
+}
+
+function paragraph(words: string, look: Look = {}): PageBlock {
+  return { type: 'paragraph', content: [run(words, look)] };
+}
+
+function tableOf(rows: readonly ReturnType<typeof cell>[][], columnWidths: readonly number[] = [306, 306]): PageBlock {
+  const cells = rows.map((row) => ({ cells: row }));
+  return { type: 'table', content: { type: 'tableContent', columnWidths, headerRows: 1, rows: cells } };
+}
+
+function cell(words: string, look: Look = {}) {
+  const props = { textAlignment: look.isRight ? 'right' : 'left' };
+  return { type: 'tableCell', props, content: [run(words, look)] };
+}
+
+function run(words: string, { bold = false, color }: Look = {}) {
+  const textColor = color === 'muted' ? 'gray' : color;
+  return { type: 'text', text: words, styles: { ...(bold && { bold }), ...(textColor && { textColor }) } };
+}

@@ -1,0 +1,46 @@
+import { beforeAll, expect, test } from 'vitest';
+import { serializeEstimateData } from '../../../../shared/pages/pageEstimateContract.ts';
+import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { i18n } from '../../../locales/index.ts';
+import { withEstimatesAsTables } from './estimateBlocks.ts';
+import { estimatesOf, estimateWorkbook } from './estimateWorkbook.ts';
+
+beforeAll(() => i18n.loadNamespaces('estimate'));
+
+const items = [
+  { d: '=Oak floor', q: '12.5', u: 'm2', p: '-3' },
+  { d: 'Lump sum', q: '', u: '', p: '1000005' },
+  { d: 'Section', q: '', u: '', p: '' },
+];
+const page = (vat: boolean, more = items) => [
+  { type: 'paragraph', children: [{ type: 'estimate', props: { data: serializeEstimateData({ items: more, vat }) } }] },
+];
+
+/** Returns the texts of all cells in the last table. */
+function tableOf(blocks: ReturnType<typeof withEstimatesAsTables>): string[][] {
+  const table = blocks[0]?.children?.findLast(({ type }) => type === 'table');
+  return listOf(recordOf(table?.content).rows).map((row) =>
+    listOf(recordOf(row).cells).map((cell) => String(recordOf(listOf(recordOf(cell).content)[0]).text)),
+  );
+}
+
+test.each([
+  [true, ['999,967', '99,997', '1,099,964']],
+  [false, ['999,967']],
+])('has the same sums in Word, Hangul and Excel files, with VAT %s', (vat, sums) => {
+  const rows = tableOf(withEstimatesAsTables(page(vat)));
+  expect(rows.slice(1, 4).map((row) => row.at(-1))).toEqual(['-38', '1,000,005', '']);
+  expect(rows.slice(4).map((row) => row.at(-1))).toEqual(sums.map((sum) => `₩${sum}`));
+
+  const cells = Object.values(estimateWorkbook(estimatesOf(page(vat))).sheets.sheet1?.cellData ?? {});
+  const calculated = cells.flatMap((row) => (row[4]?.f ? [Number(row[4].v).toLocaleString('en-US')] : []));
+  expect(calculated).toEqual(['-38', '1,000,005', ...sums]);
+  // A text is never a formula.
+  expect(cells.flatMap((row) => row[0] ?? []).find(({ v }) => v === '=Oak floor')?.f).toBeUndefined();
+});
+
+test('shows no sum if the discounts are larger than the items', () => {
+  const discount = page(true, [{ d: 'Discount', q: '', u: '', p: '-1' }]);
+  expect(tableOf(withEstimatesAsTables(discount)).at(-1)?.at(-1)).toBe('–');
+  expect(estimateWorkbook(estimatesOf(discount)).sheets.sheet1?.cellData?.['5']).toMatchObject({ 4: { v: '–' } });
+});

@@ -1,0 +1,129 @@
+/** Converts the estimates of a page to a workbook, so that clients can calculate with them. */
+import { newWorkbook } from '../../../../shared/office/newWorkbook.ts';
+import type {
+  CellSnapshot,
+  CellStyle,
+  SheetSnapshot,
+  WorkbookSnapshot,
+} from '../../../../shared/office/workbookSnapshot.ts';
+import {
+  computeEstimateTotals,
+  parseEstimatePrice,
+  parseEstimateQuantityMilli,
+} from '../../../../shared/pages/estimateAmounts.ts';
+import { formatEstimateDate } from '../../../../shared/pages/estimateTexts.ts';
+import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import {
+  type EstimateDocument,
+  isUninitializedEstimateData,
+  normalizeEstimateData,
+  PAGE_ESTIMATE_TYPE,
+} from '../../../../shared/pages/pageEstimateContract.ts';
+import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
+import { saveExcel } from '../../sheets/sheetCommands.ts';
+
+const TEXT = 1;
+const NUMBER = 2;
+const RIGHT = 3;
+const WON: CellStyle = { n: { pattern: '#,##0' } };
+const BOLD: CellStyle = { bl: 1 };
+/** In pixels: item, quantity, unit, unit price and amount. */
+const WIDTHS = [200, 64, 52, 96, 112];
+
+export function estimatesOf(blocks: readonly PageBlock[]): EstimateDocument[] {
+  return blocks.flatMap(({ type, props, children = [] }) => [
+    ...(type === PAGE_ESTIMATE_TYPE && !isUninitializedEstimateData(props?.data)
+      ? [normalizeEstimateData(props?.data)]
+      : []),
+    ...estimatesOf(children),
+  ]);
+}
+
+export async function saveEstimatesAsExcel(blocks: readonly PageBlock[], title: string): Promise<void> {
+  await i18n.loadNamespaces(['estimate', 'sheets']);
+  await saveExcel(estimateWorkbook(estimatesOf(blocks)), title);
+}
+
+export function estimateWorkbook(estimates: readonly EstimateDocument[]): WorkbookSnapshot {
+  const title = textOf('estimate:title');
+  const sheets = estimates.map((data, index) =>
+    sheetOf(data, `sheet${index + 1}`, index ? `${title} ${index + 1}` : title),
+  );
+  return {
+    ...newWorkbook(title),
+    sheetOrder: sheets.map(({ id }) => id),
+    sheets: Object.fromEntries(sheets.map((sheet) => [sheet.id, sheet])),
+  };
+}
+
+function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapshot & { id: string } {
+  const { lines, subtotal, vat, total } = computeEstimateTotals(data.items, data);
+  const facts: [TextKey, string][] = [
+    ['estimate:number', data.number],
+    ['estimate:issuedOn', formatEstimateDate(data.issuedOn)],
+    ['estimate:validUntil', formatEstimateDate(data.validUntil)],
+    ['estimate:recipient', data.recipient.name],
+    ['estimate:supplier', data.supplier.name],
+  ];
+  const head = [
+    [text(name, { ...BOLD, fs: 16 })],
+    ...facts.filter(([, value]) => value).map(([key, value]) => [text(textOf(key)), text(value)]),
+    [],
+    (['d', 'q', 'u', 'p', 'a'] as const).map((column) =>
+      text(textOf(`estimate:columns.${column}`), { ...BOLD, ...(column !== 'd' && column !== 'u' && { ht: RIGHT }) }),
+    ),
+  ];
+  // Rows of a spreadsheet are numbered from 1.
+  const first = head.length + 1;
+  const items = data.items.map((item, index) => {
+    const row = first + index;
+    const quantity = parseEstimateQuantityMilli(item.q);
+    const amount = lines[index] ?? null;
+    return [
+      text(item.d),
+      quantity === null ? null : number(quantity / 1000),
+      text(item.u),
+      number(parseEstimatePrice(item.p), WON),
+      amount === null ? null : formula(item.q.trim() ? `=ROUND(B${row}*D${row},0)` : `=D${row}`, amount),
+    ];
+  });
+  const last = first + data.items.length - 1;
+  const sum = `=SUM(E${first}:E${last})`;
+  const sums: [TextKey, string, number | null][] = data.vat
+    ? [
+        ['estimate:subtotal', sum, subtotal],
+        ['estimate:vat', `=ROUND(E${last + 1}/10,0)`, vat],
+        ['estimate:total', `=E${last + 1}+E${last + 2}`, total],
+      ]
+    : [['estimate:total', sum, total]];
+  const totals = sums.map(([key, calculation, amount]) => [
+    null,
+    null,
+    null,
+    text(textOf(key), BOLD),
+    // The program shows no sum if it is negative or too large, so the file must not contain one either.
+    amount === null ? text('–', { ht: RIGHT }) : formula(calculation, amount, BOLD),
+  ]);
+  const notes = data.notes ? [[], ...data.notes.split('\n').map((line) => [text(line)])] : [];
+  const rows = [...head, ...items, ...totals, ...notes];
+  return {
+    id,
+    name,
+    cellData: Object.fromEntries(rows.map((cells, row) => [row, Object.fromEntries(cells.entries())])),
+    columnData: Object.fromEntries(WIDTHS.map((w, column) => [column, { w }])),
+    rowCount: rows.length,
+    columnCount: WIDTHS.length,
+  };
+}
+
+function text(v: string, s: CellStyle = {}): CellSnapshot | null {
+  return v ? { v, t: TEXT, s } : null;
+}
+
+function number(v: number | null, s: CellStyle = {}): CellSnapshot | null {
+  return v === null ? null : { v, t: NUMBER, s };
+}
+
+function formula(f: string, v: number, s: CellStyle = {}): CellSnapshot {
+  return { f, v, t: NUMBER, s: { ...WON, ...s } };
+}
