@@ -55,8 +55,8 @@ export function applySnapshotStyle(
   style: CellStyle | null | undefined,
 ): void {
   if (!style) return;
-  const font = fontFromSnapshotStyle(style);
-  if (font) cell.font = { ...DEFAULT_FONT, ...font };
+  // Otherwise, cells without a font of their own, such as sums, would have the default font of the library.
+  cell.font = { ...DEFAULT_FONT, ...fontFromSnapshotStyle(style) };
   const fill = colorOf(style.bg);
   if (fill) cell.fill = solidFill({ fgColor: fill });
   const alignment = alignmentOf(style);
