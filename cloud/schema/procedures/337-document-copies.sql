@@ -83,10 +83,10 @@ declare
   v_picture api.asset_objects;
 begin
   perform internal.keep_pictures_of_copy(p_asset_ids, p_from_board_id, p_target.id);
+  p_asset_ids := array(select unnest(p_asset_ids) except select internal.closed_pictures(p_from_board_id, p_asset_ids));
   for v_picture in
     select distinct on (asset_id) * from (
       select * from api.asset_objects where owner_user_id = auth.uid() and asset_id = any(p_asset_ids)
-        and asset_id not in (select internal.closed_pictures(p_from_board_id, p_asset_ids))
       union all select * from internal.objects_on_board(p_from_board_id) where asset_id = any(p_asset_ids)
       union all select object.* from unnest(p_asset_ids) as id, internal.team_object(p_from_board_id, auth.uid(), id) as object
     ) as found
