@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { createRetries } from '../../../shared/async/retries.ts';
 import { openBoards } from '../index.ts';
 import type { BoardSession } from './boardSession.ts';
 import type { OpenAnswer } from './openBoards.ts';
@@ -15,7 +16,12 @@ export type BoardOpening =
       dropUnreadable: () => Promise<void>;
     };
 
-/** Opens a board for its page. Without `canvasId`, it opens the last open board of the project, or the first one. */
+const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000];
+
+/**
+ * Opens a board for its page. Without `canvasId`, it opens the last open board of the project, or the first one. A shared
+ * board can't be opened without the server, so this tries again until the server answers.
+ */
 export function useOpenBoard(boardId: string, canvasId: string | null = null): BoardOpening {
   const [attempt, setAttempt] = useState(0);
   const [answer, setAnswer] = useState<{ key: string; answer: OpenAnswer } | null>(null);
@@ -25,15 +31,25 @@ export function useOpenBoard(boardId: string, canvasId: string | null = null): B
   // biome-ignore lint/correctness/useExhaustiveDependencies: a moved board is opened again and stays visible meanwhile
   useEffect(() => {
     let isShown = true;
-    void openBoards
-      .open(boardId, canvasId)
-      .catch((error): OpenAnswer => {
+    const retries = createRetries(open, RETRY_DELAYS_MS);
+    async function open(): Promise<void> {
+      retries.cancel();
+      const next = await openBoards.open(boardId, canvasId).catch((error): OpenAnswer => {
         console.error('[boards] the board could not be opened:', error);
         return { ok: false, reason: 'unreachable' };
-      })
-      .then((next) => isShown && setAnswer({ key, answer: next }));
+      });
+      if (!isShown) return;
+      setAnswer({ key, answer: next });
+      const isUnreachable = !next.ok && next.reason === 'unreachable';
+      if (isUnreachable) retries.later();
+      else removeEventListener('online', open);
+    }
+    addEventListener('online', open);
+    void open();
     return () => {
       isShown = false;
+      retries.cancel();
+      removeEventListener('online', open);
     };
   }, [boardId, canvasId, key, moved]);
 
