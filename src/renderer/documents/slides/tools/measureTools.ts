@@ -9,6 +9,8 @@ import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 const SAME_POINT = 1.5;
 /** In screen pixels. A click this close to the first point closes the shape. */
 const CLOSING_REACH = 10;
+/** In screen pixels. A shorter drag counts as a click. */
+const SMALLEST_DRAG = 5;
 
 interface PointsRule {
   /** The drawing is finished automatically after this number of points. */
@@ -18,12 +20,22 @@ interface PointsRule {
   done: (points: XY[]) => void;
 }
 
-/** Each click adds a point. A double click or Enter finishes the drawing, Escape cancels it. */
+/**
+ * Each click adds a point, and a drag adds the first two. A double click or Enter finishes the drawing, Escape cancels
+ * it.
+ */
 function pointsTool(
   { surface, preview, style }: ToolContext,
   { complete, minimum, closes, done }: PointsRule,
 ): ToolRun {
   let points: XY[] = [];
+  let pressed: XY | null = null;
+
+  /** A drag starts the drawing where the button was pressed. */
+  function addDragStart({ point }: ToolEvent): void {
+    if (!pressed || points.length > 0 || minimum < 2) return;
+    if (distance(pressed, point) * surface.canvas.getZoom() >= SMALLEST_DRAG) points.push(pressed);
+  }
 
   function finish(): void {
     const kept = points.filter(
@@ -38,7 +50,12 @@ function pointsTool(
     constrainedLine(points.at(-1) ?? point, point, shift && points.length > 0);
 
   return {
+    down({ point }) {
+      pressed = point;
+    },
     up(event) {
+      addDragStart(event);
+      pressed = null;
       const point = nextPoint(event);
       const [first] = points;
       const isClosed = closes && first && points.length >= minimum;
@@ -47,6 +64,7 @@ function pointsTool(
       if (points.length === complete) finish();
     },
     move(event) {
+      addDragStart(event);
       if (points.length === 0) return;
       const { color } = style();
       const width = 2 / surface.canvas.getZoom();
@@ -65,6 +83,7 @@ function pointsTool(
     cancel() {
       const wasDrawing = points.length > 0;
       points = [];
+      pressed = null;
       preview(null);
       return wasDrawing;
     },
