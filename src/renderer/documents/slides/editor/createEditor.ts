@@ -9,7 +9,7 @@ import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import type { MeasureTexts } from '../objects/measures.ts';
 import type { StampKind } from '../objects/reviewMarks.ts';
 import { ellipsePoints, rectanglePoints } from '../objects/shapes.ts';
-import { DEFAULT_STYLE, dashArrayOf, type MarkupStyle } from '../objects/style.ts';
+import { dashArrayOf, type MarkupStyle, rememberColors, rememberedStyle } from '../objects/style.ts';
 import {
   areaTool,
   bubbleTool,
@@ -57,7 +57,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
   const { canvas } = surface;
   const store = createStore<EditorState>(() => ({
     tool: 'select',
-    style: DEFAULT_STYLE,
+    style: rememberedStyle(),
     stampKind: 'approved',
     selection: null,
     cells: null,
@@ -224,6 +224,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     changeTable: texts.changeSelectedTable,
     setStyle(style: Partial<MarkupStyle>): void {
       store.setState({ style: { ...get().style, ...style } });
+      if (style.color || style.textColor) rememberColors(get().style);
       applyMode();
     },
     /** Selects the object under the pointer for the context menu, unless it is already part of the selection. */

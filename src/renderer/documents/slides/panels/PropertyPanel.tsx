@@ -81,10 +81,11 @@ function ToolOptions({ tool }: { tool: ToolId }) {
     <section className={styles.section}>
       <h2>{t(`tools.${tool}`)}</h2>
       <LookFields
-        look={lookOf(style, parts)}
-        onChange={({ filled, text, ...change }) =>
+        look={lookOf(tool === 'text' ? { ...style, color: style.textColor } : style, parts)}
+        onChange={({ filled, text, color, ...change }) =>
           editor.setStyle({
             ...change,
+            ...(color && { [tool === 'text' ? 'textColor' : 'color']: color }),
             ...(filled !== undefined && { fill: filled ? 'fill' : 'outline' }),
             ...(text?.fontFamily && { fontFamily: text.fontFamily }),
             ...(text?.fontSize && { fontSize: text.fontSize }),

@@ -27,7 +27,7 @@ const STATUSES = ['open', 'in-progress', 'done'] as const;
 
 export function SelectionPanel({ selection }: { selection: SelectionRecord }) {
   const { t } = useTranslation('markup');
-  const { surface, words } = useWorkspace();
+  const { editor, surface, words } = useWorkspace();
   const { kind, count, locked, color, strokeWidth, opacity, dash, filled, text, review, measureName } = selection;
   const look = {
     opacity,
@@ -46,7 +46,14 @@ export function SelectionPanel({ selection }: { selection: SelectionRecord }) {
           {review && <ReviewFields key={review.id} review={review} />}
           {measureName !== undefined && <MeasureName key={selection.id} name={measureName} />}
           {kind === 'table' && <TableFields />}
-          <LookFields look={look} onChange={(change) => changeLook(surface, surface.selected(), change, words())} />
+          <LookFields
+            look={look}
+            onChange={(change) => {
+              changeLook(surface, surface.selected(), change, words());
+              // New objects get the same color.
+              if (change.color) editor.setStyle({ [kind === 'text' ? 'textColor' : 'color']: change.color });
+            }}
+          />
         </>
       )}
     </section>

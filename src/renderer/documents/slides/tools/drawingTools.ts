@@ -113,7 +113,7 @@ export function lineTool(context: ToolContext, kind: LineKind): ToolRun {
 export function createText(
   text: string,
   place: { left: number; top: number; width: number },
-  { color, fontFamily, fontSize, opacity }: MarkupStyle,
+  { textColor, fontFamily, fontSize, opacity }: MarkupStyle,
 ): Textbox {
   return new Textbox(text, {
     ...place,
@@ -122,7 +122,7 @@ export function createText(
     fontFamily,
     fontSize,
     opacity,
-    fill: color,
+    fill: textColor,
     sornTool: 'text',
   });
 }
