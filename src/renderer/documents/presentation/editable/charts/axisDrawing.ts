@@ -4,6 +4,7 @@ import type { AxisPlaces } from './axisPlaces.ts';
 import { type Area, type ChartObject, drawPath, drawText, polyline, rectangle, textWidth } from './chartCanvas.ts';
 import { chartText } from './chartLooks.ts';
 import { type AxisScale, formatChartNumber } from './chartNumbers.ts';
+import { fitLabels } from './fitLabels.ts';
 
 export interface PlotRoom {
   room: Area;
@@ -27,15 +28,22 @@ export function plotArea(chart: ChartModel, { room, frame, scale, isHorizontal, 
   const widest = (texts: readonly string[], look: typeof valueLook) =>
     Math.max(0, ...texts.map((text) => textWidth(text, look)));
   const hidden = (axis: ChartAxis | undefined) => axis?.hidden || axis?.tickLblHidden;
-  const [side, bottom] = isHorizontal
-    ? [hidden(catAxis) ? 0 : widest(labels, categoryLook), hidden(valAxis) ? 0 : valueLook.size]
-    : [hidden(valAxis) ? 0 : widest(valueTexts, valueLook), hidden(catAxis) ? 0 : categoryLook.size];
+  const side = isHorizontal
+    ? (!hidden(catAxis) && widest(labels, categoryLook)) || 0
+    : (!hidden(valAxis) && widest(valueTexts, valueLook)) || 0;
   const titles = {
     side: isHorizontal ? catAxis?.title : valAxis?.title,
     bottom: isHorizontal ? valAxis?.title : catAxis?.title,
   };
   const left = Math.min(room.w * 0.4, side + valueLook.size * 0.6 + (titles.side ? valueLook.size * 1.6 : 0));
-  const below = Math.min(room.h * 0.4, bottom * 1.6 + (titles.bottom ? valueLook.size * 1.6 : 0));
+  const category = (room.w - left - valueLook.size) / Math.max(1, labels.length);
+  const bottom = isHorizontal
+    ? (!hidden(valAxis) && valueLook.size) || 0
+    : (!hidden(catAxis) && fitLabels(labels, category, categoryLook).height) || 0;
+  const below = Math.min(
+    room.h * 0.4,
+    bottom + (bottom && valueLook.size * 0.6) + (titles.bottom ? valueLook.size * 1.6 : 0),
+  );
   const above = valueLook.size * 0.5;
   return { x: room.x + left, y: room.y + above, w: room.w - left - valueLook.size, h: room.h - below - above };
 }
@@ -99,24 +107,33 @@ export function drawAxisLabels(
   const edge = { side: area.x - gap, bottom: area.y + area.h + gap };
   const onSide = (text: string, y: number, axis: ChartAxis | undefined) =>
     drawText(text, { x: edge.side, y, originX: 'right' }, look(axis));
-  const below = (text: string, x: number, axis: ChartAxis | undefined) =>
-    drawText(text, { x, y: edge.bottom, originY: 'top' }, look(axis));
+  const below = (text: string, x: number, axis: ChartAxis | undefined, angle = 0) =>
+    drawText(text, { x, y: edge.bottom, originY: 'top', angle, ...(angle && { originX: 'right' }) }, look(axis));
   const isShown = (axis: ChartAxis | undefined) => !axis?.hidden && !axis?.tickLblHidden;
-  const skip = catAxis?.tickLblSkip ?? labelInterval(labels, at, look(catAxis));
+  const wanted = catAxis?.tickLblSkip ?? 1;
+  const fitted = fitLabels(labels, at.categorySize * wanted, look(catAxis));
+  const skip = isHorizontal
+    ? Math.max(wanted, Math.ceil((look(catAxis).size * 0.9) / Math.max(1, at.categorySize)))
+    : wanted * fitted.interval;
   const categories = labels.flatMap((text, index) => {
     if (index % skip !== 0) return [];
     const { x, y } = at.point(index, 0, values);
-    return isHorizontal ? onSide(text, y, catAxis) : below(text, x, catAxis);
+    return isHorizontal ? onSide(text, y, catAxis) : below(fitted.texts[index] ?? text, x, catAxis, fitted.angle);
   });
-  const ticks = values.ticks.flatMap((tick) => {
+  const tickTexts = values.ticks.map((tick) => formatChartNumber(tick, tickFormat(chart)));
+  const widest = Math.max(0, ...tickTexts.map((text) => textWidth(text, look(valAxis))));
+  const tickRoom = area.w / Math.max(1, values.ticks.length - 1);
+  const tickInterval = isHorizontal ? Math.max(1, Math.ceil((widest + gap) / Math.max(1, tickRoom))) : 1;
+  const ticks = values.ticks.flatMap((tick, index) => {
+    if (index % tickInterval !== 0) return [];
     const { x, y } = at.point(0, tick, values);
-    const text = formatChartNumber(tick, tickFormat(chart));
+    const text = tickTexts[index] ?? '';
     return isHorizontal ? below(text, x, valAxis) : onSide(text, y, valAxis);
   });
   return [
     ...(isShown(catAxis) ? categories : []),
     ...(isShown(valAxis) ? ticks : []),
-    ...drawAxisTitles(chart, area, isHorizontal, scale),
+    ...drawAxisTitles(chart, area, { isHorizontal, scale, labelHeight: isHorizontal ? 0 : fitted.height }),
   ];
 }
 
@@ -125,17 +142,11 @@ export function gridColor({ hasStylePart }: ChartModel, axis: ChartAxis | undefi
   return axis?.gridColorAuto && !hasStylePart ? '#868686' : axis?.gridColor;
 }
 
-/** Skips labels that would overlap. */
-function labelInterval(
-  labels: readonly string[],
-  { categorySize, isHorizontal }: AxisPlaces,
-  look: { size: number },
-): number {
-  const needed = isHorizontal ? look.size : Math.max(0, ...labels.map((text) => textWidth(text, look)));
-  return Math.max(1, Math.ceil((needed * 0.9) / Math.max(1, categorySize)));
-}
-
-export function drawAxisTitles(chart: ChartModel, area: Area, isHorizontal: boolean, scale: number): ChartObject[] {
+export function drawAxisTitles(
+  chart: ChartModel,
+  area: Area,
+  { isHorizontal, scale, labelHeight = 0 }: { isHorizontal: boolean; scale: number; labelHeight?: number },
+): ChartObject[] {
   const [side, bottom] = isHorizontal ? [chart.catAxis, chart.valAxis] : [chart.valAxis, chart.catAxis];
   const look = (axis: ChartAxis | undefined) =>
     chartText(chart, scale, {
@@ -145,9 +156,11 @@ export function drawAxisTitles(chart: ChartModel, area: Area, isHorizontal: bool
       italic: axis?.titleItalic,
     });
   const sideLook = look(side);
-  const labelRoom = chartText(chart, scale).size * 3;
+  const { size } = chartText(chart, scale);
+  const labelRoom = size * 3;
+  const below = Math.max(labelRoom * 0.8, labelHeight + size * 1.2);
   return [
     ...drawText(side?.title ?? '', { x: area.x - labelRoom, y: area.y + area.h / 2, angle: -90 }, sideLook),
-    ...drawText(bottom?.title ?? '', { x: area.x + area.w / 2, y: area.y + area.h + labelRoom * 0.8 }, look(bottom)),
+    ...drawText(bottom?.title ?? '', { x: area.x + area.w / 2, y: area.y + area.h + below }, look(bottom)),
   ];
 }

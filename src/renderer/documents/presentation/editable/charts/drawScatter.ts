@@ -44,7 +44,7 @@ export function drawScatter(chart: ChartModel, room: Area, frame: Area, scale: n
         look,
       ),
     ),
-    ...drawAxisTitles(chart, area, false, scale),
+    ...drawAxisTitles(chart, area, { isHorizontal: false, scale }),
   ];
 }
 
