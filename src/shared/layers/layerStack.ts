@@ -19,6 +19,8 @@ const MAX_OWNER_LENGTH = 128;
 
 export const SIZE_RULES = ['scale_up', 'same', 'result_full'] as const;
 export const SIZE_CHOICES = ['fit', 'full'] as const;
+/** From this ratio on, the frame is enlarged unless the user has chosen otherwise. */
+export const FULL_RESULT_RATIO = 1.5;
 export const LAYER_ENGINES = ['gpt', 'gemini'] as const;
 /** "merged" layers replace the layers from which they were created. */
 export const LAYER_KINDS = ['result', 'merged'] as const;

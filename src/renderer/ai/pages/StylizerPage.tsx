@@ -6,6 +6,7 @@ import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
 import { completeStyle } from '../kit/presets/presetGroups.ts';
 import { StyleChoice } from '../kit/presets/StyleChoice.tsx';
+import { usableQuality } from '../tools/quality.ts';
 import { readStylizeSettings, type StylizeSettings } from '../tools/stylize.ts';
 
 /** Applies the style of a preset to a picture. */
@@ -14,6 +15,9 @@ export default function StylizerPage({ params }: PageProps) {
   const session = useTool('stylise', params);
   const settings = readStylizeSettings(session.settings);
   const { style, domain, wishes } = settings;
+  const { picture } = session;
+  const size =
+    picture instanceof HTMLImageElement ? { width: picture.naturalWidth, height: picture.naturalHeight } : null;
   const change = (changes: Partial<StylizeSettings>) => session.change({ settings: { ...settings, ...changes } });
   return (
     <ToolPage
@@ -34,13 +38,19 @@ export default function StylizerPage({ params }: PageProps) {
             value={wishes}
             onChange={(next) => change({ wishes: next })}
           />
-          <QualityChoice value={settings} onChange={change} />
+          <QualityChoice source={size} value={settings} onChange={change} />
         </>
       }
       action={{
         label: t('run'),
         isPossible: session.source !== null && style !== null,
-        run: () => style && void session.run(async () => ({ ...settings, style: await completeStyle(style) })),
+        run: () =>
+          style &&
+          void session.run(async () => ({
+            ...settings,
+            ...usableQuality(settings, size),
+            style: await completeStyle(style),
+          })),
       }}
     />
   );

@@ -12,6 +12,7 @@ import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { failureText } from '../run/failures.ts';
+import { usableQuality } from '../tools/quality.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
 import { AtmosphereFields } from './AtmosphereFields.tsx';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
@@ -20,7 +21,6 @@ import { LayerResult, PictureLayers } from './LayerResult.tsx';
 import { RegionStage } from './RegionStage.tsx';
 import {
   MOST_REFERENCES,
-  REGION_ENGINES,
   REGION_TOOL,
   type RegionSettings,
   readRegionSettings,
@@ -46,6 +46,7 @@ export default function RegionEditPage({ params }: PageProps) {
   const analysis = useAnalysis(board, source);
   const domain = classifySceneFromAnalysisItems(analysis.items) ?? settings.domain;
   const image = picture instanceof HTMLImageElement ? picture : null;
+  const size = image && { width: image.naturalWidth, height: image.naturalHeight };
   // Prepares the page for the next edit. The last edit is already a layer and must not be requested again.
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the page opens
   useEffect(() => {
@@ -57,10 +58,9 @@ export default function RegionEditPage({ params }: PageProps) {
   useRestoredAreas(key, settings, session);
 
   async function run(): Promise<void> {
-    if (!source || !image || !board) return;
-    const pictureSize = { width: image.naturalWidth, height: image.naturalHeight };
+    if (!source || !size || !board) return;
     try {
-      const edit = { ...settings, areas: list, domain, pictureSize };
+      const edit = { ...settings, ...usableQuality(settings, size), areas: list, domain, pictureSize: size };
       const started = await session.whileStarting(() => startRegionEdit(board, source, edit));
       if (!started) return;
       const edited = { ...source, nodeId: started.nodeId, boardId: board.boardId };
@@ -104,7 +104,7 @@ export default function RegionEditPage({ params }: PageProps) {
               />
             ))}
           </SettingSection>
-          <QualityChoice value={settings} engines={REGION_ENGINES} onChange={change} />
+          <QualityChoice value={settings} source={size} onChange={change} />
           {board && source && <PictureLayers board={board} source={source} />}
         </>
       }

@@ -1,10 +1,8 @@
 /** The settings that are saved with every region edit, so that it can be repeated and changed. */
 import type { PersonMotionKey } from '../../../shared/ai/editVocabulary.ts';
-import { IMAGE_MODEL_LABELS } from '../../../shared/ai/generationOptionLabelPolicy.ts';
-import { GPT_IMAGE_25_QUALITIES, gptImage25GridSize } from '../../../shared/ai/gptImage25Options.ts';
-import type { Size } from '../../../shared/board/model.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import { IMAGE_ENGINES, type Quality, qualityPolicy, readQuality } from '../tools/quality.ts';
+import { type Box, readBox } from '../../../shared/vision/boxGeometryHelper.ts';
+import { type Quality, readEditQuality } from '../tools/quality.ts';
 import { type AnalysisItem, readAnalysis, type SceneDomain } from './analysis/analysisItems.ts';
 import { type AreaReference, FIGURES } from './areas.ts';
 import { atmospherePrompts, type ChosenAtmosphere, readAtmosphere } from './atmospheres.ts';
@@ -20,6 +18,8 @@ export type StoredArea = {
   figure: PersonMotionKey | null;
   /** The id of a mask that is white where the picture may change. */
   maskAssetId: string;
+  /** The box around the selection in thousandths of the picture. Null if nothing is selected. */
+  box: Box | null;
 };
 
 export type RegionSettings = Quality & {
@@ -38,16 +38,11 @@ export type RegionSettings = Quality & {
 };
 
 export const MOST_REFERENCES = 2;
-const GPT = 'gpt-image-2.5-sunburst';
-
-/** GPT renders materials and small details more precisely than the other models, but takes longer. */
-export const REGION_ENGINES = [...IMAGE_ENGINES, { tier: GPT, label: IMAGE_MODEL_LABELS[GPT] ?? GPT }] as const;
 
 export function readRegionSettings(settings: LooseRecord): RegionSettings {
   const { areas, references, wishes, domain, width, height, tier, size } = settings;
   return {
-    ...readQuality({ tier: textOf(tier), size: textOf(size) }),
-    ...(tier === GPT && { tier: GPT }),
+    ...readEditQuality({ tier: textOf(tier), size: textOf(size) }),
     areas: listOf(areas).map((area) => readArea(recordOf(area))),
     analysisItems: readAnalysis({ items: settings.analysisItems })?.items ?? [],
     wishes: typeof wishes === 'string' ? wishes : '',
@@ -70,6 +65,7 @@ function readArea(area: LooseRecord): StoredArea {
     item: readAnalysis({ items: [area.item] })?.items[0] ?? null,
     figure: FIGURES.find((known) => known === area.figure) ?? null,
     maskAssetId: textOf(area.maskAssetId),
+    box: readBox(area.box),
   };
 }
 
@@ -81,28 +77,4 @@ function readReference(value: unknown): AreaReference | null {
 /** Returns all requests for the whole picture. Empty if only areas change. */
 export function wholePictureRequests({ wishes, atmosphere }: Pick<RegionSettings, 'wishes' | 'atmosphere'>): string[] {
   return [wishes.trim(), ...atmospherePrompts(atmosphere)].filter(Boolean);
-}
-
-export const isGpt = ({ tier }: Quality) => tier === GPT;
-
-/** Returns the fields that tell the server which model to use and how large the result should be. */
-export function enginePolicy(quality: Quality, size: Size): LooseRecord {
-  const sourceAspectRatio = size.height > 0 ? size.width / size.height : null;
-  const output = { size: quality.size, sourceAspectRatio };
-  if (!isGpt(quality)) return { ...qualityPolicy(quality), output };
-  const provider = 'fal-gpt-image-2.5';
-  const gptImage25 = {
-    model: GPT,
-    quality: GPT_IMAGE_25_QUALITIES[2],
-    imageSize: gptImage25GridSize(quality.size, size),
-  };
-  return {
-    requestedTier: GPT,
-    requestedModel: GPT,
-    requestedSize: quality.size,
-    selectedProvider: provider,
-    requestedProvider: provider,
-    output,
-    gptImage25,
-  };
 }

@@ -2,21 +2,35 @@
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { layersOf } from '../../../shared/layers/layerStack.ts';
+import { FULL_RESULT_RATIO, layersOf, type SizeChoice } from '../../../shared/layers/layerStack.ts';
+import type { Box } from '../../../shared/vision/boxGeometryHelper.ts';
 import { imageNodeSize, newPicture } from '../../board/nodes/picture/newPicture.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { i18n, textOf } from '../../locales/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
+import { confirm } from '../../ui/index.ts';
 import { placeUnseen } from '../board/places.ts';
-import { hardenEdges, isMaskEmpty, joinedMaskFile, maskFile, maskSurface } from '../kit/mask/maskShapes.ts';
+import {
+  alphaOf,
+  hardenEdges,
+  isMaskEmpty,
+  joinedMaskFile,
+  type MaskShape,
+  maskFile,
+  maskSurface,
+} from '../kit/mask/maskShapes.ts';
+import { sizeText } from '../kit/sizeText.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { startRun } from '../run/runs.ts';
 import { storePicture } from '../run/storePicture.ts';
+import { isGpt, type Quality, resultLongEdge } from '../tools/quality.ts';
+import { maskBounds } from '../visualizer/request/maskRegion.ts';
 import { knownAnalysis } from './analysis/nodeAnalysis.ts';
 import { type Area, MOST_AREAS } from './areas.ts';
-import { isGpt, REGION_TOOL, type RegionSettings, wholePictureRequests } from './regionSettings.ts';
+import { REGION_TOOL, type RegionSettings, wholePictureRequests } from './regionSettings.ts';
 
 export const PICTURE_LOCKED = 'region_edit_picture_locked';
 /** No model uses larger masks. */
@@ -53,17 +67,18 @@ export async function startRegionEdit(
     edit.areas.slice(0, MOST_AREAS).map(async ({ id, label, prompt, reference, item, figure, shapes }) => {
       const mask = isMaskEmpty(shapes) ? null : await maskFile(shapes, maskSize);
       const maskAssetId = mask ? await storePicture(mask, { boardId, feature: REGION_TOOL }) : '';
-      return { id, label, prompt, reference, item, figure, maskAssetId };
+      return { id, label, prompt, reference, item, figure, maskAssetId, box: boxOf(shapes) };
     }),
   );
+  // With a larger result, the whole photo would be replaced instead of only the areas.
+  const sizeChoice = areas.length > 0 ? 'fit' : await chooseSize(edit, pictureSize);
   const analysisItems = knownAnalysis(session.board, node)?.items ?? [];
   const settings: RegionSettings = { ...edit, areas, analysisItems, ...pictureSize };
   const layer = await prepareLayer(session, node, {
     promptSummary: summaryOf(settings),
     intentMask: areas.length > 0 ? await intentMaskOf(edit.areas, maskSize) : null,
     engine: isGpt(settings) ? 'gpt' : 'gemini',
-    // With a larger result, the whole photo would be replaced instead of only the areas.
-    sizeChoice: 'fit',
+    sizeChoice,
     ...(areas.length === 0 && { whole: true }),
     ...(areas.length > 0 && wholePictureRequests(settings).length > 0 && { open: true }),
   });
@@ -75,6 +90,30 @@ export async function startRegionEdit(
     ...layer,
   });
   return jobId ? { jobId, nodeId: node.id, settings } : null;
+}
+
+/** Asks whether a much larger result should enlarge the picture. */
+async function chooseSize(quality: Quality, size: Size): Promise<SizeChoice> {
+  const ratio = (resultLongEdge(quality, size) ?? 0) / Math.max(size.width, size.height);
+  if (ratio <= FULL_RESULT_RATIO) return 'fit';
+  const enlarged = sizeText({ width: Math.round(size.width * ratio), height: Math.round(size.height * ratio) });
+  const isEnlarged = await confirm({
+    title: textOf('regions:enlarge.title'),
+    message: i18n.t('regions:enlarge.detail', { size: sizeText(size), enlarged }),
+    confirmLabel: textOf('regions:enlarge.enlarge'),
+    cancelLabel: textOf('regions:enlarge.keep'),
+  });
+  return isEnlarged ? 'full' : 'fit';
+}
+
+/** A small copy of the selection is sufficient for its box. */
+function boxOf(shapes: readonly MaskShape[]): Box | null {
+  const side = 250;
+  const bounds = isMaskEmpty(shapes) ? null : maskBounds(alphaOf(shapes, { width: side, height: side }));
+  if (!bounds) return null;
+  const { x, y, width, height } = bounds;
+  const unit = 1000 / side;
+  return [y * unit, x * unit, (y + height) * unit, (x + width) * unit];
 }
 
 function summaryOf({ areas, wishes }: RegionSettings): string {

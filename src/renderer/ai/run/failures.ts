@@ -9,6 +9,8 @@ const TEXTS: readonly (readonly [codes: RegExp, text: TextKey])[] = [
     /write.lease|fetch.failed|fetch_unavailable|network|offline|timeout|timed out|not_configured|server_required/i,
     'activity:failures.offline',
   ],
+  [/image_shape_unsupported|aspect_mismatch/, 'activity:failures.shape'],
+  [/input_too_large|bytes_invalid/, 'activity:failures.tooLarge'],
   [/(^|_)(source|asset|mask)(_|$)/i, 'activity:failures.source'],
   [/safety|policy|moderat|blocked|prohibited/i, 'activity:failures.refused'],
   [/prompt/i, 'activity:failures.prompt'],

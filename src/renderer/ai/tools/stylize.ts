@@ -1,7 +1,8 @@
 /** Changes the mood, material or drawing style of a picture, and keeps its room unchanged. */
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { firstText, recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import { type Quality, qualityPolicy, readQuality } from './quality.ts';
+import { measurePicture } from '../board/pictureFacts.ts';
+import { editPolicy, isGpt, type Quality, qualityPolicy, readEditQuality } from './quality.ts';
 import type { SavedStyle } from './savedStyle.ts';
 import { findBuiltInStyle } from './stylePresets.ts';
 import { pictureData, type Restore, requireSource, type SubmitTool } from './tool.ts';
@@ -16,7 +17,7 @@ const SOURCE_SIDE = 2048;
 /** Reads saved settings. Values that this version doesn't know are replaced by the defaults. */
 export function readStylizeSettings(settings: PlainRecord): StylizeSettings {
   return {
-    ...readQuality(settings),
+    ...readEditQuality(settings),
     style: readStyle(settings),
     domain: settings.domain === 'architecture' ? 'architecture' : 'interior',
     // The text is not trimmed, because the user may still be typing.
@@ -37,14 +38,17 @@ export const submitStylize: SubmitTool = async ({ request, settings, source, ass
   const { style, domain, wishes, ...quality } = readStylizeSettings(settings);
   const { data: sourceBase64, mime: sourceMime } = await pictureData(assets, assetId, SOURCE_SIDE);
   const facts = { feature: 'img2style', domain, imageEditDomain: domain, sceneType: domain, stylePreset: style };
-  const policy = qualityPolicy(quality);
+  const policy = isGpt(quality)
+    ? editPolicy(quality, await measurePicture(`data:${sourceMime};base64,${sourceBase64}`), { isPadded: true })
+    : qualityPolicy(quality);
   return invoke('render:submit', {
     ...request,
     sourceAssetId: assetId,
     sourceNodeId: nodeId,
     sourceBase64,
     sourceMime,
-    provider: 'gemini',
+    provider: textOf(policy.requestedProvider),
+    ...(isGpt(quality) && { model: quality.tier }),
     prompt: [style?.promptText, wishes.trim()].filter(Boolean).join('\n'),
     resolution: quality.size,
     quality: quality.tier,

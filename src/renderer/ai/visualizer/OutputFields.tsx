@@ -33,7 +33,11 @@ export function OutputFields({ value, size, canBeLayer, onChange }: OutputFields
       />
       {value.mode === 'rendered' && (
         <>
-          <QualityChoice value={value} onChange={({ tier, size: next }) => onChange({ tier, size: next })} />
+          <QualityChoice
+            source={size}
+            value={value}
+            onChange={({ tier, size: next }) => onChange({ tier, size: next })}
+          />
           {outputSize && <p className={styles.note}>{t('output.size', { ...outputSize })}</p>}
         </>
       )}

@@ -8,6 +8,7 @@ import { Message, SegmentedControl, Skeleton } from '../../ui/index.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
+import { usableQuality } from '../tools/quality.ts';
 import { MaterialFields } from './MaterialFields.tsx';
 import { OutputFields } from './OutputFields.tsx';
 import { SelectionTools } from './SelectionTools.tsx';
@@ -115,7 +116,12 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
       action={{
         label: t(output.mode === 'rendered' ? 'render' : 'save'),
         isPossible: hasResult,
-        run: () => void saveVisualization(session, state, { ...output, isLayer: output.isLayer && canBeLayer }),
+        run: () =>
+          void saveVisualization(session, state, {
+            ...output,
+            ...usableQuality(output, size),
+            isLayer: output.isLayer && canBeLayer,
+          }),
       }}
     />
   );

@@ -14,6 +14,7 @@ import type { ToolSession } from '../kit/page/useTool.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { startRun } from '../run/runs.ts';
 import { storePicture } from '../run/storePicture.ts';
+import { isGpt } from '../tools/quality.ts';
 import { SOURCE_MISSING } from '../tools/tool.ts';
 import { buildClientRoi, buildOutputSizeRequest } from './request/maskRegion.ts';
 import { REGION_IMAGES } from './submitVisualizer.ts';
@@ -64,7 +65,7 @@ export async function saveVisualization(
       const layer = await prepareLayer(place.board, place.node, {
         promptSummary: summaryOf(request),
         intentMask: await joinedMaskFile(selectionsOf(request, state), size, hardenEdges),
-        engine: 'gemini',
+        engine: isGpt(output) ? 'gpt' : 'gemini',
         sizeChoice: 'fit',
       });
       if (output.mode === 'shown') await addLayer(session, layer.destination.target, make);
@@ -129,7 +130,7 @@ async function storeRegion(
   { assets }: ToolSession,
   { request, state, output, boardId }: RegionRequest,
 ): Promise<PlainRecord> {
-  const region = await prepareRegion(assets, request, state.masks, output.size);
+  const region = await prepareRegion(assets, request, state.masks, output);
   if (!region) throw codedError(SOURCE_MISSING);
   const images = await Promise.all(
     REGION_IMAGES.map(async ({ key }) => {

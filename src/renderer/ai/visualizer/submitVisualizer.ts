@@ -1,8 +1,8 @@
 /** Lets the AI render the new materials. It receives the region around them, with the preview as a guide. */
-import type { PlainRecord } from '../../../shared/board/model.ts';
-import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import type { PlainRecord, Size } from '../../../shared/board/model.ts';
+import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
-import { qualityPolicy, readQuality } from '../tools/quality.ts';
+import { gptPolicy, isGpt, qualityPolicy, readEditQuality } from '../tools/quality.ts';
 import { pictureData, type Restore, requireSource, type SubmitTool, type ToolRequest } from '../tools/tool.ts';
 import { visualizerPrompt } from './request/materialPrompt.ts';
 import { readPlan } from './surfaces.ts';
@@ -17,11 +17,12 @@ export const REGION_IMAGES = [
 
 export const submitVisualizer: SubmitTool = async ({ request, settings, source, assets, invoke }) => {
   const { nodeId, assetId } = requireSource({ source });
-  const quality = readQuality(settings);
+  const quality = readEditQuality(settings);
   const { clientRoi, outputSize } = recordOf(settings.region);
   const { data: sourceBase64, mime: sourceMime } = await pictureData(assets, assetId, 4096);
   const facts = { feature: 'material-visualizer', domain: 'interior', imageEditDomain: 'interior' };
-  const policy = qualityPolicy(quality);
+  const sent = sizeOf(recordOf(clientRoi).providerSize);
+  const policy: LooseRecord = isGpt(quality) ? gptPolicy(quality, sent, sent) : qualityPolicy(quality);
   const prompt = visualizerPrompt(readPlan(settings).surfaces.filter(({ material }) => material));
   return invoke('render:submit', {
     ...request,
@@ -29,7 +30,8 @@ export const submitVisualizer: SubmitTool = async ({ request, settings, source, 
     sourceNodeId: nodeId,
     sourceBase64,
     sourceMime,
-    provider: 'gemini',
+    provider: textOf(policy.requestedProvider),
+    ...(isGpt(quality) && { model: quality.tier }),
     prompt,
     resolution: quality.size,
     quality: quality.tier,
@@ -38,6 +40,11 @@ export const submitVisualizer: SubmitTool = async ({ request, settings, source, 
     requestPolicy: { ...facts, ...policy, materialVisualizer: { version: 1, clientRoi, outputSize } },
   });
 };
+
+function sizeOf(value: unknown): Size {
+  const { width, height } = recordOf(value);
+  return { width: Number(width), height: Number(height) };
+}
 
 async function readRegionImages(settings: PlainRecord, assets: ToolRequest['assets']) {
   const images = listOf(recordOf(settings.region).images).map(recordOf);

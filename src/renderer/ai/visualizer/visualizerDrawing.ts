@@ -1,4 +1,5 @@
 /** Draws the picture with its new materials in workers. */
+
 import type { Size } from '../../../shared/board/model.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
 import type { RoomCage } from '../../../shared/vision/roomCage.ts';
@@ -9,6 +10,7 @@ import { isMaskEmpty, type MaskShape } from '../kit/mask/maskShapes.ts';
 import type { MadePicture } from '../kit/page/saveResult.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { PictureDrawing } from '../kit/viewer/LivePicture.tsx';
+import type { Quality } from '../tools/quality.ts';
 import type { VisualizerSurface } from './surfaces.ts';
 import type {
   DrawnSurface,
@@ -89,9 +91,9 @@ export async function prepareRegion(
   assets: ReadableAssets,
   request: LaidPicture,
   masks: Masks,
-  requestedSize: string,
+  { tier, size }: Quality,
 ): Promise<PreparedRegion | null> {
-  return finished.run('region', { ...(await drawingOf(assets, request, masks)), requestedSize });
+  return finished.run('region', { ...(await drawingOf(assets, request, masks)), quality: { tier, size } });
 }
 
 /** Removes furniture from the selection of a surface. */

@@ -9,7 +9,7 @@ import { type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
 import { restoreMask } from '../kit/mask/restoreMask.ts';
 import { copyPictureFor } from '../kit/source/sourcePicture.ts';
 import { storePicture } from '../run/storePicture.ts';
-import { type Quality, readQuality } from '../tools/quality.ts';
+import { type Quality, readEditQuality } from '../tools/quality.ts';
 import { readPlan, type VisualizerPlan, type VisualizerSurface } from './surfaces.ts';
 import type { OpenWork, VisualizerState } from './visualizerWork.ts';
 
@@ -24,7 +24,7 @@ export interface OutputChoice extends Quality {
 
 export function readOutput(settings: PlainRecord): OutputChoice {
   return {
-    ...readQuality(settings),
+    ...readEditQuality(settings),
     mode: settings.mode === 'rendered' ? 'rendered' : 'shown',
     isLayer: settings.isLayer === true,
   };

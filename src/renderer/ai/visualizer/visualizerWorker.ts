@@ -1,4 +1,5 @@
 /** Applies materials in a worker, because drawing them in the window would make the sliders lag. */
+
 import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
@@ -8,6 +9,7 @@ import { serveTasks } from '../../platform/workers/serveTasks.ts';
 import { alphaOf, type MaskShape, maskSurface } from '../kit/mask/maskShapes.ts';
 import type { Pixels } from '../retouch/pixels/filters.ts';
 import { paintTiles } from '../tiles/paintTiles.ts';
+import type { Quality } from '../tools/quality.ts';
 import { layMaterial } from './painting/layMaterial.ts';
 import { buildShadingMaps, type ShadingSettings } from './painting/shadingMaps.ts';
 import { buildPyramid, powerOfTwo, type TexturePyramid } from './painting/texturePyramid.ts';
@@ -47,7 +49,7 @@ export type VisualizerTasks = {
   mask: { argument: Size & { shapes: readonly MaskShape[] }; answer: AlphaMask };
   exclude: { argument: RoughSelection; answer: AlphaMask };
   /** Returns null if nothing is selected. */
-  region: { argument: VisualizerDrawing & { requestedSize: string }; answer: PreparedRegion | null };
+  region: { argument: VisualizerDrawing & { quality: Quality }; answer: PreparedRegion | null };
 };
 
 export interface RoughSelection {
@@ -118,13 +120,13 @@ function surfaceOf({ data, width, height }: Pixels): OffscreenCanvas {
   return surface;
 }
 
-async function prepareRegion(drawing: VisualizerDrawing, requestedSize: string): Promise<PreparedRegion | null> {
+async function prepareRegion(drawing: VisualizerDrawing, quality: Quality): Promise<PreparedRegion | null> {
   const original = await readSource(drawing.picture, drawing.side);
   const { width, height } = original;
   const selected = new OffscreenCanvas(width, height);
   const pen = penOf(selected);
   for (const { shapes } of drawing.surfaces) pen.drawImage(maskSurface(shapes, original), 0, 0);
-  const plan = buildMaskRegionPlan(alphaOfPixels(pen.getImageData(0, 0, width, height)), original, requestedSize);
+  const plan = buildMaskRegionPlan(alphaOfPixels(pen.getImageData(0, 0, width, height)), original, quality);
   if (!plan) return null;
   pen.globalCompositeOperation = 'destination-over';
   pen.fillStyle = '#000000';
@@ -237,5 +239,5 @@ serveTasks<VisualizerTasks>({
     transfer(mask.alpha.buffer);
     return mask;
   },
-  region: ({ requestedSize, ...drawing }) => prepareRegion(drawing, requestedSize),
+  region: ({ quality, ...drawing }) => prepareRegion(drawing, quality),
 });

@@ -5,7 +5,6 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import { enginePolicy, isGpt } from '../../ai/regions/regionSettings.ts';
 import {
   buildDetailEditPrompt,
   globalReferenceLabel,
@@ -15,7 +14,7 @@ import {
   requestReferenceLabel,
 } from '../../ai/regions/request/editPrompt.ts';
 import { attachManualEditMasks } from '../../ai/regions/request/manualEditMasks.ts';
-import type { Quality } from '../../ai/tools/quality.ts';
+import { editPolicy, isGpt, type Quality } from '../../ai/tools/quality.ts';
 import {
   type PictureData,
   pictureData,
@@ -74,7 +73,12 @@ export const submitImageEdit: SubmitTool = async (run) => {
         })),
       )),
     ],
-    edit: { editRequests: requests, references },
+    edit: {
+      // The history shows this text as the user's request.
+      basePrompt: requests.flatMap((request) => request.prompt.trim() || []).join('\n'),
+      editRequests: requests,
+      references,
+    },
     policy: {},
   });
 };
@@ -124,7 +128,7 @@ export const submitFocusExtend: SubmitTool = async (run) => {
         ]
       : [],
     references: [],
-    edit: { focusExtendMode: mode },
+    edit: { basePrompt: prompt.trim(), focusExtendMode: mode },
     policy: { focusExtendMode: mode, providerInputPreparation: FOCUS_EXTEND_PREPARATION },
   });
 };
@@ -180,7 +184,7 @@ async function send({ request, source, settings, assets, invoke }: ToolRequest, 
   const picture = parts.picture ?? (await pictureData(assets, assetId, SOURCE_SIDES[quality.size] ?? 2048));
   const requestPolicy: LooseRecord = {
     feature: FEATURE,
-    ...enginePolicy(quality, size),
+    ...editPolicy(quality, size, { isPadded: false }),
     fallbackPolicy: directProviderFallbackPolicy(quality),
     ...policy,
   };

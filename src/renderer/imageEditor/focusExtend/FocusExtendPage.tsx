@@ -11,9 +11,9 @@ import { useStoredMask } from '../../ai/kit/mask/useStoredMask.ts';
 import { QualityChoice } from '../../ai/kit/page/QualityChoice.tsx';
 import { SettingSection } from '../../ai/kit/page/SettingFields.tsx';
 import { ToolPage } from '../../ai/kit/page/ToolPage.tsx';
-import { type ToolSession, useTool } from '../../ai/kit/page/useTool.ts';
-import { REGION_ENGINES } from '../../ai/regions/regionSettings.ts';
+import { useTool } from '../../ai/kit/page/useTool.ts';
 import { storePicture } from '../../ai/run/storePicture.ts';
+import { usableQuality } from '../../ai/tools/quality.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { Button, Select } from '../../ui/index.ts';
 import { FOCUS_EXTEND_TOOL, type FocusExtendSettings, readFocusExtendSettings } from '../ai/imageEditSettings.ts';
@@ -33,11 +33,11 @@ export default function FocusExtendPage({ params }: PageProps) {
   const settings = readFocusExtendSettings(session.settings);
   const image = session.picture instanceof HTMLImageElement ? session.picture : null;
   const size = image && { width: image.naturalWidth, height: image.naturalHeight };
-  const [frame, setFrame] = useFrame(session, size, settings);
+  const frame = size && frameOf(settings, size);
   const [ratio, setRatio] = useState('');
   const { source } = session;
   const [isMarking, setMarking] = useState(false);
-  const subject = useMask(`${session.restoreId} ${source?.assetId}`);
+  const subject = useMask(`focusExtend ${session.restoreId} ${source?.assetId}`);
   const isSame = size?.width === settings.dimensions.width && size.height === settings.dimensions.height;
   useStoredMask(subject, isSame ? settings.subjectAssetId : '', session);
   const canvas = size && frame && extendedCanvas(size.width, size.height, marginsOf(frame, size));
@@ -45,8 +45,23 @@ export default function FocusExtendPage({ params }: PageProps) {
   // An extended picture always contains the whole source, so the frame shows all of it.
   const shownFrame = canvas && isExtended ? rectOfCanvas(canvas) : frame;
   const sourceRect = size && !isExtended ? boundFrameToImage(frame, size.width, size.height) : null;
+  const sentSize = sourceRect ?? canvas ?? null;
   const change = (changes: Partial<FocusExtendSettings>) =>
     session.change({ settings: cloneBoardRecord({ ...settings, ...changes }) });
+
+  /** The frame is saved with the settings, so that it is kept when the user leaves the page. */
+  function setFrame(next: Rect): void {
+    if (!size) return;
+    const margins = marginsOf(next, size);
+    const isOutside = extendedCanvas(size.width, size.height, margins)?.hasMargin === true;
+    change({
+      dimensions: size,
+      sourceRect: isOutside ? null : next,
+      margins: isOutside ? margins : null,
+      // A subject that was marked on a picture of another size doesn't fit.
+      subjectAssetId: isSame ? settings.subjectAssetId : '',
+    });
+  }
 
   function toggleMarking(): void {
     setMarking(!isMarking);
@@ -110,7 +125,7 @@ export default function FocusExtendPage({ params }: PageProps) {
             value={settings.prompt}
             onChange={(prompt) => change({ prompt })}
           />
-          <QualityChoice engines={REGION_ENGINES} value={settings} onChange={change} />
+          <QualityChoice source={sentSize} value={settings} onChange={change} />
         </>
       }
       stage={
@@ -145,36 +160,26 @@ export default function FocusExtendPage({ params }: PageProps) {
             async ({ boardId }) =>
               cloneBoardRecord({
                 ...settings,
+                ...usableQuality(settings, sentSize),
                 ...{ mode: isExtended ? 'extend' : 'focus', dimensions: size, sourceRect },
                 margins: isExtended ? canvas.margins : null,
                 subjectAssetId: subject.isEmpty
                   ? ''
                   : await storePicture(await maskFile(subject.shapes, size), { boardId, feature: FOCUS_EXTEND_TOOL }),
               }),
-            { size: sourceRect ?? canvas },
+            { size: sentSize ?? canvas },
           ),
       }}
     />
   );
 }
 
-/** Starts with the frame of the reopened result, or with a frame in the middle of the picture. */
-function useFrame(
-  { source, restoreId }: ToolSession,
-  size: Size | null,
-  { sourceRect, margins, dimensions }: FocusExtendSettings,
-) {
-  const [state, setState] = useState<{ key: string; frame: Rect } | null>(null);
-  const key = source && `${restoreId} ${source.assetId}`;
-  if (size && key && state?.key !== key) {
-    const isSame = dimensions.width === size.width && dimensions.height === size.height;
-    const canvas = isSame && margins ? extendedCanvas(size.width, size.height, margins) : null;
-    const middle = { x: size.width / 4, y: size.height / 4, width: size.width / 2, height: size.height / 2 };
-    const first = canvas ? rectOfCanvas(canvas) : isSame && sourceRect ? sourceRect : middle;
-    setState({ key, frame: roundedFrame(first) });
-  }
-  const frame = state?.key === key ? (state?.frame ?? null) : null;
-  return [frame, (next: Rect) => key && setState({ key, frame: next })] as const;
+/** Returns the saved frame, or one in the middle if the settings belong to a picture of another size. */
+function frameOf({ sourceRect, margins, dimensions }: FocusExtendSettings, size: Size): Rect {
+  const isSame = dimensions.width === size.width && dimensions.height === size.height;
+  const canvas = isSame && margins ? extendedCanvas(size.width, size.height, margins) : null;
+  const middle = { x: size.width / 4, y: size.height / 4, width: size.width / 2, height: size.height / 2 };
+  return roundedFrame(canvas ? rectOfCanvas(canvas) : isSame && sourceRect ? sourceRect : middle);
 }
 
 function rectOfCanvas({ offsetX, offsetY, width, height }: ExtendedCanvas): Rect {

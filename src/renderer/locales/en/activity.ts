@@ -35,6 +35,8 @@ const activity: English<typeof korean> = {
     quota: 'You’ve used all your generations for this month. Check your plan.',
     offline: 'Can’t reach the server. Check your internet connection and try again.',
     source: 'Couldn’t read the source image. Try again once it has been uploaded.',
+    shape: 'The selected AI model doesn’t support the shape of this image. Choose another model.',
+    tooLarge: 'This image is too large for the selected AI model. Choose a smaller image.',
     refused: 'This prompt can’t be used. Try a different description.',
     prompt: 'Describe the scene you want to create.',
     readOnly: 'You can’t edit this board right now.',

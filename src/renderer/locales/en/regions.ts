@@ -2,6 +2,12 @@ import type { English } from '../english.ts';
 import type korean from '../ko/regions.ts';
 
 const regions: English<typeof korean> = {
+  enlarge: {
+    title: 'Enlarge the image?',
+    detail: 'The new version can be larger than the image: {{enlarged}} instead of {{size}} pixels.',
+    enlarge: 'Enlarge image',
+    keep: 'Keep image size',
+  },
   areas: 'Areas to edit',
   areasHint:
     'Paint the parts to change with the brush or the polygon, or click an object. You can change several areas at once.',

@@ -1,4 +1,10 @@
 const regions = {
+  enlarge: {
+    title: '이미지를 확대할까요?',
+    detail: '새 결과는 지금 이미지보다 크게 만들 수 있어요. {{size}} 픽셀 대신 {{enlarged}} 픽셀이 돼요.',
+    enlarge: '이미지 확대',
+    keep: '현재 크기 유지',
+  },
   areas: '편집할 영역',
   areasHint: '바꿀 부분을 브러시나 다각형으로 칠하거나 개체를 클릭해 주세요. 여러 영역을 한 번에 바꿀 수 있어요.',
   area: '영역 {{number}}',

@@ -4,10 +4,8 @@
  */
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import type { SizeChoice, SizeRule } from '../../../../shared/layers/layerStack.ts';
+import { FULL_RESULT_RATIO, type SizeChoice, type SizeRule } from '../../../../shared/layers/layerStack.ts';
 
-/** From this ratio on, the frame is enlarged unless the user has chosen otherwise. */
-const FULL_RESULT_RATIO = 1.5;
 const TOLERANCE = 0.01;
 
 export interface SizeDecision {

@@ -4,16 +4,10 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { PictureSize } from '../../../board/assets/boardAssets.ts';
 import { type ReadableAssets, readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
+import { editPolicy, isGpt } from '../../tools/quality.ts';
 import { pictureData, type Restore, requireSource, SOURCE_MISSING, type SubmitTool } from '../../tools/tool.ts';
 import type { AnalysisItem } from '../analysis/analysisItems.ts';
-import {
-  enginePolicy,
-  isGpt,
-  type RegionSettings,
-  readRegionSettings,
-  type StoredArea,
-  wholePictureRequests,
-} from '../regionSettings.ts';
+import { type RegionSettings, readRegionSettings, type StoredArea, wholePictureRequests } from '../regionSettings.ts';
 import {
   buildDetailEditPrompt,
   type EditRequest,
@@ -40,7 +34,7 @@ export const submitRegionEdit: SubmitTool = async ({ request, settings, source, 
     feature: FEATURE,
     imageEditDomain,
     activityMessageKey: 'activity:job.preparingServerInputsMessage',
-    ...enginePolicy(edit, { width, height }),
+    ...editPolicy(edit, { width, height }, { isPadded: true }),
   };
   const masks = await masksOf(assets, areas);
   const prepared = await invoke('detail-edit:prepare-provider-input', {
@@ -152,7 +146,7 @@ function requestsOf(areas: readonly StoredArea[], transform: LooseRecord): EditR
 
 /** The data that the server's history stores. `restoreRegionEdit` reads it. */
 function editRecord(edit: RegionSettings, imageEditDomain: string): LooseRecord {
-  const { areas, wishes, atmosphere, tier, size, domain, references, width, height } = edit;
+  const { areas, analysisItems, wishes, atmosphere, tier, size, domain, references, width, height } = edit;
   return {
     feature: FEATURE,
     imageEditDomain,
@@ -161,11 +155,21 @@ function editRecord(edit: RegionSettings, imageEditDomain: string): LooseRecord 
     atmosphere,
     engineTier: tier,
     output: { size },
-    editRequests: areas,
+    analysisItems,
+    manualRegions: areas.filter(({ item }) => !item).flatMap(regionsOf),
+    editRequests: areas.map((area) => ({ ...area, regions: regionsOf(area) })),
     references,
     domain,
     sourceSize: { width, height },
   };
+}
+
+/** Returns the position of the area in thousandths of the picture. */
+function regionsOf({ id, label, item, box: drawn }: StoredArea): LooseRecord[] {
+  const box = drawn ?? item?.box_2d;
+  if (!box) return item ? [{ id, label, x: item.x, y: item.y }] : [];
+  const [top, left, bottom, right] = box;
+  return [{ id, label, x: Math.round((left + right) / 2), y: Math.round((top + bottom) / 2), box_2d: box }];
 }
 
 export const restoreRegionEdit: Restore = ({ options }) => {
@@ -174,6 +178,7 @@ export const restoreRegionEdit: Restore = ({ options }) => {
   return cloneBoardRecord(
     readRegionSettings({
       areas: edit.editRequests,
+      analysisItems: edit.analysisItems,
       wishes: edit.wishes,
       atmosphere: edit.atmosphere,
       references: edit.references,

@@ -7,6 +7,7 @@ import {
 import type { ImageRect } from '../../../../shared/ai/standardAspectGeometry.ts';
 import type { Size } from '../../../../shared/board/model.ts';
 import type { AlphaMask } from '../../../../shared/vision/masks.ts';
+import { gptSizeFor, isGpt, type Quality } from '../../tools/quality.ts';
 
 export interface MaskRegionPlan {
   margin: number;
@@ -28,23 +29,26 @@ const MARGIN_SHARE = 0.06;
 export function buildMaskRegionPlan(
   mask: AlphaMask,
   sourceSize: Size,
-  requestedSize: unknown = '1K',
+  quality: Quality = { tier: 'balanced', size: '1K' },
 ): MaskRegionPlan | null {
   const selected = maskBounds(mask);
-  const plan = resolveMaterialVisualizerOutputPlan({ requestedSize, sourceSize });
+  const plan = resolveMaterialVisualizerOutputPlan({ requestedSize: quality.size, sourceSize });
   const { outputSize } = plan;
   if (!selected || !outputSize) return null;
   const margin = Math.round(MARGIN_SHARE * Math.max(sourceSize.width, sourceSize.height));
-  const sourceRect = widened(scaleRectBetweenSizes(selected, mask, sourceSize), margin, sourceSize);
+  const around = widened(scaleRectBetweenSizes(selected, mask, sourceSize), margin, sourceSize);
+  const sourceRect = isGpt(quality) ? withGptShape(around, sourceSize) : around;
   const outputRect = scaleRectBetweenSizes(sourceRect, sourceSize, outputSize);
   const providerMaxSide = longEdgeForMaterialVisualizerSize(plan.effectiveSize);
   const scale = Math.min(1, providerMaxSide / Math.max(outputRect.width, outputRect.height));
   const side = (length: number) => Math.max(1, Math.round(length * scale));
+  // GPT needs exactly the size of the request. The region is inserted into the picture in its own size again.
+  const gptSize = isGpt(quality) ? gptSizeFor(quality, sourceRect, { isPadded: false }) : null;
   return {
     margin,
     outputPlan: { ...plan, outputSize, outputRect },
     providerMaxSide,
-    providerSize: { width: side(outputRect.width), height: side(outputRect.height) },
+    providerSize: gptSize ?? { width: side(outputRect.width), height: side(outputRect.height) },
     requestedSize: plan.requestedSize,
     sourceRect,
     sourceSize,
@@ -105,7 +109,22 @@ function widened({ x, y, width, height }: ImageRect, margin: number, size: Size)
   };
 }
 
-function maskBounds({ width, height, alpha }: AlphaMask): ImageRect | null {
+/** Extends a narrow region, because one side of a GPT request may be at most three times as long as the other. */
+function withGptShape({ x, y, width, height }: ImageRect, size: Size): ImageRect {
+  const extended = (start: number, length: number, other: number, limit: number) => {
+    const wanted = Math.min(limit, Math.max(length, Math.ceil(other / MOST_GPT_RATIO)));
+    const from = Math.min(limit - wanted, Math.max(0, start - Math.floor((wanted - length) / 2)));
+    return [from, wanted] as const;
+  };
+  const [left, wide] = extended(x, width, height, size.width);
+  const [top, high] = extended(y, height, width, size.height);
+  return { x: left, y: top, width: wide, height: high };
+}
+
+const MOST_GPT_RATIO = 3;
+
+/** Returns null if nothing is selected. */
+export function maskBounds({ width, height, alpha }: AlphaMask): ImageRect | null {
   let [left, top, right, bottom] = [width, height, -1, -1];
   for (let y = 0; y < height; y += 1) {
     const row = alpha.subarray(y * width, (y + 1) * width);

@@ -11,7 +11,7 @@ it('requests the region around the selection in the size of the result', () => {
   const [width, height] = [300, 200];
   const alpha = Uint8Array.from({ length: width * height }, (_, at) => (at >= 150 * width ? 255 : 0));
   const photo = { width: 3000, height: 2000 };
-  const plan = buildMaskRegionPlan({ width, height, alpha }, photo, '4K');
+  const plan = buildMaskRegionPlan({ width, height, alpha }, photo, { tier: 'balanced', size: '4K' });
   if (!plan) throw new Error('Nothing is selected.');
   expect(buildOutputSizeRequest(plan)).toMatchObject({
     ...{ size: '4K', width: 3840, height: 2560, sourceAspectRatio: 1.5, sourceLongEdge: 3000, targetLongEdge: 3840 },

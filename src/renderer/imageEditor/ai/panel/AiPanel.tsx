@@ -2,11 +2,11 @@ import { Eraser, Expand, ImageMinus, type LucideIcon, Palette, PenLine, Sparkles
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { Size } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { QualityChoice } from '../../../ai/kit/page/QualityChoice.tsx';
 import { StyleChoice } from '../../../ai/kit/presets/StyleChoice.tsx';
-import { REGION_ENGINES } from '../../../ai/regions/regionSettings.ts';
-import { IMAGE_SIZES } from '../../../ai/tools/quality.ts';
+import { IMAGE_SIZES, usableQuality } from '../../../ai/tools/quality.ts';
 import { Button, Form, SegmentedControl, TextArea } from '../../../ui/index.ts';
 import { notifyEditor } from '../../editor/notices.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
@@ -43,6 +43,7 @@ export function AiPanel({ boardId, onSending, onStarted }: AiPanelProps) {
   const { tool } = state;
   const [isStarting, setStarting] = useState(false);
   const blocked = useBlockReason(state);
+  const source = useSourceSize(state);
   useFittingSize();
 
   async function start(): Promise<void> {
@@ -50,7 +51,8 @@ export function AiPanel({ boardId, onSending, onStarted }: AiPanelProps) {
     setStarting(true);
     onSending(tool);
     try {
-      if (await runFromPanel(editor, aiPanel.getState(), boardId)) {
+      const panel = aiPanel.getState();
+      if (await runFromPanel(editor, { ...panel, quality: usableQuality(panel.quality, source) }, boardId)) {
         aiPanel.setState({ reopenedId: null });
         onStarted();
       }
@@ -79,7 +81,7 @@ export function AiPanel({ boardId, onSending, onStarted }: AiPanelProps) {
       </fieldset>
       <div className={styles.fields}>
         {tool !== 'create' && tool !== 'focusExtend' && <ScopeChoice scope={state.scope} />}
-        <ToolFields state={state} boardId={boardId} />
+        <ToolFields state={state} source={source} boardId={boardId} />
       </div>
       <footer className={styles.footer}>
         {blocked && <p>{t(`ai.blocked.${blocked}`)}</p>}
@@ -102,6 +104,16 @@ function useFittingSize(): void {
   }, [width, height]);
 }
 
+/** Returns the size of the part of the document that the tool sends. */
+function useSourceSize({ tool, scope }: AiPanelState): Size | null {
+  const { editor } = useImageEditor();
+  const doc = useEditorDocument((state) => state.doc);
+  const frame = useEditorUi((state) => state.frame);
+  if (tool === 'focusExtend') return frame;
+  const layer = scope === 'layer' ? editor.activeLayer() : undefined;
+  return layer?.type === 'raster' ? layer : doc;
+}
+
 function ScopeChoice({ scope }: { scope: Scope }) {
   const { t } = useTranslation('imageEditor');
   return (
@@ -118,7 +130,13 @@ function ScopeChoice({ scope }: { scope: Scope }) {
   );
 }
 
-function ToolFields({ state, boardId }: { state: AiPanelState; boardId: string | null }) {
+interface ToolFieldsProps {
+  state: AiPanelState;
+  source: Size | null;
+  boardId: string | null;
+}
+
+function ToolFields({ state, source, boardId }: ToolFieldsProps) {
   const { t } = useTranslation(['imageEditor', 'img2style']);
   const { tool, quality, style } = state;
   const setQuality = (next: AiPanelState['quality']) =>
@@ -132,7 +150,7 @@ function ToolFields({ state, boardId }: { state: AiPanelState; boardId: string |
       <>
         <EditRequests requests={state.requests} boardId={boardId} />
         <FoundItems />
-        <QualityChoice engines={REGION_ENGINES} value={quality} onChange={setQuality} />
+        <QualityChoice source={source} value={quality} onChange={setQuality} />
       </>
     );
   }
@@ -140,7 +158,7 @@ function ToolFields({ state, boardId }: { state: AiPanelState; boardId: string |
     return (
       <>
         <FocusExtendFields prompt={state.framePrompt} />
-        <QualityChoice engines={REGION_ENGINES} value={quality} onChange={setQuality} />
+        <QualityChoice source={source} value={quality} onChange={setQuality} />
       </>
     );
   }
@@ -169,7 +187,7 @@ function ToolFields({ state, boardId }: { state: AiPanelState; boardId: string |
         value={style.wishes}
         onChange={(wishes) => change({ wishes })}
       />
-      <QualityChoice value={quality} onChange={setQuality} />
+      <QualityChoice source={source} value={quality} onChange={setQuality} />
     </>
   );
 }

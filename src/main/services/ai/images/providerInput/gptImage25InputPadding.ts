@@ -7,6 +7,7 @@ import {
   isBalancedDetailEditRequestPolicy,
   isDetailEditRequestPolicy,
   isGeminiRequestPolicy,
+  isImgEditRequestPolicy,
   shouldPadWithSource,
 } from '../../../../../shared/ai/detailEditProviderInputPolicy.ts';
 import type { ProviderInputBundle } from '../../../../../shared/ai/providerImagePreparation.ts';
@@ -41,7 +42,7 @@ export async function padGptImage25DetailEditBundle(
   requestPolicy: LooseRecord,
 ): Promise<ProviderInputBundle<Uint8Array>> {
   const provider = String(requestPolicy.requestedProvider ?? '').toLowerCase();
-  if (provider !== 'fal-gpt-image-2.5' || !isDetailEditRequestPolicy(requestPolicy)) return bundle;
+  if (provider !== 'fal-gpt-image-2.5' || !(await needsPadding(bundle.sourceData, requestPolicy))) return bundle;
   const { data: sourceData, metadata: source } = await padGptImage25Source(bundle.sourceData, requestPolicy);
   const extraImages: LooseRecord[] = [];
   const steps: LooseRecord[] = [];
@@ -73,11 +74,14 @@ export async function padImg2StyleSource(context: ImageEditContext, isGpt: boole
     const { data, metadata } = await padGptImage25Source(source, requestPolicy);
     return withPadding(context, data, { ...BUNDLE_HEAD, source: metadata });
   }
-  if (!isGeminiRequestPolicy(requestPolicy) || !isBalancedDetailEditRequestPolicy(requestPolicy)) return context;
+  if (!isGeminiRequestPolicy(requestPolicy)) return context;
+  // The request contains the upright size, and not every model applies the EXIF orientation.
   const upright = await applyExifOrientation({ data: source, mime: preparedSourceMime });
+  const turned = { ...context, source: upright.data, preparedSourceMime: upright.mime };
+  if (!isBalancedDetailEditRequestPolicy(requestPolicy)) return turned;
   const padded = await applySafePadding(upright, BALANCED_PADDING_TARGET);
   // If the ratio is not a standard one, keep the source: the server would crop a wide result to the source.
-  if (padded.skippedReason !== undefined || !padded.metadata.exactAspectRatioPadding) return context;
+  if (padded.skippedReason !== undefined || !padded.metadata.exactAspectRatioPadding) return turned;
   const { mode: kind, providerInputStrategy: strategy } = BALANCED_PADDING_TARGET;
   return withPadding(context, padded.data, { kind, preparedIn: 'main', strategy, source: padded.metadata });
 }
@@ -109,6 +113,13 @@ export function planGptImage25Padding(size: ImageSize, request: ImageSize): Edge
     preserveSourceResolution: true,
     outputMime: 'image/png',
   };
+}
+
+/** Image edits are usually requested in the shape of their source, but a few shapes have no such size. */
+async function needsPadding(source: Uint8Array, requestPolicy: LooseRecord): Promise<boolean> {
+  if (isDetailEditRequestPolicy(requestPolicy)) return true;
+  if (!isImgEditRequestPolicy(requestPolicy)) return false;
+  return !isSameAspect(await requireSizeOf(source), requireGptImageSize(requestPolicy, MESSAGE));
 }
 
 async function padGptImage25Source(source: Uint8Array, requestPolicy: LooseRecord) {

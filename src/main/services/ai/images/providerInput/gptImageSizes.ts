@@ -11,8 +11,11 @@ export function requireGptImageSize({ gptImage25 }: LooseRecord, message: string
   throw codedError('invalid_gpt_image_25_size', { message });
 }
 
-export function isSameAspect(size: ImageSize, wanted: ImageSize): boolean {
-  return Math.abs(size.width / size.height / (wanted.width / wanted.height) - 1) <= ASPECT_TOLERANCE;
+/** For small images, rounding to whole pixels alone can exceed the tolerance. */
+export function isSameAspect({ width, height }: ImageSize, wanted: ImageSize): boolean {
+  const ratio = wanted.width / wanted.height;
+  if (Math.abs(width / height / ratio - 1) <= ASPECT_TOLERANCE) return true;
+  return Math.abs(width - height * ratio) <= 0.5 || Math.abs(height - width / ratio) <= 0.5;
 }
 
 function isWholeSide(value: unknown): value is number {
