@@ -5,6 +5,7 @@ import type { ActionSettingsProps } from '../../board/toolbar/actionSettings.ts'
 import { IconButton } from '../../ui/index.ts';
 import { openToolWith } from '../kit/page/openToolWith.ts';
 import { sizeText } from '../kit/sizeText.ts';
+import { UpscaleNotes } from '../kit/UpscaleNotes.tsx';
 import styles from './panels.module.css';
 import { runTool } from './runTool.ts';
 import { useUpscaleOptions } from './useUpscaleOptions.ts';
@@ -43,7 +44,7 @@ export function UpscalePanel({ item, close }: ActionSettingsProps) {
             <span>{sizeText(output)}</span>
           </button>
         ))}
-      {size && hiddenOptions.length > 0 && <p className={styles.note}>{t('ai.largeEnough')}</p>}
+      {size && <UpscaleNotes size={size} hidden={hiddenOptions} className={styles.note} />}
     </div>
   );
 }

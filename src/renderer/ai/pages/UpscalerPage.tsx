@@ -7,6 +7,7 @@ import { OptionCards } from '../kit/page/OptionCards.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
 import { sizeText } from '../kit/sizeText.ts';
+import { UpscaleNotes } from '../kit/UpscaleNotes.tsx';
 
 /** Enlarges or sharpens a picture. */
 export default function UpscalerPage({ params }: PageProps) {
@@ -34,7 +35,7 @@ export default function UpscalerPage({ params }: PageProps) {
             }))}
             onChange={(optionId) => session.change({ settings: { ...settings, optionId } })}
           />
-          {size && hiddenOptions.length > 0 && <p>{t('ai.largeEnough')}</p>}
+          {size && <UpscaleNotes size={size} hidden={hiddenOptions} />}
         </>
       }
       action={{

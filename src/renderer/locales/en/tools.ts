@@ -126,7 +126,11 @@ const tools: English<typeof korean> = {
     reword: 'Edit prompt',
     measuring: 'Reading image size',
     sourceMissing: 'Couldn’t load the image.',
-    largeEnough: 'Sizes that this image already reaches are hidden.',
+    upscaleHidden: {
+      source_too_large: 'Quality can only be enhanced for images of up to 50 megapixels. Choose a smaller image.',
+      source_already_large: 'Sizes that this image already reaches are hidden.',
+      scale_too_small: 'Sizes that are hardly larger than this image are hidden.',
+    },
     upscaleOptions: { enhance: 'Sharpen, same size', '2k': 'Up to 2K', '4k': 'Up to 4K' },
     eraseHint: 'Brush over what you want to remove',
     eraseDetail: 'Brush over an object and its shadow. The gap is filled to match the surroundings.',
