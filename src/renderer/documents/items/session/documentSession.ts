@@ -56,16 +56,21 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     // If a save is on its way, this answer may already be outdated.
     if (open !== doc || doc.saving) return;
     if (answer.success) {
+      doc.isUnreadable = false;
       // Otherwise a save has finished while this answer was on its way.
       if (answer.document.revision >= doc.revision) receive(doc, answer.document);
     } else {
       const isFinal = kind.errors.final.includes(answer.error);
-      if (doc.content === null || (isFinal && !hasUnsentChanges(doc)))
-        return show(doc, { detailLoading: false, detailError: answer.error });
+      if (doc.content === null || (isFinal && !hasUnsentChanges(doc))) return showUnreadable(doc, answer.error);
       if (isFinal) showConflict(doc, answer.error);
       else if (hasUnsentChanges(doc)) retryLater(doc, answer.error);
     }
     show(doc, { detailLoading: false, detailError: null, unsentTitle: doc.title });
+  }
+
+  function showUnreadable(doc: Doc, detailError: string): void {
+    doc.isUnreadable = true;
+    show(doc, { detailLoading: false, detailError });
   }
 
   function receive(doc: Doc, { revision, content }: StoredDocument<Content>): void {
@@ -152,6 +157,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   // Watching
 
   async function checkForChanges(doc: Doc): Promise<void> {
+    if (doc.isUnreadable) return load(doc);
     if (doc.holdsLease) {
       const isRenewed = await lease.renew(doc);
       const isToLoad = !isRenewed || (doc.mayBeOutdated && !hasUnsentChanges(doc));
@@ -172,7 +178,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     // If the clock was set back, the time of the last check is in the future, and the lease would expire.
     const sinceCheck = Math.abs(Date.now() - checkedAt);
     const isInCharge = doc?.holdsLease === true && !doc.mayBeOutdated;
-    if (!doc || doc.content === null || sinceCheck < (isInCharge ? RENEW_MS : WATCH_MS)) return;
+    const isOpening = doc?.content === null && !doc.isUnreadable;
+    if (!doc || isOpening || sinceCheck < (isInCharge ? RENEW_MS : WATCH_MS)) return;
     const isUnseen = globalThis.document?.hidden === true;
     if (isUnseen && !doc.holdsLease) return;
     checkedAt = Date.now();
@@ -276,7 +283,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
         if (choice === 'mine' || !kind.errors.final.includes(answer.error)) throw codedError(answer.error);
         // The document was deleted, so there is no other version to take over.
         await discardChanges(doc);
-        show(doc, { detailError: answer.error });
+        // If the document is restored, its content must replace the discarded one.
+        doc.revision = -1;
+        showUnreadable(doc, answer.error);
         return;
       }
       doc.conflict = null;

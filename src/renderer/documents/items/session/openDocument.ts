@@ -11,6 +11,8 @@ export interface OpenDocument<Content> {
   /** The server's revision that the content is based on; -1 until the document was read. */
   revision: number;
   content: Content | null;
+  /** True while the screen shows an error instead of the document. It may be restored, or the connection may return. */
+  isUnreadable: boolean;
   /** The content is read from the editor when it is needed, because copying a large document takes time. */
   readContentWith(reader: () => Content): void;
   /** Counts the edits, so that a save knows whether it has sent the last one. */
@@ -59,6 +61,7 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     account,
     draft: drafts.of(id, account),
     revision: -1,
+    isUnreadable: false,
     version: 0,
     isDirty: false,
     title: null,

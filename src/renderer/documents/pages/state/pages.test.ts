@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setCurrentAccount } from '../../../bridge/account.ts';
 import { createPageServer as createServer, text } from './testPageServer.ts';
 
+type Window = ReturnType<ReturnType<typeof createServer>['openWindow']>;
+
 beforeEach(() => {
   vi.useFakeTimers();
   setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
@@ -43,13 +45,23 @@ test('keeps an edit that was saved while an older version was still being read',
   expect([server.page.content, state().contentSaveStatus]).toEqual([text('two'), 'saved']);
 });
 
-test('tells a reader that somebody else has deleted the page', async () => {
+test('tells readers that somebody else has deleted the page, and shows it again when it is restored', async () => {
   const server = createServer();
-  const { detail, state } = server.openWindow('a1');
-  await detail.openPage('p');
+  const [reader, editor, late] = ['a1', 'b1', 'c1'].map(server.openWindow) as [Window, Window, Window];
+  await reader.detail.openPage('p');
+  await editor.detail.openPage('p');
   server.isDeleted = true;
+  editor.detail.change(() => text('discarded'));
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(state().detailError).toBe('page_not_found');
+  await editor.detail.resolveConflict('theirs');
+  await late.detail.openPage('p');
+  const errors = () => [reader, editor, late].map(({ state }) => state().detailError);
+  expect(errors()).toEqual(Array(3).fill('page_not_found'));
+
+  server.isDeleted = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(errors()).toEqual([null, null, null]);
+  for (const { detail } of [reader, editor, late]) expect(detail.blocks()).toEqual(server.page.content);
 });
 
 test('can edit at once after the window was reloaded', async () => {
