@@ -1,0 +1,333 @@
+/**
+ * Carries all kinds of items from one board to another in every possible way, deletes or closes the source, and checks
+ * that another computer finds everything on the target exactly once.
+ */
+import { randomUUID } from 'node:crypto';
+import { chmod, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { button } from '../pageActions.ts';
+import { type LocalCloud, signIn, signUp, startLocalCloud, startProgram } from '../program.ts';
+import { seededRandom } from '../seededRandom.ts';
+import { addAllItems, findProblems, ITEM_KINDS, nodesOn, type Reader, untilComplete } from './items.ts';
+
+const PASSWORD = 'correct horse 1';
+const TEAM = 'teamproj_studio';
+const KIND_COUNT = Object.keys(ITEM_KINDS).length;
+/** Image, PDF and image document. */
+const CARDS_WITH_IMAGE = 3;
+
+/** Mina carries the items. Jun owns the shared project, and has added everything on it and on the team's boards. */
+type Place = 'own' | 'shared' | 'team';
+type Action = 'copy' | 'cut' | 'duplicate' | 'copy board';
+type Afterwards = 'stays' | 'is purged' | 'is closed to her' | 'gets its items back' | 'is the same project';
+
+interface Row {
+  source: Place;
+  action: Action;
+  target: Place;
+  /** What happens to the source. */
+  afterwards: Afterwards;
+  /** True if Mina loses access to the target. */
+  leavesTarget: boolean;
+}
+
+const PLACES: readonly Place[] = ['own', 'shared', 'team'];
+
+function allRows(): Row[] {
+  const rows: Row[] = [];
+  for (const source of PLACES) {
+    const afterwards: Afterwards[] = ['stays', 'is purged', ...(source === 'own' ? [] : ['is closed to her' as const])];
+    rows.push({ source, action: 'cut', target: source, afterwards: 'is the same project', leavesTarget: false });
+    for (const action of ['copy', 'cut'] as const) {
+      for (const target of PLACES) {
+        for (const one of action === 'cut' ? [...afterwards, 'gets its items back' as const] : afterwards) {
+          rows.push({ source, action, target, afterwards: one, leavesTarget: false });
+        }
+        if (target !== 'own') rows.push({ source, action, target, afterwards: 'is purged', leavesTarget: true });
+      }
+    }
+    if (source === 'shared') continue; // Only owners can copy a project or a board.
+    rows.push({ source, action: 'duplicate', target: source, afterwards: 'is purged', leavesTarget: false });
+    rows.push({ source, action: 'copy board', target: source, afterwards: 'is purged', leavesTarget: false });
+  }
+  return rows;
+}
+
+function nameOfRow({ source, action, target, afterwards, leavesTarget }: Row): string {
+  const leaves = leavesTarget ? ', she leaves the target' : '';
+  return `${action} from ${source} to ${target}, the source ${afterwards}${leaves}`;
+}
+
+/** Returns the rows in the order of the seed. */
+export function planRows(seed: string, filter: RegExp): Row[] {
+  const random = seededRandom(seed);
+  const ordered = allRows().map((row) => ({ row, place: random() }));
+  return ordered.sort((a, b) => a.place - b.place).flatMap(({ row }) => (filter.test(nameOfRow(row)) ? row : []));
+}
+
+interface CarriedItemsOptions {
+  rows: readonly Row[];
+  /** No row starts after this time. */
+  endAt?: number;
+  log?: (line: string) => void;
+}
+
+interface Desks {
+  cloud: LocalCloud;
+  mina: Reader;
+  /** Another computer of Mina. */
+  laptop: Reader;
+  jun: Reader;
+  templates: Record<Place, string>;
+}
+
+/** Returns a description of each row in which items were lost or duplicated. */
+export async function runCarriedItems({ rows, endAt = Infinity, log = () => {} }: CarriedItemsOptions) {
+  const cloud = await startLocalCloud();
+  const folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-carried-'));
+  // If the run was started as root, the browser runs as another user, who must be able to read the files.
+  await chmod(folder, 0o755);
+  const problems: string[] = [];
+  const desks = await prepareDesks(cloud, folder);
+  log('prepared');
+  for (const row of rows) {
+    if (Date.now() > endAt) break;
+    const start = Date.now();
+    const found = await carryOut(desks, row).catch((error: Error) => [error.stack ?? error.message]);
+    const result = found.length ? `${found.join('; ')} (${await takeScreenshots(desks)})` : 'complete';
+    const name = nameOfRow(row);
+    log(`${name}: ${result}, ${Math.round((Date.now() - start) / 1000)} s`);
+    if (found.length) problems.push(`${name}: ${result}`);
+  }
+  await Promise.all([desks.mina, desks.laptop, desks.jun].map(({ program }) => program.kill()));
+  await cloud.stop();
+  await rm(folder, { recursive: true });
+  return problems;
+}
+
+async function prepareDesks(cloud: LocalCloud, folder: string): Promise<Desks> {
+  const start = async (account: string, isNew: boolean): Promise<Reader> => {
+    const program = await startProgram({ cloud });
+    const page = await program.page('main');
+    await page.setViewportSize({ width: 1400, height: 900 });
+    await page.emulateMedia({ reducedMotion: 'reduce' });
+    const { userId } = await (isNew ? signUp : signIn)(program, {
+      email: `${account}@example.com`,
+      password: PASSWORD,
+    });
+    return { program, userId };
+  };
+  const [mina, jun] = await Promise.all([start('mina', true), start('jun', true)]);
+  const laptop = await start('mina', false);
+  await cloud.sql("insert into organizations (id, name) values ('org_1', 'Studio')");
+  await cloud.sql("insert into organization_members values ('org_1', $1, 'owner'), ('org_1', $2, 'editor')", [
+    jun.userId,
+    mina.userId,
+  ]);
+  await cloud.sql("insert into projects_v2 (id, org_id, scope_type, name) values ($1, 'org_1', 'team', 'Work')", [
+    TEAM,
+  ]);
+  await cloud.sql("insert into board_folders (id, project_id, name) values ('teamfolder_1', $1, 'Main')", [TEAM]);
+  for (const { program, userId: expectedUserId } of [mina, jun]) {
+    await program.invoke('project:create-catalog', {
+      expectedUserId,
+      projectId: `proj_${expectedUserId}`,
+      name: 'Work',
+    });
+  }
+  const fill = async (owner: Reader, place: Place) => {
+    const boardId = await createBoard(cloud, owner, place);
+    await openBoard(owner, boardId, { isNew: true });
+    await addAllItems(owner, boardId, folder);
+    return boardId;
+  };
+  const ofMina = fill(mina, 'own');
+  const shared = await fill(jun, 'own');
+  return { cloud, mina, laptop, jun, templates: { own: await ofMina, shared, team: await fill(jun, 'team') } };
+}
+
+async function createBoard(cloud: LocalCloud, { program, userId }: Reader, place: Place): Promise<string> {
+  const id = `${place === 'team' ? 'teamboard' : 'board'}_${randomUUID()}`;
+  if (place === 'team') {
+    await cloud.sql(
+      `insert into boards (id, project_id, board_folder_id, real_project_id, name)
+       values ($1, 'teamfolder_1', 'teamfolder_1', $2, $1)`,
+      [id, TEAM],
+    );
+    await cloud.sql(
+      "insert into board_canvases (id, board_id, name, position) values ('cv1_' || $1, $1, '보드 1', 0) on conflict do nothing",
+      [id],
+    );
+    return id;
+  }
+  const board = { id, name: id, nodes: [] } as never;
+  const created = await program.invoke('board:create', { expectedUserId: userId, projectId: `proj_${userId}`, board });
+  if (!created.success) throw new Error(`The board could not be created: ${JSON.stringify(created)}`);
+  return id;
+}
+
+/** Shares a project of Jun with Mina. */
+async function share({ cloud, jun, mina }: Desks, boardId: string): Promise<void> {
+  const { session } = await jun.program.invoke('auth:get-session');
+  const { SUPABASE_ANON_KEY: apikey = '', SUPABASE_URL = '' } = cloud.environment;
+  const answer = await fetch(`${SUPABASE_URL}/api/collaboration/share/prepare`, {
+    method: 'POST',
+    headers: { apikey, authorization: `Bearer ${session?.access_token}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ operationId: randomUUID(), boardId, projectId: `proj_${jun.userId}`, boardRevision: 0 }),
+  });
+  if (!answer.ok) throw new Error(`The project could not be shared: ${await answer.text()}`);
+  await cloud.sql("select internal.join_board($1, $2, 'reviewer', $3)", [boardId, mina.userId, randomUUID()]);
+}
+
+async function makeSource(desks: Desks, place: Place): Promise<string> {
+  const owner = place === 'own' ? desks.mina : desks.jun;
+  const boardId = await duplicate(owner, desks.templates[place]);
+  if (place === 'shared') await share(desks, boardId);
+  return boardId;
+}
+
+async function makeTarget(desks: Desks, place: Place): Promise<string> {
+  const boardId = await createBoard(desks.cloud, place === 'shared' ? desks.jun : desks.mina, place);
+  if (place === 'shared') await share(desks, boardId);
+  return boardId;
+}
+
+async function duplicate({ program, userId: expectedUserId }: Reader, sourceBoardId: string): Promise<string> {
+  const requestId = randomUUID();
+  const answer = await program.invoke('project:duplicate', {
+    ...{ expectedUserId, sourceBoardId, requestId, title: requestId, newBoardId: `board_${requestId}` },
+    team: sourceBoardId.startsWith('teamboard_'),
+  });
+  if (!answer.success) throw new Error(`The project could not be duplicated: ${JSON.stringify(answer)}`);
+  return answer.boardId;
+}
+
+/** Opens the board of the project that contains items. */
+async function openBoard({ program }: Reader, boardId: string, { isNew = false } = {}): Promise<Page> {
+  const page = await program.page('main');
+  const [canvas] = await program.cloud.sql<{ id: string }>(
+    'select id from board_canvases where board_id = $1 and deleted_at is null order by json_array_length(nodes_json) desc, position',
+    [boardId],
+  );
+  await page.evaluate((address) => location.assign(address), `#/board?id=${boardId}&canvas=${canvas?.id}`);
+  // The window has not listed a new board yet.
+  if (isNew) await page.reload();
+  await page.locator(`[data-board-canvas]`).waitFor();
+  await button(page, '텍스트').waitFor();
+  return page;
+}
+
+async function carryOut(desks: Desks, row: Row): Promise<string[]> {
+  const { cloud, mina, jun, laptop } = desks;
+  const { action, target, afterwards } = row;
+  // An earlier row may have removed her.
+  await cloud.sql("insert into organization_members values ('org_1', $1, 'editor') on conflict do nothing", [
+    mina.userId,
+  ]);
+  const sourceId = await makeSource(desks, row.source);
+  const before = await untilComplete(() => findProblems(row.source === 'own' ? laptop : jun, sourceId));
+  if (before.length) return before.map((problem) => `in the source, before anything was carried: ${problem}`);
+
+  const isSame = afterwards === 'is the same project';
+  const targetId = await carry(desks, row, sourceId);
+  const reader = target === 'own' ? laptop : jun;
+  const isWholeOn = async (boardId: string) => (await nodesOn(cloud, boardId)).length > 0;
+  const arrived = await untilComplete(async () => ((await isWholeOn(targetId)) ? [] : ['nothing arrived']));
+  if (arrived.length) return arrived;
+
+  if (action === 'cut' && !isSame) {
+    const left = await untilComplete(async () =>
+      (await nodesOn(cloud, sourceId)).map(({ type }) => `${type} was not cut`),
+    );
+    if (left.length) return left;
+  }
+  if (afterwards === 'gets its items back') {
+    const page = await openBoard(mina, sourceId);
+    await page.keyboard.press('Control+z');
+    const problems = await untilComplete(() => findProblems(row.source === 'own' ? laptop : jun, sourceId));
+    if (problems.length) return problems.map((problem) => `in the source, after the cut was undone: ${problem}`);
+  }
+  if (afterwards === 'is purged') await cloud.sql('delete from boards where id = $1', [sourceId]);
+  if (afterwards === 'is closed to her') await removeMina(desks, sourceId);
+  if (row.leavesTarget) await removeMina(desks, targetId);
+  const problems = await untilComplete(() => findProblems(reader, targetId));
+  if (problems.length) return problems;
+  return findProblemsOnScreen(reader, targetId);
+}
+
+/** Returns the id of the project that now contains the items. */
+async function carry(desks: Desks, { source, action, target, afterwards }: Row, sourceId: string): Promise<string> {
+  const { mina, jun } = desks;
+  const owner = source === 'own' ? mina : jun;
+  if (action === 'duplicate') return duplicate(owner, sourceId);
+  const targetId = afterwards === 'is the same project' ? sourceId : await makeTarget(desks, target);
+  if (action === 'copy board') {
+    const { program, userId: expectedUserId } = owner;
+    const answer = await program.invoke('project:copy-board-canvas', {
+      ...{
+        expectedUserId,
+        sourceBoardId: sourceId,
+        canvasId: `cv1_${sourceId}`,
+        targetBoardId: targetId,
+        name: 'Copy',
+      },
+      ...{ newCanvasId: `cv_${randomUUID()}`, team: source === 'team' },
+    });
+    if (!answer.success) throw new Error(`The board could not be copied: ${JSON.stringify(answer)}`);
+    return targetId;
+  }
+  const page = await openBoard(mina, sourceId, { isNew: true });
+  const nodes = page.locator('.react-flow__node');
+  await hasCount(nodes, KIND_COUNT);
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press(action === 'cut' ? 'Control+x' : 'Control+c');
+  if (action === 'cut') await hasCount(nodes, 0);
+  if (targetId !== sourceId) {
+    await openBoard(mina, targetId);
+    await hasCount(nodes, 0);
+  }
+  await page.keyboard.press('Control+v');
+  await hasCount(nodes, KIND_COUNT);
+  await page.getByText('저장됨', { exact: true }).first().waitFor();
+  return targetId;
+}
+
+async function hasCount(nodes: Locator, count: number): Promise<void> {
+  const problems = await untilComplete(async () => {
+    const found = await nodes.count();
+    return found === count ? [] : [`The board shows ${found} instead of ${count} items.`];
+  });
+  if (problems[0]) throw new Error(problems[0]);
+}
+
+/** Returns the messages of cards that can't show their document, and the images that can't be loaded. */
+async function findProblemsOnScreen(reader: Reader, boardId: string): Promise<string[]> {
+  const page = await openBoard(reader, boardId, { isNew: true });
+  const nodes = page.locator('.react-flow__node');
+  await hasCount(nodes, KIND_COUNT);
+  return untilComplete(async () => {
+    const texts = (await nodes.allInnerTexts()).filter((text) => /삭제|없어요|못했어요/.test(text));
+    const images = await nodes
+      .locator('img')
+      .evaluateAll((all) => all.filter((image) => (image as HTMLImageElement).naturalWidth > 0).length);
+    return images < CARDS_WITH_IMAGE ? [...texts, `the board shows ${images} images`] : texts;
+  }, 30_000);
+}
+
+async function removeMina({ cloud, mina }: Desks, boardId: string): Promise<void> {
+  const isOfTeam = boardId.startsWith('teamboard_');
+  if (isOfTeam) await cloud.sql('delete from organization_members where user_id = $1', [mina.userId]);
+  else await cloud.sql("update board_memberships set status = 'revoked' where board_id = $1", [boardId]);
+}
+
+async function takeScreenshots({ mina, laptop, jun }: Desks): Promise<string> {
+  const paths = Object.entries({ mina, laptop, jun }).map(async ([name, { program }]) => {
+    const path = join(tmpdir(), `carried-${Date.now()}-${name}.png`);
+    const page = await program.page('main');
+    await page.screenshot({ path, timeout: 10_000 }).catch(() => {});
+    return path;
+  });
+  return (await Promise.all(paths)).join(', ');
+}
