@@ -209,17 +209,25 @@ test('saves an open transform when the user leaves the document', async () => {
   await waitForState(page, 'saved');
 });
 
-test('keeps both versions when two computers edit the same base', async () => {
+test('shows newer versions of another computer, and keeps both versions when two computers edit the same base', async () => {
   const documents = () => cloud.sql<{ id: string; revision: number }>('select id, revision from api.image_documents');
   const [document] = await documents();
   const [other, otherPage] = await openProgram({ cloud });
   await signIn(other, ACCOUNT);
   await openEditor(otherPage, `&document=${document?.id}`);
   await otherPage.getByText('소파', { exact: true }).first().waitFor(SOON);
+  await paint(page, [0.7, 0.3], [0.8, 0.3]);
+  await save(page);
+  await expect.poll(() => colorAt(otherPage, [0.75, 0.3]), SOON).toEqual(BLACK);
+  await waitForState(otherPage, 'saved');
+  // The next save is based on the version that was loaded.
+  await paint(otherPage, [0.7, 0.2], [0.8, 0.2]);
+  await save(otherPage);
+  await expect.poll(() => colorAt(page, [0.75, 0.2]), SOON).toEqual(BLACK);
+
   await paint(otherPage, [0.2, 0.7], [0.3, 0.7]);
   await paint(page, [0.7, 0.7], [0.8, 0.7]);
   await save(page);
-  await otherPage.keyboard.press('Control+s');
   await waitForState(otherPage, 'conflict');
 
   await otherPage.getByRole('alert').getByRole('button').last().click();

@@ -62,6 +62,11 @@ export interface EditorDocument {
    * all undo steps.
    */
   annotate(change: (doc: ImageDocument) => ImageDocument): void;
+  /**
+   * Shows another version of the document, which somebody else has saved. The undo history is cleared, because its steps
+   * would bring back the old version.
+   */
+  replace(doc: ImageDocument, canvases: Iterable<SurfaceTriple>): void;
   /** Adds a listener that is also called during a stroke. Returns the function that removes it. */
   onPixels(listener: (change: PixelChange) => void): () => void;
 }
@@ -176,6 +181,17 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     annotate(change) {
       history.annotate(change);
       state.setState(({ doc: current }) => ({ doc: change(current) }));
+    },
+    replace(next, canvases) {
+      // The entries are kept: their version numbers must go on, because other modules cache pixels by version.
+      for (const layerId of surfaces.surfaces.keys())
+        for (const field of ['canvas', 'maskCanvas'] as const) surfaces.assign(layerId, field, undefined);
+      for (const [layerId, field, canvas] of canvases) surfaces.assign(layerId, field, canvas);
+      history.clear();
+      const { activeLayerId, foreground, background } = state.getState().doc;
+      const active = findLayer(next.layers, activeLayerId) ? { activeLayerId } : {};
+      show({ doc: { ...next, foreground, background, ...active }, selection: null });
+      notify(EVERYWHERE);
     },
     onPixels(listener) {
       listeners.add(listener);

@@ -5,6 +5,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
+import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { DevTimingRecord } from '../../../shared/channels/devTiming.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ImageEditorDraft } from '../../../shared/imageEditor/draft.ts';
@@ -68,6 +69,11 @@ export interface ImageDocSession {
    * Open the document again afterwards to see the other version. Returns false if that failed.
    */
   setAside(): Promise<boolean>;
+  /**
+   * Checks whether another computer has saved the document. A newer version replaces the one in this window; if there are
+   * unsaved changes, the status becomes "conflict". While `isBusy` returns true, nothing is replaced.
+   */
+  loadNewerVersion(isBusy: () => boolean): Promise<void>;
   /** Closes the document. If it has unsaved changes, the working copy is kept. */
   close(): Promise<void>;
 }
@@ -172,12 +178,13 @@ interface Opened {
 
 function startSession(opened: Opened, options: SessionOptions): ImageDocSession {
   const { doc, canvases, saved, unsaved, baseSaveId, isChanged, isKept, earlier } = opened;
-  const { boardId, nodeId, fileName, upload, showOnBoard } = options;
+  const { boardId, nodeId, fileName, readPicture, upload, showOnBoard } = options;
   const { docId } = doc;
   const editor = createEditorDocument(doc, canvases);
   const tiles = createSurfaceTiles(editor, saved, unsaved);
   const copy = createWorkingCopyWriter(docId, tiles, { boardId, nodeId, fileName }, earlier);
   const queue = createKeyedQueue();
+  const loading = createSingleFlight<void>();
   const state = createStore<SessionState>(() => ({
     status: isChanged ? 'unsaved' : 'saved',
     progress: null,
@@ -260,9 +267,9 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
         // The working copy is kept until the board shows the save. Without its node, the user could not find the
         // document.
         if (!(await showOnBoard(save, { isCopy: asCopy }))) throw codedError('image_editor_board_save_failed');
-        const isLatest = revisionNow() === revision;
         savedRevision = revision;
-        if (isLatest) await copy.discard();
+        if (revisionNow() === revision) await copy.discard();
+        const isLatest = revisionNow() === revision;
         state.setState({ status: isLatest ? 'saved' : 'unsaved', progress: null, isKept: isLatest });
         if (!isLatest) autosave.schedule();
         return save;
@@ -275,6 +282,27 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
         return null;
       }
     });
+  }
+
+  async function loadNewerVersion(isBusy: () => boolean): Promise<void> {
+    const known = base;
+    if (known === null || state.getState().status === 'conflict') return;
+    const found = await loadImageDoc(boardId, docId);
+    // After each wait: this window may have saved the document itself, or the user may have changed it.
+    const statusNow = () => {
+      const isNewer = found && found.saveId !== known && !attempts.includes(found.saveId);
+      return isNewer && base === known ? state.getState().status : null;
+    };
+    if (!found || !statusNow()) return;
+    const pixels = statusNow() === 'saved' ? await readSurfaces(found.doc, { readTile: readPicture }) : null;
+    if (statusNow() === 'unsaved') state.setState({ status: 'conflict' });
+    if (statusNow() !== 'saved' || !pixels || editor.isPainting() || isBusy()) return;
+    editor.replace(found.doc, pixels.canvases);
+    tiles.noteSaved(pixels.saved);
+    autosave.cancel();
+    base = found.saveId;
+    savedRevision = revisionNow();
+    state.setState({ status: 'saved', isKept: true });
   }
 
   async function keepOrRefuse(): Promise<void> {
@@ -313,6 +341,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
         }
       });
     },
+    loadNewerVersion: (isBusy) => loading.run(docId, () => loadNewerVersion(isBusy)),
     async close() {
       await keep();
       autosave.cancel();

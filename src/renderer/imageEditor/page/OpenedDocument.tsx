@@ -16,6 +16,7 @@ import { type ExportKind, exportFile } from './exportFile.ts';
 import styles from './OpenedDocument.module.css';
 import { type EditorPlace, openDocument, openInEditor } from './openRequests.ts';
 import type { NewContent } from './readRequest.ts';
+import { useNewerVersions } from './useNewerVersions.ts';
 import { useTypeface } from './useTypeface.ts';
 
 interface OpenedDocumentProps {
@@ -204,6 +205,7 @@ const LOSSES = ['texts', 'adjustments', 'effects', 'groupMasks', 'blendModes'] a
 function Notices({ session, left, place }: NoticesProps) {
   const { t } = useTranslation(['imageEditor', 'common']);
   const { status } = useStore(session.state);
+  useNewerVersions(session);
   const [isRead, setRead] = useState(false);
   const [isBusy, setBusy] = useState(false);
 

@@ -71,10 +71,15 @@ export function createSurfaceTiles(
   /** The tiles in `unsaved` that have already been uploaded. */
   const uploaded = new Set<string>();
 
-  for (const [key, stored] of saved) {
-    const { canvas, version } = surfaceOf(key);
-    if (canvas && stored) known.set(key, { canvas, version, stored, stale: new Set() });
-    for (const { sha256, assetId } of stored?.tiles ?? []) assets.set(sha256, assetId);
+  noteSaved(saved);
+
+  function noteSaved(surfaces: SavedSurfaces): void {
+    known.clear();
+    for (const [key, stored] of surfaces) {
+      const { canvas, version } = surfaceOf(key);
+      if (canvas && stored) known.set(key, { canvas, version, stored, stale: new Set() });
+      for (const { sha256, assetId } of stored?.tiles ?? []) assets.set(sha256, assetId);
+    }
   }
 
   function surfaceOf(key: string): { canvas: Canvas | undefined; version: number } {
@@ -186,6 +191,8 @@ export function createSurfaceTiles(
   }
 
   return {
+    /** Call this after the document was replaced by another saved version, with the stored pixels of that version. */
+    noteSaved,
     /** Returns a consistent state of the document, taken between two strokes. */
     async collect(): Promise<DocumentTiles> {
       for (;;) {

@@ -1,0 +1,33 @@
+/** Keeps the open document up to date while other computers save it. */
+import { useEffect } from 'react';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ImageDocSession } from '../document/session.ts';
+import type { EditorUi } from '../editor/imageEditor.ts';
+import { useImageEditor } from './editorContext.ts';
+
+const CHECK_MS = 15_000;
+
+export function useNewerVersions(session: ImageDocSession): void {
+  const { editor } = useImageEditor();
+  useEffect(() => {
+    const check = () => {
+      if (document.hidden) return;
+      session
+        .loadNewerVersion(() => hasOpenChange(editor.ui.getState()))
+        // Without a connection, this fails each time. Saving reports the error.
+        .catch((error) => console.warn('[image editor] no check for a newer version:', messageOf(error)));
+    };
+    check();
+    const timer = setInterval(check, CHECK_MS);
+    addEventListener('focus', check);
+    return () => {
+      clearInterval(timer);
+      removeEventListener('focus', check);
+    };
+  }, [session, editor]);
+}
+
+/** Returns whether the user is in the middle of a change that is not part of the document yet. */
+function hasOpenChange({ transform, moving, draft, textId, isBusy }: EditorUi): boolean {
+  return isBusy || [transform, moving, draft, textId].some((change) => change !== null);
+}
