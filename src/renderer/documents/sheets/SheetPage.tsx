@@ -88,7 +88,11 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
     <div className={styles.page}>
       <header className={styles.bar}>
         <BackLink boardId={id} canvas={canvas ?? null} />
-        <TitleField title={title} disabled={!isEditable || state.detailLoading} />
+        <TitleField
+          title={title}
+          disabled={!isEditable || state.detailLoading}
+          onDone={() => editor.current?.focus()}
+        />
         <span className={styles.gap} />
         <SaveState state={state} />
         <EditSwitch
@@ -153,7 +157,7 @@ function BackLink({ boardId, canvas }: { boardId: string; canvas: string | null 
   );
 }
 
-function TitleField({ title, disabled }: { title: string; disabled: boolean }) {
+function TitleField({ title, disabled, onDone }: { title: string; disabled: boolean; onDone: () => void }) {
   const { t } = useTranslation('sheets');
   const field = useRef<HTMLInputElement>(null);
   // The server stores this default for sheets without a title.
@@ -173,7 +177,11 @@ function TitleField({ title, disabled }: { title: string; disabled: boolean }) {
       readOnly={disabled}
       onChange={({ currentTarget }) => sheets.session.changeTitle(currentTarget.value.trim())}
       onKeyDown={(event) => {
-        if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.currentTarget.blur();
+        if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+        // Otherwise, the cell would also receive the key.
+        event.preventDefault();
+        event.currentTarget.blur();
+        onDone();
       }}
     />
   );

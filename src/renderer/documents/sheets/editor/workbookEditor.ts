@@ -2,7 +2,11 @@
  * Wraps the spreadsheet editor with the functions that the sheet page needs. This module is large, so load it lazily.
  */
 import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets-conditional-formatting';
-import { UniverSheetsCorePreset, WorkbookEditablePermission } from '@univerjs/preset-sheets-core';
+import {
+  SheetInterceptorService,
+  UniverSheetsCorePreset,
+  WorkbookEditablePermission,
+} from '@univerjs/preset-sheets-core';
 import { UniverSheetsFindReplacePreset } from '@univerjs/preset-sheets-find-replace';
 import {
   createUniver,
@@ -18,6 +22,7 @@ import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
+import { showGeneralNumbers } from './generalNumbers.ts';
 
 export type EditorLanguage = 'ko' | 'en';
 
@@ -88,6 +93,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     ],
   });
   const units = univer.__getInjector().get(IUniverInstanceService);
+  let isFirst = true;
   let hasChanged = false;
   let isEditable = true;
   const editablePoint = new WorkbookEditablePermission(UNIT).id;
@@ -120,6 +126,19 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     if (id === SET_NUMBER_FORMAT) removeWonDecimals(params as NumberFormats);
   });
 
+  function focus(): void {
+    // The editor ignores a workbook that is focused already.
+    units.focusUnit(null);
+    units.focusUnit(UNIT);
+  }
+  // After renaming a tab, nothing would have the focus, and typing would be lost. Cells are edited in another element.
+  container.addEventListener('focusout', ({ target }) => {
+    if (!(target instanceof HTMLSpanElement)) return;
+    setTimeout(() => {
+      if (container.isConnected && document.activeElement === document.body) focus();
+    });
+  });
+
   return {
     show(workbook: WorkbookSnapshot): void {
       // Otherwise, the editor considers the new workbook focused already and ignores the keyboard.
@@ -128,6 +147,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       hasChanged = false;
       // The editor changes the object that it receives, so pass a copy.
       api.createWorkbook({ ...structuredClone(workbook), id: UNIT } as unknown as Partial<IWorkbookData>);
+      // This service doesn't exist before the first workbook.
+      if (isFirst) showGeneralNumbers(univer.__getInjector().get(SheetInterceptorService));
+      isFirst = false;
       units.focusUnit(UNIT);
     },
 
@@ -135,6 +157,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       isEditable = editable;
       api.getActiveWorkbook()?.setEditable(editable);
     },
+
+    /** Types into the selected cell again, after the user has used a text field of the page. */
+    focus,
 
     setDark: (isNowDark: boolean) => api.toggleDarkMode(isNowDark),
 
