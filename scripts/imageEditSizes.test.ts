@@ -14,6 +14,7 @@ import type { BoardAssets } from '../src/renderer/board/assets/boardAssets.ts';
 import type { InvokeMain } from '../src/renderer/bridge/index.ts';
 import { IMAGE_EDITOR_TOOLS } from '../src/renderer/imageEditor/ai/editorTools.ts';
 import type { PlainRecord, Size } from '../src/shared/board/model.ts';
+import type { HistoryEntry } from '../src/shared/history/historyEntry.ts';
 
 for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
 
@@ -57,9 +58,11 @@ interface Edit {
   tool: string;
   photo: Size;
   quality: { tier: string; size: string };
+  /** Replaces the settings of the tool. */
+  reopened?: PlainRecord;
 }
 
-async function submit({ tool, photo, quality }: Edit) {
+async function submit({ tool, photo, quality, reopened }: Edit) {
   const pictures = new Map<string, Size>([
     ['photo', photo],
     ['mask', photo],
@@ -86,10 +89,12 @@ async function submit({ tool, photo, quality }: Edit) {
         pictures.set(key, key === 'compositeMask' ? plan.outputPlan.outputRect : plan.providerSize);
       }
       return {
+        surfaces: [{ id: '1', type: 'wall' }],
         region: { clientRoi: buildClientRoi(plan), images: REGION_IMAGES.map(({ key }) => ({ key, assetId: key })) },
       };
     },
   };
+  const own = { ...quality, ...photo, ...settings[tool]?.() } as PlainRecord;
   const test = createTestHost();
   const render = createRenderSubmit(test.host, createGeminiImageServerBridge(test.host));
   const handlers: Record<string, (request: never) => Promise<unknown>> = {
@@ -98,7 +103,7 @@ async function submit({ tool, photo, quality }: Edit) {
   };
   const answer = await TOOLS.find(({ id }) => id === tool)?.submit?.({
     request: { jobId: 'job', tempTaskId: 'task', boardId: 'board', expectedUserId: USER },
-    settings: { ...quality, ...photo, ...settings[tool]?.() } as PlainRecord,
+    settings: reopened ?? own,
     source: { nodeId: 'node', assetId: 'photo' },
     assets: {
       loadAsset: async (assetId: string) => `data:image/png;base64,${(await read(assetId)).toString('base64')}`,
@@ -106,7 +111,7 @@ async function submit({ tool, photo, quality }: Edit) {
     } as unknown as BoardAssets,
     invoke: ((channel: string, request: never) => handlers[channel]?.(request)) as InvokeMain,
   });
-  return answer?.success ? null : (answer?.error ?? 'no answer');
+  return { error: answer?.success ? null : (answer?.error ?? 'no answer'), sent: test.sent[0] ?? {} };
 }
 
 it.each([
@@ -122,10 +127,28 @@ it.each([
     const photo = photoOf(index);
     for (const { tier } of editEnginesFor(photo)) {
       for (const size of IMAGE_SIZES) {
-        const error = await submit({ tool, photo, quality: { tier, size } }).catch(String);
+        const { error } = await submit({ tool, photo, quality: { tier, size } }).catch((failure) => ({
+          error: failure,
+        }));
         if (error) refused.push(`${photo.width} x ${photo.height}, ${tier} ${size}: ${error}`);
       }
     }
   }
   expect(refused).toEqual([]);
 });
+
+it.each(['detailEdit', 'imgEdit', 'stylise', 'focusExtend', 'materialVisualizer'])(
+  'repeats the same request with the settings that the history has of %s',
+  async (tool) => {
+    const photo = { width: 900, height: 600 };
+    for (const tier of ['performance', 'gpt-image-2.5-sunburst']) {
+      const edit = { tool, photo, quality: { tier, size: '2K' } };
+      const { sent } = await submit(edit);
+      const { img2imgEdit, requestPolicy, prompt } = sent;
+      const entry = { options: { img2imgEdit, requestPolicy, prompt } } as unknown as HistoryEntry;
+      const reopened = TOOLS.find(({ id }) => id === tool)?.restore?.(entry) ?? {};
+      const again = await submit({ ...edit, reopened });
+      expect(again.sent).toMatchObject({ prompt, requestPolicy });
+    }
+  },
+);

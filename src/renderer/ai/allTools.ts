@@ -96,6 +96,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     products: ['interiorGenerate', 'archGenerate'],
     restore: restoreConcept,
     takesNoPicture: true,
+    hasOwnDraft: true,
     page: () => import('./concept/ConceptPage.tsx'),
   },
   {
@@ -105,6 +106,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     submit: submitRegionEdit,
     historyTypes: ['IMG2IMG'],
     historyFeatures: ['detail-edit'],
+    historyFilters: { historyFeature: 'detail-edit', includeLegacyHistoryOptionFallback: true },
     products: ['interiorEdit', 'archEdit'],
     restore: restoreRegionEdit,
     needsBoard: true,

@@ -101,7 +101,7 @@ export function useConceptEditor(session: ToolSession) {
   );
   const undo = useCallback(() => travel('undo'), [travel]);
   const redo = useCallback(() => travel('redo'), [travel]);
-  useUndoKeys({ undo, redo });
+  useUndoKeys({ undo, redo, canUndo: history.undo.length > 0, canRedo: history.redo.length > 0 });
 
   return {
     brief,

@@ -1,6 +1,6 @@
 /** Finds the tool that made a published result, so that other users can open it. */
 import type { ProductKey } from '../../../shared/ai/featureNameRegistry.ts';
-import { type AiTool, allAiTools } from '../tools/registry.ts';
+import { type AiTool, allAiTools, canReopenTool } from '../tools/registry.ts';
 
 /** The feature keys whose results can be published. */
 const GALLERY_TOOL_KEYS: readonly string[] = [
@@ -20,7 +20,8 @@ const GALLERY_TOOL_KEYS: readonly string[] = [
 /** Returns null for features that have no page in this version. */
 export function galleryToolInfo(toolKey: string | null): AiTool | null {
   if (!toolKey || !GALLERY_TOOL_KEYS.includes(toolKey)) return null;
-  return allAiTools().find(({ page, products }) => page && products?.some((product) => product === toolKey)) ?? null;
+  const isMadeBy = (tool: AiTool) => tool.products?.some((product) => product === toolKey);
+  return allAiTools().find((tool) => canReopenTool(tool) && isMadeBy(tool)) ?? null;
 }
 
 export function galleryToolTarget(toolKey: string | null): string | null {

@@ -15,7 +15,7 @@ import { readWholeEntry, reopenEntry } from '../kit/page/openTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
 import { usePicture } from '../kit/viewer/usePicture.ts';
-import { toolOfEntry } from '../tools/registry.ts';
+import { canReopenTool, toolOfEntry } from '../tools/registry.ts';
 import { VideoPlayer } from '../videos/VideoPlayer.tsx';
 import { FactRows } from './FactRows.tsx';
 import styles from './HistoryPage.module.css';
@@ -45,7 +45,7 @@ interface HistoryDialogProps {
 export function HistoryDialog(props: HistoryDialogProps) {
   const { entry, isFavorite, onFavorite, onRemove, onShare, onClose, previous, next } = props;
   const { t } = useTranslation(['history', 'common']);
-  const canReopen = toolOfEntry(entry)?.page !== undefined;
+  const canReopen = canReopenTool(toolOfEntry(entry));
   const content = useRef<HTMLDivElement>(null);
   useArrowKeys(content, { ArrowLeft: previous, ArrowRight: next });
   return (

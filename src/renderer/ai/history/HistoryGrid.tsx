@@ -20,7 +20,7 @@ import { timeAgo } from '../../ui/timeAgo.ts';
 import { reopenEntry } from '../kit/page/openTool.ts';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
 import { saveModel } from '../models/modelExport.ts';
-import { toolOfEntry } from '../tools/registry.ts';
+import { canReopenTool, toolOfEntry } from '../tools/registry.ts';
 import { saveVideo } from '../videos/saveVideo.ts';
 import styles from './HistoryPanel.module.css';
 import { pictureIdOf, reusePrompt } from './historyEntries.ts';
@@ -145,7 +145,7 @@ function useEntryMenu({
         ...fileActions(entry),
         // On the page of the tool, selecting an entry already does this.
         pickLabel !== settingsLabel &&
-          toolOfEntry(entry)?.page !== undefined && {
+          canReopenTool(toolOfEntry(entry)) && {
             label: settingsLabel,
             icon: SlidersHorizontal,
             run: () => void reopenEntry(entry),

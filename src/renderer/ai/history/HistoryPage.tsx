@@ -25,7 +25,7 @@ import {
 import { useLoadMore } from '../../ui/windowing.ts';
 import { SubmissionDialog } from '../gallery/SubmissionDialog.tsx';
 import { reopenEntry } from '../kit/page/openTool.ts';
-import { allAiTools, toolOfEntry } from '../tools/registry.ts';
+import { allAiTools, canReopenTool, toolOfEntry } from '../tools/registry.ts';
 import { favorites, loadFavorites, setFavorites } from './favorites.ts';
 import { HistoryCard, type HistoryCardActions } from './HistoryCard.tsx';
 import { HISTORY_CARD_SHAPE, HistoryCards } from './HistoryCards.tsx';
@@ -121,7 +121,7 @@ export default function HistoryPage() {
   const menuOf = (entry: HistoryEntry): MenuGroup[] => [
     {
       entries: [
-        toolOfEntry(entry)?.page !== undefined && { label: t('edit'), run: () => void reopenEntry(entry) },
+        canReopenTool(toolOfEntry(entry)) && { label: t('edit'), run: () => void reopenEntry(entry) },
         { label: t('download'), icon: Download, run: () => void saveEntry(entry) },
         canPublish(entry) && { label: t('share'), icon: Images, run: () => setSharing(entry.id) },
       ],

@@ -27,7 +27,7 @@ export default function RetouchPage({ params }: PageProps) {
     (next: RetouchSettings) => changeToolState(tool.id, { settings: savedSettings(next), shown: null }),
     [tool.id],
   );
-  const history = useSettingsHistory(settings, apply);
+  const history = useSettingsHistory(settings, apply, session.restoreId);
 
   async function save(): Promise<void> {
     if (!opened) return;

@@ -24,7 +24,9 @@ import { useNode } from './useNode.ts';
 
 export function LayerResult({ session, ...result }: ToolResult & { session: ToolSession }) {
   const { t } = useTranslation(['regions', 'aiTools', 'layers']);
-  const { source, board } = session;
+  const { source, board, shown } = session;
+  /** False for a result of the history, which doesn't belong to the areas on this page. */
+  const isNew = shown?.kind === 'run';
   const node = useNode(board.session, source?.nodeId ?? null);
   const layer = node && layersOf(node)?.layers.find(({ layerId }) => layerId === `layer_${result.jobId}`);
   // A job is acknowledged once its layer is saved, or if no layer can be created.
@@ -35,8 +37,8 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   const after = usePicture(assets, shownId);
   const before = usePicture(assetsOfBoard(result.source?.boardId), result.source?.assetId ?? null);
   useEffect(() => {
-    if (isLayer) markDone(areasKey(source));
-  }, [isLayer, source]);
+    if (isLayer && isNew) markDone(areasKey(source));
+  }, [isLayer, isNew, source]);
 
   if (!shownId) {
     return (
@@ -63,12 +65,16 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
             {t('aiTools:result.showOnBoard')}
           </Button>
         )}
-        <Button size="sm" onClick={changeRequest}>
-          {t('changeRequest')}
-        </Button>
-        <Button icon={Check} size="sm" variant="primary" onClick={() => startNextEdit(session)}>
-          {t('nextArea')}
-        </Button>
+        {isNew && (
+          <>
+            <Button size="sm" onClick={changeRequest}>
+              {t('changeRequest')}
+            </Button>
+            <Button icon={Check} size="sm" variant="primary" onClick={() => startNextEdit(session)}>
+              {t('nextArea')}
+            </Button>
+          </>
+        )}
       </div>
     </div>
   );

@@ -14,7 +14,7 @@ function Page(history: Parameters<typeof useUndoKeys>[0]) {
 test('undoes and redoes with Korean input, too', () => {
   const [undo, redo] = [vi.fn(), vi.fn()];
   const root = createRoot(document.body);
-  act(() => root.render(<Page undo={undo} redo={redo} />));
+  act(() => root.render(<Page undo={undo} redo={redo} canUndo canRedo />));
   for (const shiftKey of [false, true]) {
     const keys = { key: 'ㅋ', code: 'KeyZ', ctrlKey: true, shiftKey };
     document.body.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true }));

@@ -20,13 +20,19 @@ const MOST_STEPS = 100;
 
 /**
  * Undo and redo for the settings of a page, including the keyboard shortcuts. `apply` must stay the same between
- * renders.
+ * renders. The steps are forgotten when `restoreId` changes, because the settings were replaced from outside.
  */
 export function useSettingsHistory<Settings>(
   settings: Settings,
   apply: (settings: Settings) => void,
+  restoreId?: string,
 ): SettingsHistory<Settings> {
   const [steps, setSteps] = useState<Steps<Settings>>({ past: [], future: [], lastKey: null });
+  const [knownId, setKnownId] = useState(restoreId);
+  if (knownId !== restoreId) {
+    setKnownId(restoreId);
+    setSteps({ past: [], future: [], lastKey: null });
+  }
   const move = useCallback(
     (from: 'past' | 'future') => {
       const next = steps[from].at(-1);
@@ -63,21 +69,23 @@ export function useSettingsHistory<Settings>(
 }
 
 /** Text fields. Radio buttons, checkboxes and sliders are excluded, because they keep the focus after a click. */
-const WRITTEN_IN = 'input:not([type="radio"], [type="checkbox"], [type="range"]), textarea, [contenteditable]';
+export const WRITTEN_IN = 'input:not([type="radio"], [type="checkbox"], [type="range"]), textarea, [contenteditable]';
 
 /** The shortcuts for undo and redo. They take precedence over those of the board behind the page. */
-export function useUndoKeys({ undo, redo }: Pick<SettingsHistory<unknown>, 'undo' | 'redo'>): void {
+export function useUndoKeys({ undo, redo, canUndo, canRedo }: Omit<SettingsHistory<unknown>, 'change'>): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       const isTyping = event.target instanceof Element && event.target.closest(WRITTEN_IN);
       const step = undoOrRedo(event);
       if (isTyping || event.isComposing || !step) return;
-      (step === 'undo' ? undo : redo)();
-      event.preventDefault();
+      if (step === 'undo' ? canUndo : canRedo) {
+        (step === 'undo' ? undo : redo)();
+        event.preventDefault();
+      }
       // The board behind the page has the same shortcuts.
       event.stopPropagation();
     };
     addEventListener('keydown', press, { capture: true });
     return () => removeEventListener('keydown', press, { capture: true });
-  }, [undo, redo]);
+  }, [undo, redo, canUndo, canRedo]);
 }

@@ -7,6 +7,7 @@ import type { LucideIcon } from 'lucide-react';
 import type { ComponentType, ReactNode } from 'react';
 import type { ProductKey } from '../../../shared/ai/featureNameRegistry.ts';
 import { readImageFeature } from '../../../shared/ai/generationNamePolicy.ts';
+import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { HistoryFilters } from '../../../shared/channels/history.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
@@ -15,6 +16,7 @@ import type { SceneItem } from '../../board/canvas/scene.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import type { TextKey } from '../../locales/index.ts';
 import type { PageEntry, PageProps, ToolRoute } from '../../platform/pages/pageRegistry.ts';
+import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import type { Generation } from '../run/waitingNode.ts';
 import type { Restore, SubmitTool } from './tool.ts';
 
@@ -40,10 +42,14 @@ export interface AiTool {
   restore?: Restore;
   /** The tool only uses a prompt, so it can't be opened with a picture. */
   takesNoPicture?: true;
+  /** The page persists its settings itself. */
+  hasOwnDraft?: true;
   /** Results of this tool need a board, so they can't be added to the history only. */
   needsBoard?: true;
   /** The page of the tool, at the address `toolRoute(id)`. */
   page?: () => Promise<{ default: ComponentType<PageProps> }>;
+  /** For tools that belong to another page, such as the image editor. */
+  editor?: ToolEditor;
   /**
    * Returns whether the tool can be used on a board. By default, it can be used wherever the account can generate
    * results.
@@ -55,6 +61,12 @@ export interface AiTool {
   toolbar?: ToolbarEntry;
   /** Its panel in the dock at the bottom of the board. */
   dock?: DockEntry;
+}
+
+export interface ToolEditor {
+  open: () => void;
+  /** Opens the source of a result with the settings that the result was made with. */
+  reopen: (result: { settings: PlainRecord; source: SourcePicture; boardId: string | null }) => void;
 }
 
 export interface ResultAction {
@@ -111,6 +123,9 @@ export function allAiTools(): readonly AiTool[] {
 export function aiToolOf(id: string): AiTool | null {
   return tools.get(id) ?? null;
 }
+
+/** Returns whether the settings of its results can be opened. */
+export const canReopenTool = (tool: AiTool | null) => Boolean(tool?.page || tool?.editor);
 
 export function toolRoute(id: string): ToolRoute {
   return `ai/${id}`;

@@ -36,7 +36,7 @@ export const submitVisualizer: SubmitTool = async ({ request, settings, source, 
     resolution: quality.size,
     quality: quality.tier,
     refImages: await readRegionImages(settings, assets),
-    img2imgEdit: { ...facts, engineTier: quality.tier, output: policy.output, basePrompt: prompt },
+    img2imgEdit: { ...facts, engineTier: quality.tier, output: policy.output, basePrompt: prompt, settings },
     requestPolicy: { ...facts, ...policy, materialVisualizer: { version: 1, clientRoi, outputSize } },
   });
 };
@@ -57,10 +57,10 @@ async function readRegionImages(settings: PlainRecord, assets: ToolRequest['asse
   );
 }
 
-/** The history only contains the text and the size. Surfaces and selections are saved with the results on boards. */
+/** Entries of older versions only contain the text and the size. */
 export const restoreVisualizer: Restore = ({ options }) => {
-  const settings = recordOf(options.settings);
-  if (settings.surfaces) return settings as PlainRecord;
   const edit = recordOf(options.img2imgEdit);
+  const settings = recordOf(options.settings ?? edit.settings);
+  if (settings.surfaces) return settings as PlainRecord;
   return { tier: textOf(edit.engineTier), size: textOf(recordOf(edit.output).size) };
 };

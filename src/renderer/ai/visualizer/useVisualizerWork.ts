@@ -30,7 +30,10 @@ export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
       restoredId = restoreId;
       const size = { width: image.naturalWidth, height: image.naturalHeight };
       const { assetId } = source;
-      setWork({ assetId, work: openWork({ ...photoOf(source, board.session), assetId, assets, size, restored }) });
+      setWork({
+        assetId,
+        work: openWork({ ...photoOf(source, board.session), assetId, assets, size, restored, version: restoreId }),
+      });
     };
     void open();
     return () => {

@@ -43,6 +43,8 @@ export interface VisualizerWork {
   dragCage(cage: RoomCage): void;
   /** Measures the room again, and discards the user's changes to the cage. */
   estimate(): Promise<void>;
+  /** Saves everything again, after another version of the same picture was saved. */
+  saveAgain(): void;
 }
 
 export interface OpenWork {
@@ -58,6 +60,8 @@ export interface OpenWork {
   assets: ReadableAssets;
   /** The size of the picture. */
   size: Size;
+  /** Changes when the settings of a result are restored. With an earlier version, its surfaces are shown again. */
+  version?: string | undefined;
   /** A reopened result, which replaces the saved state of the picture. */
   restored?: { plan: VisualizerPlan; masks: Readonly<Record<string, MaskShape>> } | null;
 }
@@ -77,11 +81,14 @@ const MOST_WORKS = 4;
 
 const works = new Map<string, VisualizerWork>();
 
-export function openWork({ restored = null, ...options }: OpenWork): VisualizerWork {
-  const { key } = options;
-  const work = (!restored && works.get(key)) || createWork({ ...options, restored });
-  works.delete(key);
-  works.set(key, work);
+export function openWork({ restored = null, version = '', ...options }: OpenWork): VisualizerWork {
+  const id = `${version} ${options.key}`;
+  const latest = [...works.values()].findLast(({ key }) => key === options.key);
+  const work = works.get(id) ?? ((!restored && latest) || createWork({ ...options, restored }));
+  // The saved state of the picture belongs to the version that was shown last.
+  if (latest && latest !== work) work.saveAgain();
+  works.delete(id);
+  works.set(id, work);
   const [oldest] = works.keys();
   if (works.size > MOST_WORKS && oldest) works.delete(oldest);
   return work;
@@ -188,6 +195,11 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
       save.schedule();
     },
     estimate,
+    saveAgain() {
+      if (!store.getState().isReady) return;
+      for (const { id } of store.getState().surfaces) unsavedMasks.add(id);
+      save.schedule();
+    },
   };
 }
 

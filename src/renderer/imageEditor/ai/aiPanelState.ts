@@ -28,6 +28,8 @@ export interface AiPanelState {
    * picture.
    */
   reopenedId: string | null;
+  /** The settings of a result whose source picture is being opened. Their areas are selected once it is open. */
+  prepared: { settings: PlainRecord; boardId: string | null } | null;
   tool: AiToolId;
   scope: Scope;
   quality: Quality;
@@ -48,6 +50,7 @@ const { tier, size, ...noStyle } = readStylizeSettings(noSettings);
 export const aiPanel = createStore<AiPanelState>(() => ({
   found: null,
   reopenedId: null,
+  prepared: null,
   tool: 'imgEdit',
   scope: 'picture',
   quality: { tier, size },

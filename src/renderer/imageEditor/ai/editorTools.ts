@@ -5,7 +5,10 @@ import { recordOf } from '../../../shared/records/looseValues.ts';
 import { openToolWith } from '../../ai/kit/page/openToolWith.ts';
 import type { AiTool } from '../../ai/tools/registry.ts';
 import type { Restore } from '../../ai/tools/tool.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { openInEditor } from '../page/openRequests.ts';
 import { FOCUS_EXTEND_TOOL, IMAGE_EDIT_TOOL } from './imageEditSettings.ts';
+import { prepareEdit } from './reopenRecipe.ts';
 import { submitFocusExtend, submitImageEdit } from './submitImageEdit.ts';
 
 const restoreSettings: Restore = ({ options }) => recordOf(recordOf(options.img2imgEdit).settings) as PlainRecord;
@@ -21,6 +24,13 @@ export const IMAGE_EDITOR_TOOLS: readonly AiTool[] = [
     historyFilters: { historyFeature: 'imgEdit', includeLegacyHistoryOptionFallback: true },
     products: ['imgEdit'],
     restore: restoreSettings,
+    editor: {
+      open: () => openPage('imageEditor'),
+      reopen({ settings, source, boardId }) {
+        prepareEdit(settings, source.boardId);
+        openInEditor({ kind: 'picture', picture: source }, { boardId });
+      },
+    },
   },
   {
     id: FOCUS_EXTEND_TOOL,

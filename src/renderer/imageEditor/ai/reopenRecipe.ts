@@ -1,6 +1,6 @@
 /** Loads the settings of a layer that the AI has created, so that the user can change them and run the tool again. */
 
-import type { Size } from '../../../shared/board/model.ts';
+import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import type { ImageLayer, LayerOrigin } from '../../../shared/imageEditor/imageDocument.ts';
 import { restoreMask } from '../../ai/kit/mask/restoreMask.ts';
 import { readWholeEntry } from '../../ai/kit/page/openTool.ts';
@@ -41,6 +41,22 @@ export async function reopenRecipe(
   });
   if (tool === 'imgEdit') await restoreAreas(editor, readImageEditSettings(settings), layer, boardId);
   return true;
+}
+
+/** Shows the settings of an image edit in the panel, for the picture that is opened next. */
+export function prepareEdit(settings: PlainRecord, boardId: string | null): void {
+  aiPanel.setState({
+    ...{ tool: 'imgEdit', reopenedId: null, scope: 'picture', isSizeChosen: true, prepared: { settings, boardId } },
+    ...panelStateOf('imgEdit', settings),
+  });
+}
+
+export function restorePreparedAreas(editor: ImageEditor): void {
+  const { prepared } = aiPanel.getState();
+  const [layer] = editor.doc().layers;
+  if (!prepared || !layer) return;
+  aiPanel.setState({ prepared: null });
+  void restoreAreas(editor, readImageEditSettings(prepared.settings), layer, prepared.boardId);
 }
 
 /** The allowed difference between the two aspect ratios. */

@@ -7,7 +7,9 @@ import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
 import type { AiToolId } from '../ai/aiPanelState.ts';
+import { aiPanel } from '../ai/aiPanelState.ts';
 import { AiLockOverlay } from '../ai/panel/AiRunWaitingRow.tsx';
+import { restorePreparedAreas } from '../ai/reopenRecipe.ts';
 import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
 import { UndoButtons, ZoomBar } from '../canvas/ZoomBar.tsx';
 import type { EditorDocument } from '../document/editorDocument.ts';
@@ -67,7 +69,7 @@ export function EditorWorkspace({
   const [menu, setMenu] = useState<{ anchor: MenuAnchor; groups: () => MenuGroup[] } | null>(null);
   const [brush, setBrush] = useState<PopoverPlace | null>(null);
   const [hasPanel, setPanel] = useState(true);
-  const [tab, setTab] = useState<PanelTab>('layers');
+  const [tab, setTab] = useState<PanelTab>(() => (aiPanel.getState().prepared ? 'ai' : 'layers'));
   const [isPicking, setPicking] = useState(false);
   const [sending, setSending] = useState<AiToolId | null>(null);
   const clipboard = useClipboard(parts);
@@ -84,6 +86,7 @@ export function EditorWorkspace({
   );
   useShortcuts(parts, actions);
   useEffect(loadEditorModulesInBackground, []);
+  useEffect(() => restorePreparedAreas(editor), [editor]);
   useEffect(() => () => closeObjectSelect(editor), [editor]);
   // The user already sees the transform, so don't lose it when the page is closed.
   useEffect(() => () => editor.endTransform({ isApplied: true }), [editor]);

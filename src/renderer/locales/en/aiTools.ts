@@ -95,6 +95,7 @@ const aiTools: English<typeof korean> = {
   },
   result: {
     notStored: 'Couldn’t save the result. Try again.',
+    show: 'Show',
     save: 'Download',
     copy: 'Copy image',
     showOnBoard: 'Show on board',

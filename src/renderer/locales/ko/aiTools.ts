@@ -91,6 +91,7 @@ const aiTools = {
   },
   result: {
     notStored: '결과를 저장하지 못했어요. 다시 시도해 주세요.',
+    show: '보기',
     save: '다운로드',
     copy: '이미지 복사',
     showOnBoard: '보드에서 보기',

@@ -115,8 +115,12 @@ function useMaskKeys(mask: MaskEdit, tools: readonly MaskTool[]): void {
       // While a polygon is open, undo removes its last corner. The mask layer handles this.
       if (step && element?.closest('[data-open-polygon]')) return;
       const tool = TOOLS.find(({ shortcut }) => matchesShortcut(event, shortcut))?.tool;
-      if (step) mask[step]();
-      else if (tool && tools.includes(tool)) mask.setTool(tool);
+      if (step) {
+        // The board behind the editor must not undo instead.
+        event.stopPropagation();
+        if (!(step === 'undo' ? mask.canUndo : mask.canRedo)) return;
+        mask[step]();
+      } else if (tool && tools.includes(tool)) mask.setTool(tool);
       else if (matchesShortcut(event, '[')) mask.setBrush(mask.brush * 0.8);
       else if (matchesShortcut(event, ']')) mask.setBrush(mask.brush * 1.25);
       else return;

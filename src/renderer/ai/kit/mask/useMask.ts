@@ -1,4 +1,6 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useId, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import type { MaskTool } from './MaskLayer.tsx';
 import { EMPTY_MASK, type MaskHistory, redoShape, undoShape, withShape } from './maskHistory.ts';
 import { isMaskEmpty, type MaskShape } from './maskShapes.ts';
@@ -24,20 +26,24 @@ const BRUSH = { least: 0.004, most: 0.2 };
 export const START_BRUSH = 0.048;
 export const limitBrush = (brush: number) => Math.min(BRUSH.most, Math.max(BRUSH.least, brush));
 
-/** The state of a `MaskEditor`. The selection is reset when the key changes. */
-export function useMask(key = ''): MaskEdit {
-  const [drawn, setDrawn] = useState({ key, history: EMPTY_MASK });
-  const history = drawn.key === key ? drawn.history : EMPTY_MASK;
+/** Selections contain pictures, so only the latest ones stay in memory. */
+const MOST_MASKS = 8;
+
+/** The selections of the pages, by key. They are kept when the user leaves the page. */
+const masks = createStore<ReadonlyMap<string, MaskHistory>>(() => new Map());
+
+/** The state of a `MaskEditor`. Without a key, the selection is lost when the component is removed. */
+export function useMask(pageKey?: string): MaskEdit {
+  const ownKey = useId();
+  const key = pageKey ?? ownKey;
+  const history = useStore(masks, (all) => all.get(key) ?? EMPTY_MASK);
+  useEffect(() => (pageKey === undefined ? () => changeMask(ownKey, () => EMPTY_MASK) : undefined), [pageKey, ownKey]);
   const [tool, setTool] = useState<MaskTool>('brush');
   const [brush, setBrush] = useState(START_BRUSH);
   const { shapes, undone } = history;
   const isEmpty = useMemo(() => isMaskEmpty(shapes), [shapes]);
   return useMemo(() => {
-    const change = (next: (history: MaskHistory) => MaskHistory) =>
-      setDrawn((before) => ({
-        key,
-        history: next(before.key === key ? before.history : EMPTY_MASK),
-      }));
+    const change = (next: (history: MaskHistory) => MaskHistory) => changeMask(key, next);
     return {
       shapes,
       isEmpty,
@@ -52,4 +58,14 @@ export function useMask(key = ''): MaskEdit {
       redo: () => change(redoShape),
     };
   }, [key, shapes, isEmpty, tool, brush, undone]);
+}
+
+function changeMask(key: string, change: (history: MaskHistory) => MaskHistory): void {
+  const next = new Map(masks.getState());
+  const history = change(next.get(key) ?? EMPTY_MASK);
+  next.delete(key);
+  if (history !== EMPTY_MASK) next.set(key, history);
+  const [oldest] = next.keys();
+  if (next.size > MOST_MASKS && oldest !== undefined) next.delete(oldest);
+  masks.setState(next, true);
 }

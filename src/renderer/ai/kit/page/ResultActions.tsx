@@ -56,7 +56,10 @@ export function ResultActions({ session, assetId, assets, boardId }: ResultActio
       >
         <IconButton icon={Ellipsis} size="sm" label={t('result.menu')} />
       </ActionMenu>
-      <IconButton icon={X} size="sm" label={t('result.back')} onClick={() => session.change({ shown: null })} />
+      {/* Results of the history have their own buttons below. */}
+      {session.shown?.kind !== 'entry' && (
+        <IconButton icon={X} size="sm" label={t('result.back')} onClick={() => session.change({ shown: null })} />
+      )}
     </div>
   );
 }

@@ -15,10 +15,11 @@ import { TeamHistoryList } from '../../history/TeamHistoryList.tsx';
 import { teamScopeOf } from '../../run/teamScope.ts';
 import { type AiTool, allAiTools } from '../../tools/registry.ts';
 import { DestinationChoice } from './DestinationChoice.tsx';
-import { openTool, readWholeEntry, reportUnreadSettings, stateOfEntry } from './openTool.ts';
+import { openTool } from './openTool.ts';
 import styles from './ToolPage.module.css';
 import { type ToolResult, ToolStage } from './ToolStage.tsx';
-import { changeToolState, restoreToolState } from './toolState.ts';
+import { changeToolState } from './toolState.ts';
+import { useRestoreUndo } from './useRestoreUndo.ts';
 import type { ToolSession } from './useTool.ts';
 
 export interface ToolPageProps {
@@ -43,6 +44,7 @@ export function ToolPage({ session, settings, action, startsWithoutHistory = fal
   const { t } = useTranslation(['aiTools', 'tools', 'textToImage', 'activity', 'common', 'canvas']);
   const { isHistoryShown, showHistory, onPicked } = useHistoryColumn(startsWithoutHistory);
   const { tool, isStarting } = session;
+  useRestoreUndo(tool.id);
   const isReady = action.isPossible && session.board.status !== 'opening' && !isStarting;
   return (
     <div className={styles.page} data-history={isHistoryShown || undefined}>
@@ -117,8 +119,6 @@ function ToolSwitch({ session: { tool: current } }: { session: ToolSession }) {
   );
 }
 
-let latestPick: HistoryEntry | null = null;
-
 interface ToolHistoryProps {
   tool: AiTool;
   board: BoardSession | null;
@@ -135,14 +135,10 @@ const ToolHistory = memo(function ToolHistory({ tool, board, selectedId, onPicke
   const choice = {
     tool: tool.id,
     selectedId,
-    pickLabel: t('result.settings'),
-    onPick: async (listed: HistoryEntry) => {
-      latestPick = listed;
-      const entry = await readWholeEntry(listed).catch(reportUnreadSettings);
-      // The user has selected another entry in the meantime, which was loaded first.
-      if (latestPick !== listed) return;
-      if (entry) restoreToolState(tool.id, { ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
-      else changeToolState(tool.id, { shown: { kind: 'entry', entry: listed } });
+    pickLabel: t('result.show'),
+    // Only shows the result. The settings on the page may be unsaved work.
+    onPick: (entry: HistoryEntry) => {
+      changeToolState(tool.id, { shown: { kind: 'entry', entry } });
       onPicked();
     },
   };

@@ -1,7 +1,8 @@
 /** The middle of a tool page: shows the source, a running job, or a result beside its source. */
-import { CircleAlert, CircleHelp, ImageUp, RotateCw, X } from 'lucide-react';
+import { CircleAlert, CircleHelp, ImageUp, RotateCw, SlidersHorizontal, X } from 'lucide-react';
 import { Fragment, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, IconButton, Message, Progress, Skeleton } from '../../../ui/index.ts';
@@ -16,7 +17,7 @@ import { useSourceFile } from '../source/useSourceFile.ts';
 import { CompareView, comparedPicture } from '../viewer/CompareView.tsx';
 import { PictureViewer } from '../viewer/PictureViewer.tsx';
 import { usePicture } from '../viewer/usePicture.ts';
-import { sourceOfEntry } from './openTool.ts';
+import { editShownEntry, sourceOfEntry } from './openTool.ts';
 import { ResultActions } from './ResultActions.tsx';
 import type { ToolPageProps } from './ToolPage.tsx';
 import styles from './ToolStage.module.css';
@@ -51,11 +52,32 @@ export function ToolStage({ session, stage, empty, result, onAgain }: ToolStageP
     // Results on a team board can only be read through that board, even if they were removed from it.
     const readThrough = namesTeamBoard(madeOn) ? madeOn : null;
     const found = { assetId: resultAssetId ?? '', boardId: readThrough, jobId: apiGenerationId ?? null };
-    return <Fragment key={id}>{show({ ...found, source: sourceOfEntry(shown.entry) })}</Fragment>;
+    return (
+      <div className={styles.entry} key={id}>
+        {show({ ...found, source: sourceOfEntry(shown.entry) })}
+        <EntryActions session={session} entry={shown.entry} />
+      </div>
+    );
   }
   if (stage && source) return <ChangeableSource session={session}>{stage}</ChangeableSource>;
   if (source) return <Source session={session} source={source} />;
   return empty ?? <SourceDrop boardId={boardId} onPick={(picked) => change({ source: picked })} />;
+}
+
+/** Looking at an older result doesn't change the settings of the page. The user can take over those of the result. */
+function EntryActions({ session, entry }: { session: ToolSession; entry: HistoryEntry }) {
+  const { t } = useTranslation('aiTools');
+  const { tool, change } = session;
+  return (
+    <div className={styles.entryActions}>
+      <Button size="sm" onClick={() => change({ shown: null })}>
+        {t('result.back')}
+      </Button>
+      <Button icon={SlidersHorizontal} size="sm" onClick={() => void editShownEntry(tool, entry)}>
+        {t('result.settings')}
+      </Button>
+    </div>
+  );
 }
 
 function Source({ session, source }: { session: ToolSession; source: SourcePicture }) {

@@ -9,19 +9,26 @@ import { addToast } from '../../../ui/index.ts';
 import { getHistoryEntryById, getTeamHistoryEntry } from '../../history/historyReads.ts';
 import { teamScopeOf } from '../../run/teamScope.ts';
 import { readGeneration } from '../../run/waitingNode.ts';
-import { type AiTool, aiToolOf, toolOfEntry, toolRoute } from '../../tools/registry.ts';
+import { type AiTool, aiToolOf, canReopenTool, toolOfEntry, toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 import { changeToolState, restoreToolState, type ToolState } from './toolState.ts';
 
 export function openTool(id: string, changes: Partial<ToolState> = {}): void {
+  const editor = aiToolOf(id)?.editor;
+  const { settings, source, boardId = null } = changes;
+  if (editor) {
+    if (settings && source) editor.reopen({ settings, source, boardId });
+    else editor.open();
+    return;
+  }
   (changes.settings ? restoreToolState : changeToolState)(id, { shown: null, ...changes });
   openPage(toolRoute(id));
 }
 
-/** Returns true for results on a board whose tool has a page. */
+/** Returns true for results on a board whose settings can be opened. */
 export function canReopen({ data }: BoardNode): boolean {
   const made = readGeneration(data);
-  return made ? aiToolOf(made.tool)?.page !== undefined : textIn(data.historyId) !== '';
+  return made ? canReopenTool(aiToolOf(made.tool)) : textIn(data.historyId) !== '';
 }
 
 export async function reopenResult(boardId: string, { data }: BoardNode): Promise<void> {
@@ -40,12 +47,23 @@ export async function reopenEntry(listed: HistoryEntry | string, inBoardId?: str
     return;
   }
   const tool = entry && toolOfEntry(entry);
-  if (!entry || !tool?.page) {
+  if (!entry || !tool || !canReopenTool(tool)) {
     addToast({ type: 'warning', message: textOf('aiTools:result.notRestored') });
     return;
   }
   const { boardId } = entry;
   openTool(tool.id, { ...stateOfEntry(tool, entry), ...(boardId && { boardId }), shown: { kind: 'entry', entry } });
+}
+
+/** Replaces the settings of the page by those of the entry that it shows. */
+export async function editShownEntry(tool: AiTool, listed: HistoryEntry): Promise<void> {
+  try {
+    const entry = await readWholeEntry(listed);
+    if (entry) restoreToolState(tool.id, { ...stateOfEntry(tool, entry), shown: null });
+    else addToast({ type: 'warning', message: textOf('aiTools:result.notRestored') });
+  } catch (error) {
+    reportUnreadSettings(error);
+  }
 }
 
 /** Tells the user that the settings exist, but can't be loaded now. The page must keep its current settings. */

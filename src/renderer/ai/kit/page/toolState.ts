@@ -17,6 +17,8 @@ export interface ToolState {
   boardId?: string | null;
   /** Changes whenever the settings of a result are restored, so that pages also restore its selections. */
   restoreId?: string;
+  /** The user's work before the settings of a result were restored. */
+  replaced?: ToolState;
 }
 
 export type ShownResult =
@@ -36,9 +38,21 @@ export function changeToolState(tool: string, changes: Partial<ToolState>): void
   states.setState({ [tool]: { ...(states.getState()[tool] ?? EMPTY), ...changes } });
 }
 
-/** Opens the settings of a result, even if they are the same as those that the user has opened before. */
+/** Does nothing if the page already has a picture or settings. */
+export function fillToolState(tool: string, changes: Pick<ToolState, 'source' | 'settings'>): void {
+  const { source, settings } = states.getState()[tool] ?? EMPTY;
+  if (!source && Object.keys(settings).length === 0) changeToolState(tool, changes);
+}
+
+/** Replaces the settings of a page by those of a result. The user can undo this with `undoRestore`. */
 export function restoreToolState(tool: string, changes: Partial<ToolState>): void {
-  changeToolState(tool, { ...changes, restoreId: crypto.randomUUID() });
+  const replaced = states.getState()[tool];
+  changeToolState(tool, { ...changes, restoreId: crypto.randomUUID(), ...(replaced && { replaced }) });
+}
+
+export function undoRestore(tool: string): void {
+  const replaced = states.getState()[tool]?.replaced;
+  if (replaced) states.setState({ [tool]: { ...replaced, shown: null } });
 }
 
 /**
