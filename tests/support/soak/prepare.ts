@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { signUp } from '../program.ts';
+import { carryWork, restoredProjectWork } from './carrying.ts';
 import type { SoakComputer } from './computer.ts';
 import { openAddress } from './computer.ts';
 import type { SoakCloud } from './soakCloud.ts';
@@ -23,14 +24,16 @@ export async function prepareWorks(
   cloud: SoakCloud,
   computer: SoakComputer,
   folder: string,
-): Promise<{ userId: string; togetherId: string; works: Works }> {
+): Promise<{ userId: string; togetherId: string; draftId: string; works: Works }> {
   const { account, program } = computer;
   const { userId } = await signUp(program, { email: `${account}@example.com`, password: ACCOUNT_PASSWORD });
   const [projectId, boardId] = [`proj_${account}`, `board_${account}`];
   const [pictureBoardId, togetherId] = [`${boardId}_pictures`, `${boardId}_together`];
+  const [draftId, copiesId, templateId] = [`${boardId}_drafts`, `${boardId}_copies`, `${boardId}_template`];
   await program.invoke('project:create-catalog', { expectedUserId: userId, projectId, name: account });
-  for (const id of [boardId, pictureBoardId, togetherId]) {
-    const board = { id, name: id, nodes: [] };
+  for (const id of [boardId, pictureBoardId, togetherId, draftId, copiesId, templateId]) {
+    const text = { id: 'text', type: 'textNode', position: { x: 0, y: 0 }, data: { textHtml: '<p>Oak floor</p>' } };
+    const board = { id, name: id, nodes: id === templateId ? [text] : [] };
     expectSuccess(await program.invoke('board:create', { expectedUserId: userId, projectId, board }));
   }
 
@@ -55,6 +58,7 @@ export async function prepareWorks(
   return {
     userId,
     togetherId,
+    draftId,
     works: {
       board: works.boardWork(boardId),
       upload: works.uploadWork(pictureBoardId, folder),
@@ -63,6 +67,9 @@ export async function prepareWorks(
       slides: works.slideWork(boardId, slides.document.id),
       'image document': works.imageDocumentWork(boardId, documentId, userId),
       tour: works.tourWork(tour.title, tour.id),
+      'copied text': carryWork('c', { from: draftId, to: copiesId }),
+      'cut text': carryWork('x', { from: draftId, to: copiesId }),
+      'restored project': restoredProjectWork(templateId, userId),
     },
   };
 }

@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { inviteToBoard } from '../pageActions.ts';
+import { carryWork } from './carrying.ts';
 import { type SoakComputer, startComputer } from './computer.ts';
 import { planStep, type Step } from './plan.ts';
 import { prepareWorks, type Works } from './prepare.ts';
@@ -162,7 +163,14 @@ async function prepareDesks(cloud: SoakCloud, folder: string): Promise<Desk[]> {
   await openBoard(board, mina.togetherId);
   await other.evaluate(() => location.assign('#/home'));
   await inviteToBoard(board, other, { account: 'jun' });
-  return desks.map((desk) => ({ ...desk, works: { ...desk.works, 'shared board': boardWork(mina.togetherId) } }));
+  return desks.map(({ draftId, ...desk }) => ({
+    ...desk,
+    works: {
+      ...desk.works,
+      'shared board': boardWork(mina.togetherId),
+      'text cut to the shared board': carryWork('x', { from: draftId, to: mina.togetherId }),
+    },
+  }));
 }
 
 async function carryOut(

@@ -41,7 +41,7 @@ export async function openBoard(page: Page, boardId: string): Promise<void> {
 /** After several failed saves, the program waits up to a minute before the next one. */
 const SAVE_LIMIT_MS = 300_000;
 
-async function waitUntilBoardIsSaved(page: Page): Promise<void> {
+export async function waitUntilBoardIsSaved(page: Page): Promise<void> {
   await page.getByText('저장됨', { exact: true }).first().waitFor({ timeout: SAVE_LIMIT_MS });
 }
 
@@ -69,17 +69,27 @@ export function boardWork(boardId: string): Work {
     async add(computer, mark) {
       const page = await computer.page();
       await openBoard(page, boardId);
-      const { x, y } = await freePlace(page);
-      await page.keyboard.press('t');
-      await page.mouse.click(x, y);
-      await page.keyboard.type(mark);
-      await page.keyboard.press('Escape');
-      await page.keyboard.press('Escape');
-      await page.locator('[data-board-canvas]').getByText(mark).waitFor();
+      await writeText(page, mark);
       await waitUntilBoardIsSaved(page);
     },
-    read: async (program) => (await nodesOf(program, boardId)).map(({ data }) => textsIn(data).join(' ')),
+    read: (program) => textsOnBoard(program, boardId),
   };
+}
+
+/** Writes on a free place of the open board. */
+export async function writeText(page: Page, text: string): Promise<void> {
+  const { x, y } = await freePlace(page);
+  await page.keyboard.press('t');
+  await page.mouse.click(x, y);
+  await page.keyboard.type(text);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await page.locator('[data-board-canvas]').getByText(text).waitFor();
+}
+
+/** Returns a text for each node. */
+export async function textsOnBoard(program: Program, boardId: string): Promise<string[]> {
+  return (await nodesOf(program, boardId)).map(({ data }) => textsIn(data).join(' '));
 }
 
 interface StoredNode {
