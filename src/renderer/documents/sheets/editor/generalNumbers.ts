@@ -1,15 +1,9 @@
 /**
  * Shows numbers without a format of their own with as many decimals as fit into the cell, like other spreadsheets. The
- * editor itself would show 1,136,363.64 as "1.14E+06" in a column of normal width. Stored values don't change.
+ * editor itself would show 1,136,363.64 as "1.14E+06" in a column of normal width.
  */
-import {
-  FontCache,
-  getFontStyleString,
-  INTERCEPTOR_POINT,
-  InterceptCellContentPriority,
-  type SheetInterceptorService,
-} from '@univerjs/preset-sheets-core';
-import { CellValueType, InterceptorEffectEnum, isDefaultFormat } from '@univerjs/presets';
+import { FontCache, SpreadsheetSkeleton } from '@univerjs/preset-sheets-core';
+import { isDefaultFormat } from '@univerjs/presets';
 
 const MOST_DECIMALS = 9;
 /** Calculations with decimals can differ from 0 by this much, for example 1.1 * 3 - 3.3. */
@@ -17,27 +11,39 @@ const ROUNDING_ERROR = 1e-9;
 /** In pixels, on both sides of the cell. */
 const PADDING = 4;
 
-export function showGeneralNumbers(interceptors: SheetInterceptorService): void {
-  interceptors.intercept(INTERCEPTOR_POINT.CELL_CONTENT, {
-    displayOnly: true,
-    effect: InterceptorEffectEnum.Value,
-    // Before number formats are applied.
-    priority: InterceptCellContentPriority.NUMFMT + 1,
-    handler(cell, location, next) {
-      const { worksheet, row, col } = location;
-      if (!cell || cell.t !== CellValueType.NUMBER || Number.isInteger(Number(cell.v))) return next(cell);
-      // `getComposedCellStyle` would read the cell through this function again.
-      const style = worksheet.getComposedCellStyleByCellData(row, col, cell);
-      if (!isDefaultFormat(style.n?.pattern)) return next(cell);
-      const { startColumn, endColumn } = worksheet.getMergedCell(row, col) ?? { startColumn: col, endColumn: col };
-      let room = -PADDING;
-      for (let column = startColumn; column <= endColumn; column += 1) room += worksheet.getColumnWidth(column);
-      const { fontCache: font } = getFontStyleString(style);
-      // The editor keeps space for one more digit.
-      const fits = (text: string) => FontCache.getMeasureText(`${text}0`, font).width <= room;
-      return next({ ...cell, v: roundToFit(Number(cell.v), fits) });
-    },
-  });
+/** The part of the renderer that shortens numbers. It is not public. */
+interface NumberRenderer {
+  worksheet: SpreadsheetSkeleton['worksheet'];
+  _applyNumberDisplay?: (
+    row: number,
+    column: number,
+    text: { displayText?: string; fontString: string; cellData?: { v?: unknown } },
+    style: { n?: { pattern: string } | null },
+  ) => void;
+}
+
+/**
+ * Changes the renderer, so call it only once. The editor's own functions for changing cells can't be used: they also
+ * affect the text that the user edits, which would then be stored without its decimals.
+ */
+export function showGeneralNumbers(): void {
+  const renderer = SpreadsheetSkeleton.prototype as unknown as NumberRenderer;
+  const shorten = renderer._applyNumberDisplay;
+  // If an update of the editor removes the function, numbers are only shown as before.
+  if (!shorten) return;
+  renderer._applyNumberDisplay = function (row, column, text, style) {
+    shorten.call(this, row, column, text, style);
+    if (!isDefaultFormat(style.n?.pattern) || !/\dE[+-]/.test(text.displayText ?? '')) return;
+    const { startColumn, endColumn } = this.worksheet.getMergedCell(row, column) ?? {
+      startColumn: column,
+      endColumn: column,
+    };
+    let room = -PADDING;
+    for (let next = startColumn; next <= endColumn; next += 1) room += this.worksheet.getColumnWidth(next);
+    const fits = (shown: string) => FontCache.getMeasureText(shown, text.fontString).width <= room;
+    const rounded = String(roundToFit(Number(text.cellData?.v), fits));
+    if (fits(rounded)) text.displayText = rounded;
+  };
 }
 
 export function roundToFit(value: number, fits: (text: string) => boolean): number {

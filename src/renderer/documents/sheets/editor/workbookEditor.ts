@@ -2,11 +2,7 @@
  * Wraps the spreadsheet editor with the functions that the sheet page needs. This module is large, so load it lazily.
  */
 import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets-conditional-formatting';
-import {
-  SheetInterceptorService,
-  UniverSheetsCorePreset,
-  WorkbookEditablePermission,
-} from '@univerjs/preset-sheets-core';
+import { UniverSheetsCorePreset, WorkbookEditablePermission } from '@univerjs/preset-sheets-core';
 import { UniverSheetsFindReplacePreset } from '@univerjs/preset-sheets-find-replace';
 import {
   createUniver,
@@ -77,6 +73,8 @@ const LOCALES = {
   },
 };
 
+showGeneralNumbers();
+
 export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const { container, isDark, onChange, onStartTyping } = options;
   const { type: locale, load } = LOCALES[options.language];
@@ -93,7 +91,6 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     ],
   });
   const units = univer.__getInjector().get(IUniverInstanceService);
-  let isFirst = true;
   let hasChanged = false;
   let isEditable = true;
   const editablePoint = new WorkbookEditablePermission(UNIT).id;
@@ -147,9 +144,6 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       hasChanged = false;
       // The editor changes the object that it receives, so pass a copy.
       api.createWorkbook({ ...structuredClone(workbook), id: UNIT } as unknown as Partial<IWorkbookData>);
-      // This service doesn't exist before the first workbook.
-      if (isFirst) showGeneralNumbers(univer.__getInjector().get(SheetInterceptorService));
-      isFirst = false;
       units.focusUnit(UNIT);
     },
 
