@@ -24,12 +24,18 @@ const QUIET_TURNS = 30;
 export const SPACE = { kind: 'team', boardId: BOARD } as const;
 /** The time that the canvas needs to load the images of a page. */
 const SHOW_MS = 80;
+/** How often a window looks for newer versions if it can't edit. */
+const FOLLOW_MS = 10_000;
 
 type Ask = NonNullable<Parameters<typeof createSlideSession>[1]['ask']>;
 
 export type SlideComputer = ReturnType<typeof startSlideComputer>;
 
-export function startSlideComputer(server: TestServer, name: string, rootDir = makeTestFolder('slides')) {
+export function startSlideComputer(
+  server: TestServer,
+  name: string,
+  { isReadOnly = false, rootDir = makeTestFolder('slides') } = {},
+) {
   const account = { userId: name, generation: 1 };
   const { rpc } = server.clientOf(name);
   const connection = { isOffline: false };
@@ -78,7 +84,7 @@ export function startSlideComputer(server: TestServer, name: string, rootDir = m
   }
 
   async function openWindow(id: string): Promise<void> {
-    const session = createSlideSession({ documentSpace: SPACE, id }, { isReadOnly: false, ask: ask as unknown as Ask });
+    const session = createSlideSession({ documentSpace: SPACE, id }, { isReadOnly, ask: ask as unknown as Ask });
     const opened = { session, texts: [] as string[], key: null as number | null };
     window = opened;
     session.connect({
@@ -103,6 +109,10 @@ export function startSlideComputer(server: TestServer, name: string, rootDir = m
       }, SHOW_MS);
     });
     await session.open();
+    const timer = setInterval(() => {
+      if (window === opened) void session.follow();
+      else clearInterval(timer);
+    }, FOLLOW_MS);
   }
 
   return {

@@ -12,6 +12,8 @@ import { overlayOf, type SlideComputer, SPACE, startSlideComputer, textsOf, wait
 const LEASE_MS = 30_000;
 /** The time in which a save must be shown as waiting or arrive. */
 const SEND_MS = 1_000;
+/** The time in which a window that can't edit must show a newer version. */
+const FOLLOW_MS = 15_000;
 const SLICE_MS = 100;
 const PATIENCE_MS = 120_000;
 const SAVED: readonly unknown[] = ['saved', 'recovered'];
@@ -35,14 +37,17 @@ const ACTIONS = [
 export async function runSlides({ seed, steps, editors, advance }: DocumentRun): Promise<string[]> {
   const random = seededRandom(seed);
   const server = createTestServer();
-  const computers = [startSlideComputer(server, 'ann'), startSlideComputer(server, 'ben')];
+  const start = (name: string, rootDir?: string) =>
+    startSlideComputer(server, name, { isReadOnly: editors === 'one' && name === 'ben', ...(rootDir && { rootDir }) });
+  const computers = [start('ann'), start('ben')];
   const log: string[] = [];
   const offlineSince = new Map<string, number>();
   /** Texts that somebody has seen as saved, and that nobody has removed. */
   const saved = new Set<string>();
   const removed = new Set<string>();
   const outdated = new Set<string>();
-  const outdatedSince = new Map<string, number>();
+  /** What each window shows although the server has a newer version, and since when. */
+  const outdatedSince = new Map<string, { time: number; shown: string }>();
   let time = 0;
   let count = 0;
 
@@ -82,13 +87,17 @@ export async function runSlides({ seed, steps, editors, advance }: DocumentRun):
     for (const text of shown) if (!removed.has(text)) saved.add(text);
     const stored = server.documents.get(id);
     const isInCharge = stored?.lease?.email === computer.name && state.access === 'editing';
-    if (!stored || !isInCharge || state.server?.state !== 'synced') return void outdatedSince.delete(computer.name);
+    const isSynced = isInCharge && state.server?.state === 'synced';
+    const isFollowing = state.access === 'readonly' && !computer.connection.isOffline && !stored?.deleted;
+    if (!stored || !(isSynced || isFollowing)) return void outdatedSince.delete(computer.name);
     const expected = storedTexts(stored, state.document?.activePageId);
     // A save is on its way for a moment before the status says so.
     const isCurrent = shown.join() === expected.join();
-    const since = isCurrent ? time : (outdatedSince.get(computer.name) ?? time);
-    outdatedSince.set(computer.name, since);
-    if (time - since > SEND_MS) outdated.add(`${computer.name} sees [${shown}] instead of [${expected}]`);
+    const before = outdatedSince.get(computer.name);
+    const since = !isCurrent && before?.shown === shown.join() ? before.time : time;
+    outdatedSince.set(computer.name, { time: since, shown: shown.join() });
+    if (time - since > (isFollowing ? FOLLOW_MS : SEND_MS))
+      outdated.add(`${computer.name} sees [${shown}] instead of [${expected}]`);
   }
 
   async function open(computer: SlideComputer): Promise<void> {
@@ -135,7 +144,7 @@ export async function runSlides({ seed, steps, editors, advance }: DocumentRun):
     else if (action === 'kill' && random() < 0.3) {
       computer.kill();
       expireLease(computer.name);
-      computers[index] = startSlideComputer(server, computer.name, computer.rootDir);
+      computers[index] = start(computer.name, computer.rootDir);
       offlineSince.delete(computer.name);
     } else if (action === 'trash' && random() < 0.3) await trashAndRestore(index);
   }

@@ -32,6 +32,7 @@ import { canEdit, useShortcuts } from './useShortcuts.ts';
 import styles from './Workspace.module.css';
 
 const NOBODY = { id: '' };
+const FOLLOW_MS = 10_000;
 
 export interface SlideWorkspaceProps {
   session: SlideSession;
@@ -108,6 +109,10 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   }, [workspace, canvasVersion, fail]);
   useShortcuts(workspace);
   useMainEvent('drawing-document:server-status-changed', session.followServer);
+  useEffect(() => {
+    const timer = setInterval(() => void session.follow(), FOLLOW_MS);
+    return () => clearInterval(timer);
+  }, [session]);
 
   /** The PDF is created from the saved pages, so it would lack changes that could not be saved. */
   async function saveForPdf(): Promise<void> {

@@ -71,8 +71,12 @@ export function createSlideSession(
 
   // Opening
 
-  async function load(pageId?: string | null, { isMasterOpen = get().isMasterOpen } = {}): Promise<void> {
+  async function load(
+    pageId?: string | null,
+    { isMasterOpen = get().isMasterOpen, refillsCanvas = true } = {},
+  ): Promise<void> {
     const { document } = await ask('drawing-document:load', { ...place, editToken, pageId: pageId ?? null });
+    if (!refillsCanvas && isSamePage(document, get().document)) return set({ document });
     newBackground = null;
     isPageDirty = false;
     const saveState = document.recovered ? 'recovered' : 'saved';
@@ -87,9 +91,9 @@ export function createSlideSession(
   }
 
   /** Loads the open page again, or the first one if another user has deleted it. */
-  async function loadAgain(): Promise<void> {
+  async function loadAgain(options?: { refillsCanvas: boolean }): Promise<void> {
     try {
-      await load(get().document?.activePageId);
+      await load(get().document?.activePageId, options);
     } catch (error) {
       if (codeOf(error) !== 'drawing_document_page_not_found') throw error;
       await load();
@@ -124,7 +128,7 @@ export function createSlideSession(
   }
 
   function accessUnder(server: DrawingServerStatus | null): SlideState['access'] {
-    if (claimed === 'elsewhere') return claimed;
+    if (claimed !== 'editing') return claimed;
     return server?.state === 'locked' || server?.state === 'readonly' ? server.state : claimed;
   }
 
@@ -138,7 +142,7 @@ export function createSlideSession(
     const { access } = get();
     set({ server, access: accessUnder(server) });
     if ((access === 'editing') !== (get().access === 'editing')) void refillCanvas();
-    if (server.reload) void reload();
+    if (server.reload) void (claimed === 'editing' ? reload() : follow());
   }
 
   /** Saves first, because the canvas will be filled again from the document, which would discard unsaved changes. */
@@ -159,6 +163,13 @@ export function createSlideSession(
       isReloadDue = !(await flush());
       if (!isReloadDue) await runQueued(loadAgain).catch(showFailure);
     });
+  }
+
+  /** Loads a newer version into a window that can't edit. The canvas is only filled again if its page has changed. */
+  async function follow(): Promise<void> {
+    await runQueued(async () => {
+      if (claimed !== 'editing' && get().document && !isPageDirty) await loadAgain({ refillsCanvas: false });
+    }).catch((error) => console.warn('[slides] no check for a newer version:', error));
   }
 
   function showFailure(error: unknown): void {
@@ -386,6 +397,8 @@ export function createSlideSession(
     store,
     open,
     reload,
+    /** Call it regularly: the main process only watches for newer versions while a window edits the document. */
+    follow,
     changed,
     flush,
     saveBeforeLeaving,
@@ -492,4 +505,10 @@ export function createSlideSession(
       return isSaved;
     },
   };
+}
+
+function isSamePage(document: PublicDrawingDocument, shown: PublicDrawingDocument | null): boolean {
+  const versionOf = ({ activePageId, revision, pageRevision, masterPage }: PublicDrawingDocument) =>
+    [activePageId, revision, pageRevision, masterPage.revision].join();
+  return shown !== null && versionOf(document) === versionOf(shown);
 }
