@@ -1,5 +1,5 @@
 /**
- * Two people or computers use the same slides, pages, office files and tours at random. Runs the same tests as
+ * Two people or computers use the same slides, pages, sheets, office files and tours at random. Runs the same tests as
  * `npm test`, but with more seeds: `nice npx node scripts/soakDocuments.ts [first seed] [seeds] [steps]`. A failed run
  * prints its steps.
  */

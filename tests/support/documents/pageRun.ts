@@ -1,11 +1,15 @@
 /**
- * Two people write on the same page at random, in windows that lose the connection, are closed, or are killed. Returns
+ * Two people write on the same page or sheet at random, in windows that lose the connection, are closed, or are killed. Returns
  * what went wrong.
  */
-import { createPageServer, text } from '../../../src/renderer/documents/pages/state/testPageServer.ts';
-import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
+import {
+  createPageServer,
+  type TestPageServer,
+  text,
+} from '../../../src/renderer/documents/pages/state/testPageServer.ts';
 import { pickFrom, seededRandom } from '../seededRandom.ts';
 import type { DocumentRun } from './documentRun.ts';
+import { openSheetWindow, textsOf } from './sheetWindow.ts';
 
 const LEASE_MS = 60_000;
 const SLICE_MS = 1_000;
@@ -13,9 +17,13 @@ const PATIENCE_MS = 120_000;
 const NOTICE_MS = 25_000;
 const ACTIONS = ['write', 'write', 'write', 'undo', 'finish', 'rename', 'close', 'reload', 'list', 'offline', 'online'];
 
-type Window = ReturnType<ReturnType<typeof createPageServer>['openWindow']>;
+type Window = ReturnType<typeof openSheetWindow>;
+type OpenWindow = (server: TestPageServer, name: string) => Window;
 
-export async function runPages({ seed, steps, editors, advance }: DocumentRun): Promise<string[]> {
+export const runPages = (run: DocumentRun) => runTexts(run, (server, name) => server.openWindow(name));
+export const runSheets = (run: DocumentRun) => runTexts(run, openSheetWindow);
+
+async function runTexts({ seed, steps, editors, advance }: DocumentRun, openWindow: OpenWindow): Promise<string[]> {
   const random = seededRandom(seed);
   const server = createPageServer();
   const log: string[] = [];
@@ -28,7 +36,7 @@ export async function runPages({ seed, steps, editors, advance }: DocumentRun): 
   let heldSince = 0;
   let holder: string | null = null;
   let count = 0;
-  const people = ['a', 'b'].map((name) => ({ name, window: server.openWindow(`${name}0`), restarts: 0 }));
+  const people = ['a', 'b'].map((name) => ({ name, window: openWindow(server, `${name}0`), restarts: 0 }));
   type Person = (typeof people)[number];
 
   async function pass(ms: number): Promise<void> {
@@ -115,7 +123,7 @@ export async function runPages({ seed, steps, editors, advance }: DocumentRun): 
       await settled(window.detail.persistDraft());
       window.kill();
       person.restarts += 1;
-      person.window = server.openWindow(`${name}${person.restarts}`);
+      person.window = openWindow(server, `${name}${person.restarts}`);
     }
   }
 
@@ -136,10 +144,4 @@ export async function runPages({ seed, steps, editors, advance }: DocumentRun): 
   const atServer = textsOf(server.page.content);
   for (const words of saved) if (!atServer.includes(words)) problems.add(`"${words}" was shown as saved and is lost`);
   return problems.size > 0 ? [...log, ...problems] : [];
-}
-
-function textsOf(blocks: readonly PageBlock[]): string[] {
-  return blocks.flatMap(({ content }) =>
-    Array.isArray(content) ? content.map((part) => ('text' in part ? String(part.text) : '')) : [],
-  );
 }

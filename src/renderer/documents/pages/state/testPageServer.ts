@@ -60,8 +60,8 @@ export function createPageServer() {
     return { success: true, released: true, error: null, page: structuredClone(page) };
   }
 
-  /** The first letter of the name identifies the person. */
-  function openWindow(me: string) {
+  /** Connects a window to the server and to the storage of its computer. The first letter identifies the person. */
+  function connect(me: string) {
     const person = me.charAt(0);
     const stored = storages.get(person) ?? new Map<string, unknown>();
     storages.set(person, stored);
@@ -90,12 +90,17 @@ export function createPageServer() {
       async removeAllOf() {},
     };
     const drafts = createDrafts(draftKind, database);
-    const window = createPages({ invoke: invoke as unknown as InvokeMain, drafts });
-    window.detail.watch();
     const kill = () => {
       isRunning = false;
     };
+    return { invoke, drafts, connection, kill };
+  }
+
+  function openWindow(me: string) {
+    const { invoke, drafts, connection, kill } = connect(me);
+    const window = createPages({ invoke: invoke as unknown as InvokeMain, drafts });
+    window.detail.watch();
     return { ...window, connection, kill, state: window.store.getState };
   }
-  return Object.assign(server, { openWindow });
+  return Object.assign(server, { connect, openWindow });
 }
