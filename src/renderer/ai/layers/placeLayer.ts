@@ -12,15 +12,16 @@ import {
   MAX_LAYERS,
   type PendingLayer,
 } from '../../../shared/layers/layerStack.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
-import { currentExpectedUserId } from '../../bridge/index.ts';
+import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import { openBoards, projects } from '../../project/index.ts';
 import { createOrOpenDefaultLayerStack, loadLayerStack, requestLayerStack } from '../../project/layers/layerStacks.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast } from '../../ui/index.ts';
 import type { FinishedRun } from '../run/destinations.ts';
-import { itemOfRun } from '../run/itemRuns.ts';
+import { itemOfRun, type RunItem } from '../run/itemRuns.ts';
 import { editAutomatically, isSessionOpen, waitUntilSaved } from '../run/openSessions.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { composeView } from './composeView.ts';
@@ -46,6 +47,10 @@ const STACK_FULL = 'layer_stack_full';
 
 const CONNECTING_MS = 10_000;
 
+const CHECK_MS = 1_000;
+/** A picture that was cut is usually pasted soon, and a deleted one may come back by undo. */
+const RETURN_CHECKS = 60;
+
 /** The result of a job, or a picture that was created in this window. */
 export interface LayerResult extends Pick<FinishedRun, 'target'> {
   job: Pick<FinishedRun['job'], 'id' | 'createdAt' | 'resultAssetId' | 'assetId'>;
@@ -56,17 +61,17 @@ export async function placeLayer({ job, target: saved }: LayerResult): Promise<'
   const nodeId = target?.pendingLayer.parentNodeId;
   if (!target || !nodeId) return 'gone';
   for (;;) {
-    const session = await openedSession(target.boardId, target.canvasId);
-    if (!session) return 'gone';
-    const node = nodeOf(session, nodeId) ?? itemOfRun(session, job.id);
-    if (!node) {
-      void notify('layers:pictureGone');
+    const picture = await openedPicture(target, { nodeId, jobId: job.id });
+    if (!picture) {
+      if (!projects.isDeleted(target.boardId)) void notify('layers:pictureGone');
       return 'gone';
     }
+    const { session, node } = picture;
     const run = { job, target, nodeId: node.id, layerId: `layer_${job.id}` };
     const hide = session.show();
     try {
       await connected(session);
+      await bringFiles(session, run);
       const outcome = await placeOn(session, run);
       if (outcome) return outcome;
     } catch (error) {
@@ -230,19 +235,34 @@ async function showMissing(session: BoardSession, { nodeId, target }: LayerRun, 
   }
 }
 
-/** Waits until the board is open. Returns null if it was deleted. */
-function openedSession(boardId: string, canvasId: string): Promise<BoardSession | null> {
-  const { promise, resolve } = Promise.withResolvers<BoardSession | null>();
-  const look = () => {
-    const session = openBoards.get(boardId);
-    if (session && session.canvasId === canvasId) resolve(session);
-    else if (projects.isDeleted(boardId)) resolve(null);
-  };
-  const releases = [openBoards.opened.subscribe(look), projects.store.subscribe(look)];
-  look();
-  return promise.finally(() => {
-    for (const release of releases) release();
-  });
+/** Waits until the board with the picture is open. Returns null if the picture or its board was deleted. */
+async function openedPicture(
+  { boardId, canvasId }: LayerTarget,
+  { nodeId, jobId }: { nodeId: string; jobId: string },
+): Promise<Pick<RunItem, 'session' | 'node'> | null> {
+  for (let checks = 0; checks < RETURN_CHECKS; ) {
+    const open = openBoards.get(boardId);
+    const home = open?.canvasId === canvasId ? open : null;
+    const original = home && nodeOf(home, nodeId);
+    const picture = original ? { session: home, node: original } : itemOfRun(jobId);
+    if (picture || projects.isDeleted(boardId)) return picture;
+    if (home) checks += 1;
+    await pause(CHECK_MS);
+  }
+  return null;
+}
+
+/** If the picture was moved to or from a board of a team, the new board can't read the result yet. */
+async function bringFiles({ boardId: targetBoardId }: BoardSession, { job, target }: LayerRun): Promise<void> {
+  const { boardId: sourceBoardId, pendingLayer } = target;
+  const expectedUserId = currentExpectedUserId();
+  if (sourceBoardId === targetBoardId || ![sourceBoardId, targetBoardId].some(namesTeamBoard) || !expectedUserId)
+    return;
+  const assetIds = [job.resultAssetId ?? job.assetId, pendingLayer.inputAssetId, pendingLayer.intent.maskAssetId];
+  const sourceAssetIds = [...new Set(assetIds.filter((assetId) => typeof assetId === 'string'))];
+  const operationId = crypto.randomUUID();
+  const request = { operationId, expectedUserId, sourceAssetIds, sourceBoardId, targetBoardId };
+  await invokeMain('asset:materialize-shared-to-board', request);
 }
 
 async function notify(

@@ -14,7 +14,7 @@ vi.mock('./openSessions.ts', () => ({
   waitUntilSaved: saved.wait,
 }));
 
-import { findItemRun, itemOfRun, removeItemRun, saveRunInItem } from './itemRuns.ts';
+import { findItemRun, itemOfRun, noteItemChanges, removeItemRun, saveRunInItem } from './itemRuns.ts';
 import type { SavedRun } from './savedRuns.ts';
 
 const run: SavedRun = {
@@ -49,15 +49,21 @@ test('finds the run in its item on another computer, until its result is placed'
   expect([nodesOf(second), findItemRun('job')]).toEqual([[photo], null]);
 });
 
-test.each<[string, (item: BoardNode) => readonly BoardNode[], string | null, string?]>([
-  ['the original, not to its copy', (item) => [{ ...item, id: 'copy' }, item], 'photo'],
-  ['the pasted item if the original was cut', (item) => [{ ...item, id: 'pasted' }], 'pasted'],
-  ['no copy on another board', (item) => [{ ...item, id: 'copy' }], null, 'other canvas'],
-])('gives the result to %s', async (_case, arrange, expected, canvasId) => {
+test.each<[string, { home?: readonly string[]; other?: readonly string[]; wasRemoved?: boolean }, string | null]>([
+  ['the original, not to its copy', { home: ['copy', 'photo'], other: ['moved'] }, 'photo'],
+  ['the pasted item if the original was cut', { home: ['pasted'], other: ['copy'] }, 'pasted'],
+  ['the item that was cut and pasted on another board', { home: [], other: ['moved'] }, 'moved'],
+  ['the moved item after its first board was closed', { other: ['moved'], wasRemoved: true }, 'moved'],
+  ['no copy on another board while the first one is closed', { other: ['copy'] }, null],
+])('gives the result to %s', async (_case, { home, other, wasRemoved }, expected) => {
   const session = openBoard([photo]);
   await saveRunInItem(run);
   const [item = photo] = nodesOf(session);
-  expect(itemOfRun(openBoard(arrange(item), canvasId), 'job')?.id ?? null).toBe(expected);
+  const itemsOf = (ids: readonly string[]) => ids.map((id) => ({ ...item, id }));
+  noteItemChanges(session, wasRemoved ? [] : [item], [item]);
+  const boards = [home && openBoard(itemsOf(home)), other && openBoard(itemsOf(other), 'other canvas')];
+  openBoards.all.mockReturnValue(boards.filter(Boolean));
+  expect(itemOfRun('job')?.node.id ?? null).toBe(expected);
 });
 
 test('leaves the runs of other users alone', async () => {

@@ -26,6 +26,15 @@ const runsByNode = new WeakMap<BoardNode, readonly ItemRun[]>();
 /** Runs that this window has saved in an item and not removed yet. */
 const waiting = new Set<string>();
 
+/** Runs whose item was removed from its board in this window. If the item was cut, another board may have it now. */
+const removed = new Set<string>();
+
+export interface RunItem {
+  session: BoardSession;
+  node: BoardNode;
+  run: SavedRun;
+}
+
 /** Resolves once the run is saved in its item. If the board is closed or read-only, only this computer knows the run. */
 export async function saveRunInItem(run: SavedRun): Promise<void> {
   const { destination } = run;
@@ -42,17 +51,17 @@ export async function saveRunInItem(run: SavedRun): Promise<void> {
 /** If another computer saves a private board at the same time, its version replaces this one. The run is then added again. */
 async function keepInItem(session: BoardSession, run: SavedRun): Promise<void> {
   while (await waitUntilSaved(session)) {
-    const isKept = !waiting.has(run.jobId) || itemOfRun(session, run.jobId) !== null;
+    const isKept = !waiting.has(run.jobId) || itemOfRun(run.jobId) !== null;
     if (isKept || !addToItem(session, run)) return;
   }
 }
 
 /** Returns null if the item is gone or can't be changed. */
 function addToItem(session: BoardSession, run: SavedRun) {
-  const nodeId = run.destination.kind === 'feature' ? run.destination.nodeId : null;
+  const nodeId = itemIdOf(run);
   const { board, canvasId } = session;
   const ownerUserId = currentExpectedUserId();
-  if (!nodeId || !ownerUserId || !board.store.getState().content.nodes.some(({ id }) => id === nodeId)) return null;
+  if (!nodeId || !ownerUserId || !nodesOf(session).some(({ id }) => id === nodeId)) return null;
   const data = { [FIELD + run.jobId]: cloneBoardRecord({ ...run, ownerUserId, canvasId }) };
   const patches = [{ id: nodeId, set: { data } }];
   const added = editAutomatically(session, () => board.edit([{ type: 'nodes.patch', patches }], 'none'));
@@ -61,29 +70,51 @@ function addToItem(session: BoardSession, run: SavedRun) {
 
 /** Returns the runs of this account that wait for their results on an open board. */
 export function itemRunsOf(session: BoardSession): readonly SavedRun[] {
-  const { nodes } = session.board.store.getState().content;
+  const nodes = nodesOf(session);
   return nodes.flatMap((node) => runsOfItem(session, node, nodes));
 }
 
-/** Returns the item that gets the result of the job: the original, or the pasted one if the original was cut. */
-export function itemOfRun(session: BoardSession, jobId: string): BoardNode | null {
-  const { nodes } = session.board.store.getState().content;
-  const items = nodes.filter((node) => runsOfItem(session, node, nodes).some((run) => run.jobId === jobId));
-  return items[0] ?? null;
+/**
+ * Returns the item that gets the result of the job: the original, or the pasted one if the original was cut. That can be
+ * on another open board.
+ */
+export function itemOfRun(jobId: string): RunItem | null {
+  const items = openBoards.all().flatMap((session) => {
+    const nodes = nodesOf(session);
+    return nodes.flatMap((node) => {
+      const run = runsOfAccount(node).find((each) => each.jobId === jobId);
+      return run ? [{ session, node, run, isAtHome: runsOfItem(session, node, nodes).includes(run) }] : [];
+    });
+  });
+  return items.find(({ isAtHome }) => isAtHome) ?? items.find(({ run }) => isOriginalGone(run)) ?? null;
+}
+
+/** Call it when the items of a board have changed. Returns true if the board has got an item with a run. */
+export function noteItemChanges(
+  { canvasId }: Pick<BoardSession, 'canvasId'>,
+  nodes: readonly BoardNode[],
+  before: readonly BoardNode[],
+): boolean {
+  const [present, earlier] = [nodes.flatMap(runsOfAccount), before.flatMap(runsOfAccount)];
+  const isIn = (runs: readonly ItemRun[], { jobId }: ItemRun) => runs.some((run) => run.jobId === jobId);
+  for (const run of earlier) if (run.canvasId === canvasId && !isIn(present, run)) removed.add(run.jobId);
+  for (const run of present) if (run.canvasId === canvasId) removed.delete(run.jobId);
+  return present.some((run) => !isIn(earlier, run));
 }
 
 export function findItemRun(jobId: string): SavedRun | null {
-  const runs = openBoards.all().flatMap(itemRunsOf);
-  return runs.find((run) => run.jobId === jobId) ?? null;
+  return itemOfRun(jobId)?.run ?? null;
 }
 
 /** Call it when the result was placed or the job has failed. */
 export function removeItemRun(jobId: string): void {
   const field = FIELD + jobId;
   waiting.delete(jobId);
+  removed.delete(jobId);
   for (const session of openBoards.all()) {
-    const { nodes } = session.board.store.getState().content;
-    const patches = nodes.flatMap(({ id, data }) => (field in data ? [{ id, remove: [`data.${field}`] }] : []));
+    const patches = nodesOf(session).flatMap(({ id, data }) =>
+      field in data ? [{ id, remove: [`data.${field}`] }] : [],
+    );
     if (patches.length > 0) {
       editAutomatically(session, () => session.board.edit([{ type: 'nodes.patch', patches }], 'none'));
     }
@@ -95,14 +126,29 @@ export function removeItemRun(jobId: string): void {
  * board, the item was cut and gets the result.
  */
 function runsOfItem({ canvasId }: BoardSession, node: BoardNode, nodes: readonly BoardNode[]): readonly ItemRun[] {
-  const runs = readRuns(node);
-  if (runs.length === 0) return runs;
-  const userId = currentExpectedUserId();
-  return runs.filter((run) => {
-    const nodeId = run.destination.kind === 'feature' ? run.destination.nodeId : null;
-    const isHere = nodeId === node.id || !nodes.some(({ id }) => id === nodeId);
-    return isHere && run.ownerUserId === userId && run.canvasId === canvasId;
+  return runsOfAccount(node).filter((run) => {
+    const nodeId = itemIdOf(run);
+    return run.canvasId === canvasId && (nodeId === node.id || !nodes.some(({ id }) => id === nodeId));
   });
+}
+
+function isOriginalGone(run: ItemRun): boolean {
+  const home = openBoards.all().find(({ canvasId }) => canvasId === run.canvasId);
+  return home ? !nodesOf(home).some(({ id }) => id === itemIdOf(run)) : removed.has(run.jobId);
+}
+
+function runsOfAccount(node: BoardNode): readonly ItemRun[] {
+  const runs = readRuns(node);
+  const userId = runs.length > 0 ? currentExpectedUserId() : null;
+  return runs.filter(({ ownerUserId }) => ownerUserId === userId);
+}
+
+function nodesOf({ board }: BoardSession): readonly BoardNode[] {
+  return board.store.getState().content.nodes;
+}
+
+function itemIdOf({ destination }: SavedRun): string | null {
+  return (destination.kind === 'feature' && destination.nodeId) || null;
 }
 
 function readRuns(node: BoardNode): readonly ItemRun[] {

@@ -14,7 +14,7 @@ import { showOnBoard } from '../board/showOnBoard.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { onDestination } from './destinations.ts';
-import { itemRunsOf } from './itemRuns.ts';
+import { itemRunsOf, noteItemChanges } from './itemRuns.ts';
 import { aiJobs } from './jobs.ts';
 import { isSessionOpen, waitingBoardOf } from './openSessions.ts';
 import { createResultDelivery } from './resultDelivery.ts';
@@ -61,8 +61,11 @@ export function useAccountJobs(): void {
         followed.add(session);
         session.board.store.subscribe((view, before) => {
           const isNews = view.content.nodes !== before.content.nodes || view.editable !== before.editable;
-          if (isNews && isSessionOpen(session)) settle(session);
-          else if (!isSessionOpen(session)) followed.delete(session);
+          if (isNews && isSessionOpen(session)) {
+            settle(session);
+            // The job of a picture may have finished after the user had cut it, and before it was pasted.
+            if (noteItemChanges(session, view.content.nodes, before.content.nodes)) delivery.settle();
+          } else if (!isSessionOpen(session)) followed.delete(session);
         });
       }
       settleAll();

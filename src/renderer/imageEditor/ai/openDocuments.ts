@@ -23,11 +23,11 @@ export function registerDocument(docId: string, opened: OpenDocument): () => voi
     }, true);
 }
 
-/** Resolves when the document is open. */
-export function openedDocument(docId: string): Promise<OpenDocument> {
+/** Resolves when the document is open. Its id can change while this waits, because a pasted card gets a new document. */
+export function openedDocument(currentId: () => string): Promise<OpenDocument> {
   const { promise, resolve } = Promise.withResolvers<OpenDocument>();
   const look = () => {
-    const opened = openDocuments.getState().get(docId);
+    const opened = openDocuments.getState().get(currentId());
     if (opened) resolve(opened);
   };
   const stop = openDocuments.subscribe(look);

@@ -9,9 +9,11 @@ import {
 import { textOf } from '../../../shared/records/looseValues.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import type { FinishedRun } from '../../ai/run/destinations.ts';
+import { itemOfRun } from '../../ai/run/itemRuns.ts';
 import { aiToolOf } from '../../ai/tools/registry.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { textOf as translate } from '../../locales/index.ts';
+import { imageDocRefOf } from '../document/documentOnBoard.ts';
 import { type Canvas, drawOn } from '../document/surfaces.ts';
 import { addResultAbove, changeLayer } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
@@ -24,13 +26,18 @@ import { type DocumentRun, hasResult, readDocumentTarget } from './sentRuns.ts';
 export async function placeResult(finished: FinishedRun): Promise<'placed' | 'gone'> {
   const run = readDocumentTarget(finished.target);
   if (!run || !resultOf(finished)) return 'gone';
+  const currentId = () => {
+    const item = itemOfRun(finished.job.id);
+    return (item && imageDocRefOf(item.node)?.docId) ?? run.docId;
+  };
+  const isOpen = (opened: OpenDocument) => [...openDocuments.getState().values()].includes(opened);
   for (;;) {
-    const opened = await openedDocument(run.docId);
+    const opened = await openedDocument(currentId);
     await addResult(opened, run, finished);
     // If the document was closed in the meantime, the layer may not be saved. The loop then waits until the document is
     // open again, and adds the layer only if it is missing.
-    if ((await opened.keep()) && openDocuments.getState().get(run.docId) === opened) return 'placed';
-    if (openDocuments.getState().get(run.docId) === opened) throw new Error('The document could not be saved here.');
+    if ((await opened.keep()) && isOpen(opened)) return 'placed';
+    if (isOpen(opened)) throw new Error('The document could not be saved here.');
   }
 }
 

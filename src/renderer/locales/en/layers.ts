@@ -27,7 +27,7 @@ const layers: English<typeof korean> = {
   notSaved: 'Couldn’t save the changes to the layers.',
   unreachable: 'Couldn’t load the images of these layers. Check your internet connection and try again.',
   notPlaced: 'Couldn’t add the result as a layer. You can find it in your history.',
-  pictureGone: 'The image was deleted before its edit was ready. You can find the result in your history.',
+  pictureGone: 'The image was deleted or moved before its edit was ready. You can find the result in your history.',
   full: 'This image already has the maximum number of layers. You can find the result in your history.',
   nothingChanged: 'The result changes nothing, so no layer was added. You can find it in your history.',
   failed: 'Couldn’t create the layer',
