@@ -66,7 +66,7 @@ export interface AiTool {
 export interface ToolEditor {
   open: () => void;
   /** Opens the source of a result with the settings that the result was made with. */
-  reopen: (result: { settings: PlainRecord; source: SourcePicture; boardId: string | null }) => void;
+  reopen: (result: { settings: PlainRecord; source: SourcePicture; boardId: string | null }) => Promise<void>;
 }
 
 export interface ResultAction {

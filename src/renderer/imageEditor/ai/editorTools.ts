@@ -8,7 +8,6 @@ import type { Restore } from '../../ai/tools/tool.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { openInEditor } from '../page/openRequests.ts';
 import { FOCUS_EXTEND_TOOL, IMAGE_EDIT_TOOL } from './imageEditSettings.ts';
-import { prepareEdit } from './reopenRecipe.ts';
 import { submitFocusExtend, submitImageEdit } from './submitImageEdit.ts';
 
 const restoreSettings: Restore = ({ options }) => recordOf(recordOf(options.img2imgEdit).settings) as PlainRecord;
@@ -26,7 +25,9 @@ export const IMAGE_EDITOR_TOOLS: readonly AiTool[] = [
     restore: restoreSettings,
     editor: {
       open: () => openPage('imageEditor'),
-      reopen({ settings, source, boardId }) {
+      async reopen({ settings, source, boardId }) {
+        // Loaded on demand, because all windows load the list of tools when they start.
+        const { prepareEdit } = await import('./reopenRecipe.ts');
         prepareEdit(settings, source.boardId);
         openInEditor({ kind: 'picture', picture: source }, { boardId });
       },

@@ -17,7 +17,7 @@ export function openTool(id: string, changes: Partial<ToolState> = {}): void {
   const editor = aiToolOf(id)?.editor;
   const { settings, source, boardId = null } = changes;
   if (editor) {
-    if (settings && source) editor.reopen({ settings, source, boardId });
+    if (settings && source) void editor.reopen({ settings, source, boardId });
     else editor.open();
     return;
   }
