@@ -5,7 +5,8 @@ import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 
 const open = vi.fn();
-vi.mock('../index.ts', () => ({ openBoards: { open, moved: createStore(() => ({})) } }));
+const store = createStore<{ projects: object[] }>(() => ({ projects: [] }));
+vi.mock('../index.ts', () => ({ openBoards: { open, moved: createStore(() => ({})) }, projects: { store } }));
 
 const { useOpenBoard } = await import('./useOpenBoard.ts');
 
@@ -17,12 +18,15 @@ function Board() {
   return null;
 }
 
-test('opens a board that could not be reached as soon as there is a connection', async () => {
-  open.mockResolvedValueOnce({ ok: false, reason: 'unreachable' }).mockResolvedValueOnce({ ok: true, session: {} });
+test.each<[string, reason: string, change: () => void]>([
+  ['there is a connection', 'unreachable', () => void dispatchEvent(new Event('online'))],
+  ['its team is listed', 'gone', () => store.setState({ projects: [{ boards: [{ id: 'board' }] }] })],
+])('opens a board by itself as soon as %s', async (_case, reason, change) => {
+  open.mockResolvedValueOnce({ ok: false, reason }).mockResolvedValueOnce({ ok: true, session: {} });
   const root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Board />));
   expect(status).toBe('failed');
-  await act(async () => dispatchEvent(new Event('online')));
+  await act(async () => change());
   expect(status).toBe('open');
   act(() => root.unmount());
 });

@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { createRetries } from '../../../shared/async/retries.ts';
-import { openBoards } from '../index.ts';
+import { openBoards, projects } from '../index.ts';
+import { findBoard } from '../state/projectsState.ts';
 import type { BoardSession } from './boardSession.ts';
 import type { OpenAnswer } from './openBoards.ts';
 
@@ -20,7 +21,8 @@ const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000];
 
 /**
  * Opens a board for its page. Without `canvasId`, it opens the last open board of the project, or the first one. A shared
- * board can't be opened without the server, so this tries again until the server answers.
+ * board can't be opened without the server, so this tries again until the server answers. A board of a team is not found
+ * until the team's projects are listed, so this then tries again, too.
  */
 export function useOpenBoard(boardId: string, canvasId: string | null = null): BoardOpening {
   const [attempt, setAttempt] = useState(0);
@@ -31,9 +33,16 @@ export function useOpenBoard(boardId: string, canvasId: string | null = null): B
   // biome-ignore lint/correctness/useExhaustiveDependencies: a moved board is opened again and stays visible meanwhile
   useEffect(() => {
     let isShown = true;
+    let needsList = false;
     const retries = createRetries(open, RETRY_DELAYS_MS);
+    const isListed = () => findBoard(projects.store.getState().projects, boardId) !== null;
+    const followList = () => {
+      if (needsList && isListed()) void open();
+    };
     async function open(): Promise<void> {
       retries.cancel();
+      needsList = false;
+      const wasListed = isListed();
       const next = await openBoards.open(boardId, canvasId).catch((error): OpenAnswer => {
         console.error('[boards] the board could not be opened:', error);
         return { ok: false, reason: 'unreachable' };
@@ -43,12 +52,16 @@ export function useOpenBoard(boardId: string, canvasId: string | null = null): B
       const isUnreachable = !next.ok && next.reason === 'unreachable';
       if (isUnreachable) retries.later();
       else removeEventListener('online', open);
+      needsList = !next.ok && next.reason === 'gone' && !wasListed;
+      followList();
     }
     addEventListener('online', open);
+    const unfollowList = projects.store.subscribe(followList);
     void open();
     return () => {
       isShown = false;
       retries.cancel();
+      unfollowList();
       removeEventListener('online', open);
     };
   }, [boardId, canvasId, key, moved]);
