@@ -14,7 +14,7 @@ import { showOnBoard } from '../board/showOnBoard.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { onDestination } from './destinations.ts';
-import { itemRunsOf, noteItemChanges } from './itemRuns.ts';
+import { itemOfRun, itemRunsOf, noteItemChanges } from './itemRuns.ts';
 import { aiJobs } from './jobs.ts';
 import { isSessionOpen, waitingBoardOf } from './openSessions.ts';
 import { createResultDelivery } from './resultDelivery.ts';
@@ -133,8 +133,10 @@ async function notifyElsewhere(boardId: string, assetId?: string | null): Promis
 }
 
 /** The result is only in the history, which the page of the tool shows. */
-async function notifyAboutRun({ generation: { tool }, destination }: SavedRun): Promise<void> {
-  if (destination.kind === 'feature' && destination.boardId) return notifyElsewhere(destination.boardId);
+async function notifyAboutRun(run: SavedRun): Promise<void> {
+  const { tool } = run.generation;
+  const boardId = itemOfRun(run.jobId)?.session.boardId ?? boardOfRun(run);
+  if (boardId) return notifyElsewhere(boardId);
   const { route } = placeOf(location.hash);
   if (route === toolRoute(tool) || !aiToolOf(tool)?.page) return;
   await notify({ message: 'activity:ready', label: 'activity:openTool' }, () => openPage(toolRoute(tool)));
