@@ -83,7 +83,8 @@ export function PdfDialog({ place: { documentSpace, id }, beforeReading, chosen,
       {progress ? (
         <Progress
           label={t('pdfExport.running')}
-          percent={(progress.done / progress.total) * 100}
+          // After the last page, the file is written, which takes a while too.
+          percent={progress.done < progress.total ? (progress.done / progress.total) * 100 : null}
           detail={t('import.progress', progress)}
         />
       ) : (

@@ -7,14 +7,16 @@ import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
 import { type DrawingReviewItem, reviewMarksOfPage } from '../../../../shared/drawing/reviewSummary.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
-import { pageStyles } from '../../../board/frames/pageStyles.ts';
+import { typefaceStyles } from '../../../board/frames/pageStyles.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { saveDownload } from '../../../platform/downloads/downloadActivity.ts';
+import tokenCss from '../../../ui/tokens.css?inline';
 import { loadSlideFonts } from '../canvas/fonts.ts';
 import { createPageObjects } from '../canvas/pageObjects.ts';
 import type { MediaAddress } from '../canvas/storedObjects.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import { createMediaReader, MAX_PDF_PAGES, withPageReadTimeout } from './pageReads.ts';
+import { referToImages } from './sharedImages.ts';
 
 /** "notes" includes the review marks and a list of their comments. "clean" leaves them out. */
 export type PdfVariant = 'notes' | 'clean';
@@ -37,10 +39,23 @@ export interface PdfRun {
 const PAPER_MM = 297 / 1684;
 /** Images with more bytes than this are compressed. The difference is not visible in print. */
 const LARGE_PICTURE = 2 * 1024 * 1024;
+/** A PDF cannot contain this format. The browser would store the pixels, which are about ten times larger than a JPEG. */
+const WEBP = 'image/webp';
 
 /** Returns the number of images that could not be loaded, or null if the user cancels the save dialog. */
 export async function downloadSlidesPdf(run: PdfRun): Promise<number | null> {
-  const { place, variant, words, signal, onProgress } = run;
+  const media = printedMedia(run.place, run.signal);
+  try {
+    return await savePdf(run, media);
+  } finally {
+    media.release();
+  }
+}
+
+async function savePdf(
+  { place, variant, words, signal, onProgress }: PdfRun,
+  media: PrintedMedia,
+): Promise<number | null> {
   const read = (pageId: string | null) =>
     withPageReadTimeout(callDrawings('drawing-document:load', { ...place, pageId }), signal);
   await loadSlideFonts();
@@ -50,19 +65,18 @@ export async function downloadSlidesPdf(run: PdfRun): Promise<number | null> {
   // Hidden pages are left out, unless there are no others.
   const pages = shown.length > 0 ? shown : first.pages;
   if (pages.length > MAX_PDF_PAGES) throw codedError('drawing_pdf_export_too_many_pages');
-  const media = printedMedia(place, signal);
   const sections: string[] = [];
   const notes: string[] = [];
   for (const [index, { id }] of pages.entries()) {
     const { document } = id === first.activePageId ? { document: first } : await read(id);
     if (document.revision !== revision) throw codedError('drawing_pdf_export_snapshot_changed');
     // The canvas ignores the language when it chooses fonts, so the pages must do the same to look equal.
-    sections.push(`<section lang="">${await pageSvg(document, variant, media.address)}</section>`);
+    sections.push(`<section lang="">${media.share(await pageSvg(document, variant, media.address))}</section>`);
     if (variant === 'notes') notes.push(...noteRows(document.page.overlayJson, index + 1, words));
     signal.throwIfAborted();
     onProgress(index + 1, pages.length);
   }
-  const html = await documentOf(sections, notes, { pageSetup, title, words });
+  const html = await documentOf([await media.definitions(), ...sections], notes, { pageSetup, title, words });
   const printed = await invokeMain('export:page-print-to-pdf', { html });
   signal.throwIfAborted();
   if (!printed.success) throw codedError('drawing_pdf_export_failed', { cause: printed.error });
@@ -99,10 +113,24 @@ async function pageSvg(
   }
 }
 
-/** The print window cannot load other files, so images are embedded. `missing` has those that could not be loaded. */
-function printedMedia(place: PdfRun['place'], signal: AbortSignal): { address: MediaAddress; missing: Set<string> } {
+interface PrintedMedia {
+  address: MediaAddress;
+  /** The images that could not be loaded. */
+  missing: Set<string>;
+  /** Replaces the images of a page with references to `definitions`. */
+  share: (svg: string) => string;
+  definitions: () => Promise<string>;
+  release: () => void;
+}
+
+/**
+ * The print window cannot load other files, so images are embedded. Each image is embedded once: a background that is on
+ * every page would make the document many times larger, and the PDF take much longer.
+ */
+function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia {
   const known = new Map<string, Promise<string | null>>();
   const missing = new Set<string>();
+  const pictures = new Map<string, { id: string; file: Blob; size: string }>();
   const readMedia = createMediaReader(
     (mediaId) => callDrawings('drawing-document:read-overlay-media', { ...place, mediaId }),
     signal,
@@ -111,7 +139,11 @@ function printedMedia(place: PdfRun['place'], signal: AbortSignal): { address: M
     try {
       const { buffer, media } = await readMedia(mediaId);
       const picture = new Blob([new Uint8Array(buffer)], { type: media.mimeType });
-      return await dataUrlOf(picture.size > LARGE_PICTURE ? await compressed(picture) : picture);
+      const isCompressed = picture.size > LARGE_PICTURE || picture.type === WEBP;
+      const file = isCompressed ? await compressed(picture) : picture;
+      const address = URL.createObjectURL(file);
+      pictures.set(address, { id: `picture${pictures.size}`, file, size: '' });
+      return address;
     } catch (error) {
       console.warn('[slides] a picture is missing in a PDF:', error);
       missing.add(mediaId);
@@ -124,6 +156,22 @@ function printedMedia(place: PdfRun['place'], signal: AbortSignal): { address: M
       const address = known.get(mediaId) ?? read(mediaId);
       known.set(mediaId, address);
       return address;
+    },
+    share: (svg) =>
+      referToImages(svg, (address, size) => {
+        const picture = pictures.get(address);
+        if (!picture) return null;
+        picture.size = size;
+        return picture.id;
+      }),
+    async definitions() {
+      const images = [...pictures.values()].map(
+        async ({ id, file, size }) => `<image id="${id}" xlink:href="${await dataUrlOf(file)}" ${size}></image>`,
+      );
+      return `<svg width="0" height="0" style="position:absolute"><defs>${(await Promise.all(images)).join('')}</defs></svg>`;
+    },
+    release() {
+      for (const address of pictures.keys()) URL.revokeObjectURL(address);
     },
   };
 }
@@ -139,7 +187,7 @@ async function compressed(picture: Blob): Promise<Blob> {
   const pixels = new Uint32Array(pen.getImageData(0, 0, canvas.width, canvas.height).data.buffer);
   if (!pixels.every((pixel) => pixel >>> 24 === 255)) return picture;
   const smaller = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 });
-  return smaller.size < picture.size ? smaller : picture;
+  return smaller.size < picture.size || picture.type === WEBP ? smaller : picture;
 }
 
 function noteRows(overlay: unknown, page: number, words: PdfTexts): string[] {
@@ -165,7 +213,7 @@ async function documentOf(
     .notes { height: auto; padding: 14mm; box-sizing: border-box; overflow: visible; font: 11pt/1.5 var(--sorn-font); color: #2c2a27; }
     .notes h1 { margin: 0 0 6mm; font-size: 16pt; }
     .notes table { width: 100%; border-collapse: collapse; }
-    .notes td { padding: 2mm 3mm 2mm 0; border-top: 0.2mm solid #ccc8c0; vertical-align: top; }
+    .notes td { padding: 2mm 3mm 2mm 0; border-top: 0.2mm solid #ccc8c0; vertical-align: top; overflow-wrap: anywhere; }
     .notes td:not(:nth-child(4)) { white-space: nowrap; }
     tr { break-inside: avoid; }
   `;
@@ -173,5 +221,5 @@ async function documentOf(
     ? `<section class="notes"><h1>${escapeHtml(words.notes)}</h1><table>${notes.join('')}</table></section>`
     : '';
   const { lang } = window.document.documentElement;
-  return `<!doctype html><html lang="${lang}" data-theme="light"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${await pageStyles()}</style><style>${styles}</style></head><body>${sections.join('')}${list}</body></html>`;
+  return `<!doctype html><html lang="${lang}" data-theme="light"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${tokenCss}${await typefaceStyles()}${styles}</style></head><body>${sections.join('')}${list}</body></html>`;
 }
