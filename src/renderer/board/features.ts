@@ -35,6 +35,8 @@ export interface BoardFeature {
   settings?: Readonly<Record<string, ComponentType<SettingsProps>>>;
   /** Handles dropped or chosen files. Returns the files that it does not handle, which the board then adds. */
   takeFiles?: (canvas: BoardCanvasCore, files: readonly File[], at: Point) => readonly File[];
+  /** Copies the documents of nodes from another project, before they are pasted. If it rejects, they are not pasted. */
+  copyDocuments?: (boardId: string, nodes: readonly BoardNode[]) => Promise<void>;
   /** Called before undo. Cancels the latest change that is already shown but not on the board yet, and returns true. */
   cancelChange?: (canvas: BoardCanvasCore) => boolean;
   /** Rendered over the board, inside the canvas context. It may also render nothing and only run effects. */

@@ -305,6 +305,9 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
       clip.boardId === targetBoardId
         ? clipWithNewIds(moved, targetBoardId, (id) => canvas.state.getState().scene.byId.has(id))
         : await bringClip(moved, { targetBoardId, canShow });
+    if (clip.boardId !== targetBoardId) {
+      for (const feature of canvas.features.list) await feature.copyDocuments?.(targetBoardId, records.nodes);
+    }
     const isInserted = insertRecords(canvas, records);
     if (!isInserted) throw codedError('board_read_only');
   } catch (error) {

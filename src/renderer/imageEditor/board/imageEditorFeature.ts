@@ -14,7 +14,7 @@ import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { IMAGE_EDITOR_TOOLS } from '../ai/editorTools.ts';
 import '../ai/resultDestination.ts';
-import { copyDocument } from '../document/copiedDocuments.ts';
+import { copyDocument, copyPastedDocuments } from '../document/copiedDocuments.ts';
 import { imageDocRefOf } from '../document/documentOnBoard.ts';
 import { isPsdFile } from '../document/psd/psdFiles.ts';
 import { openDocument, openInEditor } from '../page/openRequests.ts';
@@ -74,5 +74,6 @@ export const imageEditorFeature: BoardFeature = {
     if (psds.length) psdDrops.setState({ drop: { canvas, files: psds, at } });
     return files.filter((file) => !isPsdFile(file));
   },
+  copyDocuments: copyPastedDocuments,
   Overlay: EditorOverlay,
 };

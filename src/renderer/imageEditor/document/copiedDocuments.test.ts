@@ -4,7 +4,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { copyDocument, followCopiedDocuments } from './copiedDocuments.ts';
+import { copyDocument, copyPastedDocuments, followCopiedDocuments } from './copiedDocuments.ts';
 import { loadImageDoc, requestImageDoc } from './saving/saveDocument.ts';
 
 vi.mock('./saving/saveDocument.ts', () => ({ requestImageDoc: vi.fn(), loadImageDoc: vi.fn() }));
@@ -38,7 +38,9 @@ test('copies the document of a node that was pasted offline once the connection 
 
 test('copies the pictures first if the document belongs to a team or contains pictures of other users', async () => {
   const assetId = 'a'.repeat(64);
-  const doc = { docId: 'original', width: 8, height: 8, layers: [] };
+  // A small document can have the same image as a tile and as its preview. The main process rejects repeated ids.
+  const layers = [{ type: 'raster', pixels: { tiles: [{ assetId }] } }];
+  const doc = { docId: 'original', width: 8, height: 8, layers };
   const original = { doc, saveId: 'first', preview: { assetId } };
   vi.mocked(loadImageDoc).mockImplementation(async (_, docId) => (docId === 'original' ? (original as never) : null));
   const server = vi.mocked(requestImageDoc).mockRejectedValueOnce(codedError('image_doc_not_found'));
@@ -59,4 +61,20 @@ test('accepts a copy that exists already if its original was deleted or is no lo
   vi.mocked(requestImageDoc).mockRejectedValueOnce(codedError('image_doc_not_found'));
   const imageDocSource = { docId: 'deleted', userId: 'mina', boardId: 'teamboard_lobby' };
   expect(await copyDocument(BOARD_ID, node('copy', { data: { imageDocRef: own, imageDocSource } }))).toBe('copied');
+});
+
+test.each([
+  ['board_of_mina', true],
+  ['teamboard_lobby', false],
+])('offline, lets nodes of %s be pasted: %s', async (boardId, isPasted) => {
+  vi.mocked(requestImageDoc).mockRejectedValueOnce(new Error('offline'));
+  const own = { docId: `from-${boardId}`, saveId: 's' };
+  const copy = node('copy', {
+    data: { imageDocRef: own, imageDocSource: { docId: 'original', userId: 'mina', boardId } },
+  });
+  const outcome = copyPastedDocuments(BOARD_ID, [copy]).then(
+    () => true,
+    () => false,
+  );
+  expect(await outcome).toBe(isPasted);
 });

@@ -8,6 +8,7 @@ import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError
 import { assetIdsOf } from '../../../shared/imageEditor/imageDocumentShape.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../shared/records/slices.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { type ImageDocRef, imageDocRefOf } from './documentOnBoard.ts';
@@ -16,6 +17,9 @@ import { loadImageDoc, requestImageDoc } from './saving/saveDocument.ts';
 const RETRY_MS = 30_000;
 /** The maximum number of pictures in one request. */
 const PICTURES_AT_ONCE = 50;
+
+/** The error codes for an original that was deleted or is no longer shared, or whose pictures are missing. */
+const SOURCE_GONE: readonly unknown[] = ['image_doc_not_found', 'board_asset_source_missing'];
 
 /** The ids of documents that already exist on the server. */
 const copied = new Set<string>();
@@ -39,6 +43,21 @@ export function followCopiedDocuments(board: OpenBoard): () => void {
   };
 }
 
+/**
+ * Copies the documents before their nodes are pasted in another project. Otherwise the copy could come too late: after the
+ * user has closed the program and lost access to the original. Rejects if the connection to a team is needed.
+ */
+export async function copyPastedDocuments(boardId: string, nodes: readonly BoardNode[]): Promise<void> {
+  await Promise.all(
+    nodes.map(async (node) => {
+      const outcome = await copyDocument(boardId, node);
+      // The account's own documents can also be copied later.
+      const isOfTeam = namesTeamBoard(textOf(recordOf(node.data.imageDocSource).boardId));
+      if (outcome === 'offline' && isOfTeam) throw codedError('image_doc_not_copied');
+    }),
+  );
+}
+
 /** Resolves with the reason if the document of a copied node does not exist on the server. */
 export async function copyDocument(
   boardId: string,
@@ -56,7 +75,7 @@ export async function copyDocument(
       // This error means that the copy already exists and has been changed since.
       if (codeOf(error) !== 'image_doc_save_conflict') {
         console.warn('[image editor] a document could not be copied yet:', messageOf(error));
-        return codeOf(error) === 'image_doc_not_found' ? 'source-gone' : 'offline';
+        return SOURCE_GONE.includes(codeOf(error)) ? 'source-gone' : 'offline';
       }
     }
     copied.add(own.docId);
@@ -94,7 +113,7 @@ async function copyWithPictures({ boardId, own, sourceDocId, sourceBoardId }: Do
   const source = await loadImageDoc(sourceBoardId, sourceDocId);
   if (!source || !expectedUserId) throw codedError('image_doc_not_found');
   const { doc, preview } = source;
-  for (const sourceAssetIds of slicesOf([...assetIdsOf(doc), preview.assetId], PICTURES_AT_ONCE)) {
+  for (const sourceAssetIds of slicesOf([...assetIdsOf(doc).add(preview.assetId)], PICTURES_AT_ONCE)) {
     await invokeMain('asset:materialize-shared-to-board', {
       ...{ operationId: crypto.randomUUID(), expectedUserId, sourceAssetIds },
       ...{ sourceBoardId, targetBoardId: boardId },
