@@ -93,13 +93,20 @@ test('covers only the floor with planks, and restores the selection and perspect
   const rotation = page.getByRole('slider', { name: '방향' });
   await rotation.press('ArrowRight');
   await expect.poll(() => rotation.getAttribute('aria-valuenow')).toBe('91');
-  await page.getByRole('button', { name: /: 설정 편집$/ }).click();
+  // Looking at a result keeps the work on the page. Taking over its settings can be undone.
+  await page.getByRole('button', { name: /: 보기$/ }).click();
   await button(page, '설정으로 돌아가기').click();
+  expect(await rotation.getAttribute('aria-valuenow')).toBe('91');
+  await page.getByRole('button', { name: /: 보기$/ }).click();
+  await button(page, '설정 편집').click();
   await expect.poll(() => rotation.getAttribute('aria-valuenow'), PATIENCE).toBe('90');
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => rotation.getAttribute('aria-valuenow'), PATIENCE).toBe('91');
   await first.kill();
 
   const [, again] = await openProgram({ cloud, profile: first.profile });
-  await openPhotograph(again, photo);
+  // The page opens with the same photo.
+  await again.evaluate(() => location.assign('#/ai/materialVisualizer'));
   await again.getByText('오크 내추럴 마루').first().waitFor(PATIENCE);
   await vi.waitFor(async () => expect(await button(again, '저장').isEnabled()).toBe(true), PATIENCE);
   await again.getByText('원근', { exact: true }).click();

@@ -7,6 +7,7 @@ import type { Size } from '../../../shared/board/model.ts';
 import { MaskEditor } from '../../ai/kit/mask/MaskEditor.tsx';
 import { maskFile } from '../../ai/kit/mask/maskShapes.ts';
 import { useMask } from '../../ai/kit/mask/useMask.ts';
+import { useMaskDraft } from '../../ai/kit/mask/useMaskDraft.ts';
 import { useStoredMask } from '../../ai/kit/mask/useStoredMask.ts';
 import { QualityChoice } from '../../ai/kit/page/QualityChoice.tsx';
 import { SettingSection } from '../../ai/kit/page/SettingFields.tsx';
@@ -39,7 +40,8 @@ export default function FocusExtendPage({ params }: PageProps) {
   const [isMarking, setMarking] = useState(false);
   const subject = useMask(`focusExtend ${session.restoreId} ${source?.assetId}`);
   const isSame = size?.width === settings.dimensions.width && size.height === settings.dimensions.height;
-  useStoredMask(subject, isSame ? settings.subjectAssetId : '', session);
+  useMaskDraft(subject, session);
+  useStoredMask(subject, session.restoreId && isSame ? settings.subjectAssetId : '', session);
   const canvas = size && frame && extendedCanvas(size.width, size.height, marginsOf(frame, size));
   const isExtended = canvas?.hasMargin === true;
   // An extended picture always contains the whole source, so the frame shows all of it.

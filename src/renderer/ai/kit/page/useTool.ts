@@ -17,6 +17,7 @@ import { failureOfSource, SOURCE_FAILURES, sourceFor } from '../source/sourcePic
 import { type LoadedPicture, usePicture } from '../viewer/usePicture.ts';
 import { changeToolState, showToolResult, type ToolState, useToolState } from './toolState.ts';
 import { keepBoardOpen, type ResultBoard, useResultBoard } from './useResultBoard.ts';
+import { useToolDraft } from './useToolDraft.ts';
 
 /** The state and the actions of a tool page. */
 export interface ToolSession extends ToolState {
@@ -52,6 +53,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
   if (!tool) throw new Error(`There is no tool "${id}".`);
   const { i18n } = useTranslation();
   const state = useToolState(id);
+  useToolDraft(id, state, !tool.hasOwnDraft);
   const { projects: folders, currentBoardId } = useStore(projects.store);
   const items = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language });
   const boards = items
