@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import type { CellSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { serializeEstimateData } from '../../../../shared/pages/pageEstimateContract.ts';
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { i18n } from '../../../locales/index.ts';
@@ -32,11 +33,12 @@ test.each([
   expect(rows.slice(1, 4).map((row) => row.at(-1))).toEqual(['-38', '1,000,005', '']);
   expect(rows.slice(4).map((row) => row.at(-1))).toEqual(sums.map((sum) => `₩${sum}`));
 
-  const cells = Object.values(estimateWorkbook(estimatesOf(page(vat))).sheets.sheet1?.cellData ?? {});
+  const sheet = estimateWorkbook(estimatesOf(page(vat))).sheets.sheet1;
+  const cells: Record<string, CellSnapshot | null>[] = Object.values(sheet?.cellData ?? {});
   const calculated = cells.flatMap((row) => (row[4]?.f ? [Number(row[4].v).toLocaleString('en-US')] : []));
   expect(calculated).toEqual(['-38', '1,000,005', ...sums]);
   // A text is never a formula.
-  expect(cells.flatMap((row) => row[0] ?? []).find(({ v }) => v === '=Oak floor')?.f).toBeUndefined();
+  expect(cells.map((row) => row[0])).toContainEqual({ v: '=Oak floor', t: 1, s: {} });
 });
 
 test('shows no sum if the discounts are larger than the items', () => {
