@@ -55,8 +55,10 @@ beforeAll(async () => {
 test('shows tasks, dependencies and events on the same days in another time zone', async () => {
   const zoneOf = (page: Page) => page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone);
   expect([await zoneOf(mina), await zoneOf(jun)]).toEqual(['Asia/Seoul', 'America/Los_Angeles']);
+  // The first task moves the field, but the user goes on typing.
+  await mina.getByPlaceholder('새 작업 이름을 입력하고 Enter').click();
   for (const name of ['철거', '목공']) {
-    await mina.getByPlaceholder('새 작업 이름을 입력하고 Enter').fill(name);
+    await mina.keyboard.type(name);
     await mina.keyboard.press('Enter');
     await bar(mina, name).waitFor();
   }
