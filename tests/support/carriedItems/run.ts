@@ -90,7 +90,7 @@ export async function runCarriedItems({ rows, endAt = Infinity, log = () => {} }
   // If the run was started as root, the browser runs as another user, who must be able to read the files.
   await chmod(folder, 0o755);
   const problems: string[] = [];
-  const desks = await prepareDesks(cloud, folder);
+  const desks = await prepareDesks(cloud, folder, log);
   log('prepared');
   for (const row of rows) {
     if (Date.now() > endAt) break;
@@ -107,10 +107,13 @@ export async function runCarriedItems({ rows, endAt = Infinity, log = () => {} }
   return problems;
 }
 
-async function prepareDesks(cloud: LocalCloud, folder: string): Promise<Desks> {
+async function prepareDesks(cloud: LocalCloud, folder: string, log: (line: string) => void): Promise<Desks> {
   const start = async (account: string, isNew: boolean): Promise<Reader> => {
     const program = await startProgram({ cloud });
     const page = await program.page('main');
+    page.on('console', (message) => {
+      if (message.text().startsWith('[')) log(`${account}: ${message.text()}`);
+    });
     await page.setViewportSize({ width: 1400, height: 900 });
     await page.emulateMedia({ reducedMotion: 'reduce' });
     const { userId } = await (isNew ? signUp : signIn)(program, {
