@@ -98,6 +98,8 @@ export async function addAllItems({ program, userId }: Reader, boardId: string, 
     return file?.id ?? '';
   };
   await expectNone(async () => ((await libraryFile()) ? [] : ['library file']));
+  // A late save would overwrite the nodes that are added below.
+  await page.getByText('저장됨', { exact: true }).first().waitFor();
   await page.evaluate(() => location.assign('#/home'));
   await button(page, '새 프로젝트').first().waitFor();
 
