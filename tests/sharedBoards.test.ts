@@ -87,6 +87,10 @@ async function join(session: AuthSession, boardId = BOARD) {
   return person;
 }
 
+function connectTo({ service, identity, window }: Awaited<ReturnType<typeof join>>, boardId: string) {
+  return service.connect({ ...identity, boardId, connectionId: randomUUID(), sessionKey: 'k' }, window);
+}
+
 async function openWindow(program: Awaited<ReturnType<typeof join>>, id: number, disk = createTestDisk()) {
   const window = await openLiveWindow(program, id, disk);
   people.push({ leave: window.controller.dispose });
@@ -278,9 +282,7 @@ it('reports no unsaved edits during a reconnect if nothing was edited', async ()
 
 it('limits a window to three connections, and notifies it when the list of canvases changes', async () => {
   const here = await join(mina);
-  const others = ['b', 'c', 'd'].map((boardId) =>
-    here.service.connect({ ...here.identity, boardId, connectionId: randomUUID(), sessionKey: 'k' }, here.window),
-  );
+  const others = ['b', 'c', 'd'].map((boardId) => connectTo(here, boardId));
   expect((await Promise.all(others)).map(({ status }) => status)).toEqual([
     'connection_failed',
     'connection_failed',
@@ -294,6 +296,13 @@ it('limits a window to three connections, and notifies it when the list of canva
   const names = () =>
     here.events.flatMap((event) => ('canvases' in event ? (event.canvases as { name: string }[]) : []));
   await vi.waitFor(() => expect(names().map(({ name }) => name)).toEqual(['House', 'Kitchen']), PATIENCE);
+});
+
+it('frees the connections of a page that was reloaded', async () => {
+  const here = await join(mina);
+  here.reload();
+  const others = ['b', 'c', 'd'].map((boardId) => connectTo(here, boardId));
+  expect((await Promise.all(others)).map(({ status }) => status)).not.toContain('limit_reached');
 });
 
 it('repairs the board for everybody when edits conflict only in combination', async () => {

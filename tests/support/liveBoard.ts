@@ -1,5 +1,6 @@
 /** Connects the main process of a signed-in account to a shared board that several users edit at once. */
 import { randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
 import { expect } from 'vitest';
 import { createBoardCollaborationConnectionService } from '../../src/main/services/project/collaboration/boardCollaborationConnectionService.ts';
 import type { AuthSession, AuthSessionProvider } from '../../src/main/supabase/auth/authSessionProvider.ts';
@@ -37,10 +38,14 @@ export async function openLiveBoard(session: AuthSession, boardId: string) {
     connectTimeoutMs: 240_000,
   });
   const events: BoardCollaborationEvent[] = [];
+  const page = new EventEmitter();
   const window = {
     id: 1,
     destroyed: false,
-    once: () => () => {},
+    once(event: string, listener: () => void) {
+      page.once(event, listener);
+      return () => void page.off(event, listener);
+    },
     send: (_: string, event: never) => events.push(event),
   };
   const identity = { expectedUserId: held.user.id, boardId, connectionId: randomUUID() };
@@ -77,6 +82,7 @@ export async function openLiveBoard(session: AuthSession, boardId: string) {
       expect(commitCollaborationEnvelope(binding, { boardId, commands })).toMatchObject({ ok: true });
     },
     last: (type: BoardCollaborationEvent['type']) => events.findLast((event) => event.type === type),
+    reload: () => void page.emit('did-navigate'),
     leave: () => service.disconnect(identity, window as never),
   };
 }

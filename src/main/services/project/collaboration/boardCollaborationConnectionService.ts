@@ -155,7 +155,10 @@ export function createBoardCollaborationConnectionService({
       return failed('unavailable', codeOf(error) ?? 'board_collaboration_server_not_configured');
     }
     records.set(sender.id, boardId, record);
-    record.releases.push(sender.once('destroyed', () => void removeConnectionsOf(sender)));
+    // A reloaded page doesn't know the connections of the previous one, and they would count against its limit.
+    for (const event of ['destroyed', 'did-navigate'] as const) {
+      record.releases.push(sender.once(event, () => void removeConnectionsOf(sender)));
+    }
     try {
       const ready = await startBoard(record, isCurrent);
       parts.scheduleRevalidation(record);
