@@ -103,6 +103,10 @@ it('asks what to do with an edit when another computer has saved in the meantime
   await projectOf(there, 'New project').getByRole('link').click();
   await there.getByRole('link', { name: 'Board 1' }).click();
   await there.getByText('Saved').waitFor();
+  // A window in the background doesn't load what another computer has saved, so both have to ask.
+  for (const page of [here, there]) {
+    await page.evaluate(() => Object.defineProperty(document, 'visibilityState', { value: 'hidden' }));
+  }
 
   const expectAtServer = (texts: Record<string, string[]>) =>
     expect.poll(() => textsAtServer(cloud), { timeout: 240_000 }).toEqual(texts);

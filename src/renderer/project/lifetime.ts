@@ -14,7 +14,7 @@ import { noteCanvases } from './state/canvasLists.ts';
 import { projectsStorage, readBestLocalTabSession } from './state/projectsPayload.ts';
 import { type TabSession, tabSessions } from './state/tabSession.ts';
 
-/** Returning to the window reloads the list, but not more often than this. */
+/** How old the list may be when the user returns to the window, or while a private board is open. */
 const REFRESH_AFTER_MS = 30_000;
 
 const PLACE_KEY = 'tarvexbrd.place';
@@ -48,9 +48,14 @@ export function beginProjects(): () => void {
     // The mirror stops retrying after a while, so start it again.
     projectMirror.schedule();
   }
+  const isOutdated = () => document.visibilityState === 'visible' && performance.now() - lastRead > REFRESH_AFTER_MS;
   const refreshIfOutdated = () => {
-    if (document.visibilityState === 'visible' && performance.now() - lastRead > REFRESH_AFTER_MS) refresh();
+    if (isOutdated()) refresh();
   };
+  // Shared boards receive the edits of other computers through their connection. Private boards learn of them here.
+  const followPrivateBoards = setInterval(() => {
+    if (openBoards.all().some(({ people }) => !people) && isOutdated()) readProjects();
+  }, REFRESH_AFTER_MS / 2);
   const saveAndRefresh = () => {
     for (const session of openBoards.all()) void session.saveNow();
     void projectMirror.run();
@@ -80,6 +85,7 @@ export function beginProjects(): () => void {
   return () => {
     stopRememberingPage();
     releaseWindowClose();
+    clearInterval(followPrivateBoards);
     removeEventListener('focus', refreshIfOutdated);
     removeEventListener('online', saveAndRefresh);
     for (const release of releases) release();
