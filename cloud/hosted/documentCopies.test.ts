@@ -219,6 +219,22 @@ test("doesn't copy private documents into a shared project where a member has ad
   expect(boards).toEqual([]);
 });
 
+test('moves documents of a purged project to a project without guests, if one shows them', async () => {
+  const { user, folder, boardId, nodes, ids } = await makeSource();
+  const targets = [`board_a_guests_${people}`, `board_b_own_${people}`, `board_c_guests_${people}`];
+  for (const target of targets) {
+    await call(user, 'create_private_board_snapshot', user.id, folder, row(target));
+    await sql('update board_canvases set nodes_json = $2 where board_id = $1', [target, JSON.stringify(nodes)]);
+    if (!target.includes('guests')) continue;
+    await sql('insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $2)', [
+      ...[target, colleague.id],
+    ]);
+  }
+  await sql('delete from boards where id = $1', [boardId]);
+  const places = await sql('select distinct board_id from internal.documents() where id = any($1)', [ids]);
+  expect(places).toEqual([{ board_id: targets[1] }]);
+});
+
 test.each([
   ['a member cuts them', 'member'],
   ['the member who added them leaves', 'owner'],

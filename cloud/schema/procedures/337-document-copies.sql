@@ -207,7 +207,8 @@ begin
 end $$;
 
 -- Older versions pasted cards without copying their documents. If such a document is still shown by another project of the
--- same owner, it moves there before its project is purged.
+-- same owner, it moves there before its project is purged. Projects of the owner alone come first, because guests could
+-- have added the card to see the document.
 create function internal.keep_documents_shown_elsewhere() returns trigger
 language plpgsql security definer set search_path = public as $$
 declare
@@ -227,6 +228,7 @@ begin
     cross join internal.items_on_canvas(c.id) as item
     join internal.documents() d on d.id = item and d.board_id = old.id and d.deleted_at is null
     where b.user_id = old.user_id and b.id <> old.id and b.deleted_at is null
+    order by d.id, internal.has_had_guests(b.id)
   loop
     case v_shown.kind
       when 'page' then
