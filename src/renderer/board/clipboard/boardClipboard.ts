@@ -34,7 +34,7 @@ import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
 import { bringClip, clipBounds, clipWithNewIds, insertRecords } from './copies.ts';
 import { followReturningCards, noteCutDocuments, trashCutDocuments } from './cutDocuments.ts';
-import { forgetCut, rememberCut, returnCutItems } from './cutItems.ts';
+import { forgetCut, nodeIdsOnlyOnClipboard, rememberCut, returnCutItems } from './cutItems.ts';
 import { addFiles } from './files.ts';
 import { showCutFailure, showPasteFailure, showWaiting } from './notices.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
@@ -303,7 +303,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     // No `await` for a clip of the same project: another paste in between could use the same ids.
     const records =
       clip.boardId === targetBoardId
-        ? clipWithNewIds(moved, targetBoardId, (id) => canvas.state.getState().scene.byId.has(id))
+        ? clipWithNewIds(moved, targetBoardId, nodeIdsOnlyOnClipboard())
         : await bringClip(moved, { targetBoardId, canShow });
     if (clip.boardId !== targetBoardId) {
       for (const feature of canvas.features.list) await feature.copyDocuments?.(targetBoardId, records.nodes);

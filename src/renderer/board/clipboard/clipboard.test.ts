@@ -190,8 +190,7 @@ test('copies the content of a node unchanged', () => {
 
 test('keeps the id of a node that was cut from the same project, so that its comments stay with it', () => {
   const clip = { boardId: 'board', scope: null, nodes: [node('cut'), node('copied')], edges: [], strokes: [] };
-  const isOnBoard = (id: string) => id === 'copied';
-  const idsOn = (target: string) => clipWithNewIds(clip, target, isOnBoard).nodes.map(({ id }) => id);
+  const idsOn = (target: string) => clipWithNewIds(clip, target, new Set(['cut'])).nodes.map(({ id }) => id);
   expect(idsOn('board')).toEqual(['cut', expect.stringMatching(/^copied_/)]);
   expect(idsOn('other')).toEqual([expect.stringMatching(/^cut_/), expect.stringMatching(/^copied_/)]);
 });

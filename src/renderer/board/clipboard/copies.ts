@@ -88,16 +88,16 @@ export async function bringClip(
 }
 
 /**
- * Returns the clip with new ids and without references to jobs, documents or layers of the originals. Nodes that were cut
- * from the same project keep their ids, because comments refer to them.
+ * Returns the clip with new ids and without references to jobs, documents or layers of the originals. In the same project,
+ * the nodes in `cutIds` keep their ids, because comments refer to them.
  */
 export function clipWithNewIds(
   { nodes, edges, strokes, boardId }: Omit<BoardClip, 'userId'>,
   targetBoardId: string,
-  isOnBoard: (nodeId: string) => boolean = () => true,
+  cutIds: ReadonlySet<string> = new Set(),
 ): NewRecords {
   const sameBoard = boardId === targetBoardId;
-  const ids = new Map(nodes.map(({ id }) => [id, sameBoard && !isOnBoard(id) ? id : newIdLike(id)]));
+  const ids = new Map(nodes.map(({ id }) => [id, sameBoard && cutIds.has(id) ? id : newIdLike(id)]));
   const stackIds = new Map<string, string>();
   const operation = crypto.randomUUID();
   const { userId } = currentAccount();

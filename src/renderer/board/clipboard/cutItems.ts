@@ -27,6 +27,12 @@ export function forgetCut(): void {
   lastCut = null;
 }
 
+/** Returns the ids of the nodes that only the clipboard contains, because they were cut and not pasted yet. */
+export function nodeIdsOnlyOnClipboard(): Set<string> {
+  const nodes = lastCut ? missingItems(lastCut, lastCut.board.store.getState().content).nodes : [];
+  return new Set(nodes.map(({ id }) => id));
+}
+
 /** Returns false if the clip was not cut, or its board can't be changed any more. */
 export function returnCutItems(clip: BoardClip): boolean {
   if (!lastCut || lastCut.board.isClosed() || !isFromCut(clip, lastCut)) return false;
