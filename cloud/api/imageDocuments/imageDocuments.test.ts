@@ -293,6 +293,19 @@ const ELSEWHERE: Record<string, (owner: TestUser, thief: TestUser) => Promise<vo
     await sql(`select internal.write_sharing_mode('board_trap3', 'private')`);
     await share('board_trap3', thief);
   },
+  'on another board of the owner, which they leave': async (owner, thief) => {
+    await createBoard(owner, 'board_trap6');
+    await sql(`update board_canvases set nodes_json = '[]' where board_id = 'board_trap6'`);
+    await sql(`delete from api.placed_image_documents where board_id = 'board_trap6'`);
+    await share('board_trap6', thief);
+    await place('board_trap6', thief);
+    await sql(
+      `update board_canvases set nodes_json = (select nodes_json from board_canvases where id = $1) where board_id = 'board_trap6'`,
+      [`cv_${STOLEN}on another board of the owner, which they leave`],
+    );
+    await remove('board_trap6', thief);
+    await share('board_trap6', thief);
+  },
   'on a board that the owner then copies': async (owner, thief) => {
     await createBoard(owner, 'board_trap4');
     await sql(`delete from api.placed_image_documents where board_id = 'board_trap4'`);

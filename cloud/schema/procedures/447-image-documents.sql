@@ -115,7 +115,8 @@ language sql security definer set search_path = public as $$
 $$;
 
 -- Gives project owners copies of the documents that an account has placed on their projects. Without a project, this
--- includes all projects. The documents then stay on the project, but the account no longer sees or changes them.
+-- includes all projects. The documents then stay on the project, but the account no longer sees or changes them. Owners
+-- may have a private document with the same id. It is neither replaced nor shown on the project.
 create function internal.hand_over_image_documents(p_account uuid, p_board_id text default null) returns void
 language plpgsql security definer set search_path = public as $$
 declare
@@ -126,7 +127,10 @@ begin
     from api.placed_image_documents p
     join boards b on b.id = p.board_id and b.user_id <> p_account
     join board_canvases c on c.board_id = b.id and position(to_json(p.doc_id)::text in c.nodes_json::text) > 0
+    join api.image_documents d on d.user_id = p_account and d.id = p.doc_id
     where p.user_id = p_account and b.id = coalesce(p_board_id, b.id)
+      and (not exists (select from api.image_documents own where own.user_id = b.user_id and own.id = p.doc_id)
+        or exists (select from api.placed_image_documents own where own.board_id = b.id and own.doc_id = p.doc_id and own.user_id = b.user_id))
   loop
     perform internal.show_document_pictures(v_document.board_id, id, p_account, array(select internal.asset_ids_in(json_build_array(doc, preview))))
     from api.image_documents where user_id = p_account and id = v_document.id;
