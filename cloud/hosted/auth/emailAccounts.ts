@@ -141,6 +141,10 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
       if (!account) return null;
       if (account.email && !account.email_confirmed_at) {
         await open.sql('update auth.users set email_confirmed_at = $2 where id = $1', [account.id, at]);
+        // Somebody else may have signed up with this address and know the password.
+        if (purpose === 'recovery') {
+          await open.sql('update auth.users set encrypted_password = null where id = $1', [account.id]);
+        }
         await recordIdentity(open, account.id, emailIdentity(account.id, account.email, true), at);
       }
       return { userId: account.id, needsPassword: !account.email_confirmed_at && !account.encrypted_password };

@@ -56,6 +56,15 @@ test.each([
   },
 );
 
+test('keeps no password of a sign-up that was never confirmed when its address is recovered', async () => {
+  const [email, client] = ['recovered-first@example.com', cloud.client()];
+  await client.auth.signUp({ email, password: 'of a stranger' });
+  await client.auth.resetPasswordForEmail(email);
+  expect(await cloud.follow((await cloud.lastMail(email)).link)).toMatchObject({ type: 'recovery' });
+  const signedIn = await client.auth.signInWithPassword({ email, password: 'of a stranger' });
+  expect(signedIn.error?.code).toBe('invalid_credentials');
+});
+
 test('returns the error codes and texts that clients compare', async () => {
   const { client, email } = await cloud.signUp('codes@example.com', 'secret-1');
   const cases: [string, Promise<{ error: unknown }>, object][] = [
