@@ -8,7 +8,7 @@ import { addToast, Button, confirm } from '../../ui/index.ts';
 import { type SourceProblem, sourceProblemOf } from './sourceState.ts';
 import { failureText } from './tour/failureText.ts';
 import type { OpenTarget } from './tour/openTour.ts';
-import { answerOf, tourSession, useTour } from './tour/tourSession.ts';
+import { answerOf, targetOf, tourSession, useTour } from './tour/tourSession.ts';
 import styles from './Workspace.module.css';
 
 const STATUS_MS = 10_000;
@@ -28,10 +28,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
 
   const problem = sourceProblemOf(source, saveError);
   if (!project || !problem) return null;
-  const { teamSource } = project;
-  const target = teamSource
-    ? { projectId: teamSource.projectId, organizationId: teamSource.organizationId }
-    : { projectId: project.id };
+  const target = targetOf(project);
 
   const run = async (work: () => Promise<unknown>) => {
     setBusy(true);
@@ -60,10 +57,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
       confirmLabel: t('source.discard'),
       danger: true,
     });
-    if (!isAgreed) return;
-    const sent = { action: 'reopen', projectId: project.id, discardLocalChanges: true } as const;
-    const { project: fresh, status } = answerOf(await invokeMain('vr-builder:team-source', sent));
-    if (fresh) tourSession.open({ ...status, project: fresh });
+    if (isAgreed) await tourSession.load({ ...target, discardLocalChanges: true });
   };
   const sendAgain = async () => {
     try {

@@ -30,7 +30,7 @@ const Preview = loadOnDemand(async () => ({ default: (await import('./Preview.ts
 
 export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<void> }) {
   const { t } = useTranslation(['vrBuilder', 'common']);
-  const { project, source, canUndo, canRedo } = useTour();
+  const { project, source, isLoading, canUndo, canRedo } = useTour();
   const [wantedTypeId, setTypeId] = useState<string | null>(null);
   const [wantedId, showScene] = useState<string | null>(null);
   const [selection, select] = useState<HotspotSelection | null>(null);
@@ -42,7 +42,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
     panorama.current = controller;
   }, []);
 
-  const isReadOnly = source.readOnly === true;
+  const isReadOnly = isLoading || source.readOnly === true;
   const title = project?.title || t('untitled');
   useEffect(() => {
     document.title = `${title} — ${t('title')}`;

@@ -17,7 +17,7 @@ let releasing: Promise<void> | null = null;
 /** Saves the open tour first, and throws if that fails, so that no edits are lost. */
 export async function openTour(target: OpenTarget): Promise<void> {
   if (!(await tourSession.flush())) throw codedError('vr_save_failed');
-  tourSession.open(answerOf(await invokeMain('vr-builder:load-project', target)));
+  await tourSession.load(target);
 }
 
 export async function createTour(title: string, language: 'ko' | 'en', organizationId?: string): Promise<void> {

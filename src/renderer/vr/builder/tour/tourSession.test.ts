@@ -62,6 +62,38 @@ it('loads the version of another computer if there are no edits here, and otherw
   expect(session.store.getState()).toMatchObject({ project: { title: 'Attic' }, source: { readOnly: false } });
 });
 
+it('keeps the window read-only while a newer version is being loaded', async () => {
+  const { session, answers } = start();
+  const tour = { ...createEmptyVrProject('Loft'), personalSource: {} as never };
+  session.open({ project: tour, readOnly: true });
+  const outdated = { readOnly: true, dirty: false, error: 'vr_personal_source_local_conflict' };
+  answers.push({ success: true, status: outdated }, { success: true, project: { ...tour, title: 'Attic' } });
+  void session.refreshSource();
+  await vi.advanceTimersByTimeAsync(120);
+  // The main process has the newer version before this window shows it, so it reports the tour as editable.
+  answers.push({ success: true, status: { readOnly: false, dirty: false } });
+  void session.refreshSource();
+  await vi.advanceTimersByTimeAsync(60);
+  session.edit(titled('lost'));
+  expect(session.store.getState()).toMatchObject({ isLoading: true, hasUnsaved: false });
+  await vi.advanceTimersByTimeAsync(100);
+  session.edit(titled('kept'));
+  expect(session.store.getState()).toMatchObject({ isLoading: false, project: { title: 'kept' } });
+});
+
+it('ignores a version that arrives after the user has opened the tour again', async () => {
+  const { session, answers } = start();
+  const tour = createEmptyVrProject('Loft');
+  answers.push({ success: true, project: tour });
+  const loading = session.load({ projectId: tour.id });
+  session.close();
+  session.open({ project: tour });
+  session.edit(titled('kept'));
+  await vi.advanceTimersByTimeAsync(300);
+  await loading;
+  expect(session.store.getState().project?.title).toBe('kept');
+});
+
 it('lets the window close after the user has discarded edits that cannot be saved', async () => {
   const { session, answers } = start();
   answers.push({ success: false, error: 'vr_team_source_lease_lost' });

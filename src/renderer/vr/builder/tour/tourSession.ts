@@ -1,18 +1,26 @@
 /** The tour that is open in the builder: its document, undo, and saving to the main process. */
 import { createStore, useStore } from 'zustand';
 import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
-import type { VrPersonalSourceSession, VrReply, VrTeamSourceStatus } from '../../../../shared/channels/vrBuilder.ts';
+import type {
+  VrBuilderCalls,
+  VrPersonalSourceSession,
+  VrReply,
+  VrTeamSourceStatus,
+} from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
 import type { TourEdit } from './tourEdits.ts';
 
 export type SourceStatus = Partial<VrTeamSourceStatus>;
+type LoadTarget = VrBuilderCalls['vr-builder:load-project']['argument'];
 
 export interface TourState {
   project: VrProject | null;
   /** The state of the tour's copy in the cloud. Empty if the tour is only on this computer. */
   source: SourceStatus;
+  /** True while another version or another tour is being loaded. Edits are ignored, because they would be lost. */
+  isLoading: boolean;
   /** True if there are edits that are not on the disk yet. */
   hasUnsaved: boolean;
   isSaving: boolean;
@@ -25,6 +33,7 @@ export interface TourState {
 const EMPTY: TourState = {
   project: null,
   source: {},
+  isLoading: false,
   hasUnsaved: false,
   isSaving: false,
   saveError: null,
@@ -53,6 +62,10 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
   let lastStep = { name: '', time: 0 };
   let running: Promise<boolean> | null = null;
   let retry: ReturnType<typeof setTimeout> | undefined;
+  /** Changes whenever a tour is loaded, opened or closed. Answers to earlier requests are then outdated. */
+  let opening = 0;
+
+  const isReadOnly = () => store.getState().isLoading || store.getState().source.readOnly === true;
 
   function show(project: VrProject): void {
     store.setState({
@@ -97,28 +110,37 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
   }
 
   async function refreshSource(): Promise<void> {
-    const { project } = store.getState();
-    if (!project || !hasCloudCopy(project)) return;
+    const { project, isLoading } = store.getState();
+    // During a load, the main process already reports the tour as editable, although the window shows the old version.
+    if (!project || !hasCloudCopy(project) || isLoading) return;
+    const before = opening;
     const answer = await invoke('vr-builder:team-source', { action: 'status', projectId: project.id });
-    if (!answer.success || store.getState().project?.id !== project.id) return;
+    if (!answer.success || opening !== before) return;
     store.setState({ source: sourceOf(answer.status) });
-    if (isOutdated(answer.status) && !store.getState().hasUnsaved) await loadNewer(project);
+    // Another computer has changed the tour, and this one has no edits, so the user need not choose a version.
+    if (isOutdated(answer.status) && !store.getState().hasUnsaved) await load(targetOf(project));
   }
 
-  /**
-   * Another computer has changed the tour, and this one has no edits, so the user need not choose a version. The window
-   * is read-only until the newer one is shown.
-   */
-  async function loadNewer({ id, teamSource }: VrProject): Promise<void> {
-    const { organizationId, projectId } = teamSource ?? { organizationId: undefined, projectId: id };
-    const answer = await invoke('vr-builder:load-project', { projectId, organizationId });
-    if (!answer.success) return;
-    if (store.getState().project?.id === id) open(answer);
-    // The user has closed the tour in the meantime. It must not stay locked for other computers.
-    else await invoke('vr-builder:team-source', { action: 'release', projectId: id });
+  /** Opens a tour, or the open one again. Save or discard the edits first. */
+  async function load(target: LoadTarget): Promise<void> {
+    opening += 1;
+    const current = opening;
+    store.setState({ isLoading: true });
+    try {
+      const answer = answerOf(await invoke('vr-builder:load-project', target));
+      if (opening === current) return open(answer);
+      // The user has left the tour in the meantime. It must not stay locked for other computers.
+      const { id } = answer.project;
+      if (store.getState().project?.id !== id) {
+        await invoke('vr-builder:team-source', { action: 'release', projectId: id });
+      }
+    } finally {
+      if (opening === current) store.setState({ isLoading: false });
+    }
   }
 
   function open({ project, ...source }: { project: VrProject } & SourceStatus): void {
+    opening += 1;
     save.cancel();
     clearTimeout(retry);
     saved = project;
@@ -128,8 +150,8 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
   }
 
   function step(from: Step[], to: Step[]): void {
-    const { project, source } = store.getState();
-    const next = project && !source.readOnly ? from.pop() : undefined;
+    const { project } = store.getState();
+    const next = project && !isReadOnly() ? from.pop() : undefined;
     if (!project || !next) return;
     to.push({ ...next, project });
     lastStep = { name: '', time: 0 };
@@ -138,8 +160,8 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
 
   /** Edits with the same name are undone together if they follow each other closely. */
   function edit(change: TourEdit, name = ''): void {
-    const { project, source } = store.getState();
-    if (!project || source.readOnly) return;
+    const { project } = store.getState();
+    if (!project || isReadOnly()) return;
     const next = change(project);
     if (next === project) return;
     const now = Date.now();
@@ -155,8 +177,10 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     flush,
 
     open,
+    load,
 
     close(): void {
+      opening += 1;
       save.cancel();
       clearTimeout(retry);
       saved = null;
@@ -170,11 +194,11 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
      * undone instead of what the user has done since, and could be lost.
      */
     extendStep(name: string, change: TourEdit): void {
-      const { project, source } = store.getState();
+      const { project } = store.getState();
       const changed = (version: Step) => ({ ...version, project: change(version.project) });
       const done = past.findIndex((version) => version.name === name);
       const undone = future.findIndex((version) => version.name === name);
-      if (!project || source.readOnly || (done < 0 && undone < 0)) {
+      if (!project || isReadOnly() || (done < 0 && undone < 0)) {
         edit(change, name);
         return;
       }
@@ -185,8 +209,8 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
 
     /** Stores which type is shown. This is no undo step: the user would see no difference, and could not redo. */
     rememberType(activeTypeId: string): void {
-      const { project, source } = store.getState();
-      if (project && project.activeTypeId !== activeTypeId && !source.readOnly) show({ ...project, activeTypeId });
+      const { project } = store.getState();
+      if (project && project.activeTypeId !== activeTypeId && !isReadOnly()) show({ ...project, activeTypeId });
     },
 
     /** Takes over a version of the tour that the main process has already saved. */
@@ -242,6 +266,12 @@ function isOutdated({ readOnly, error, dirty }: SourceStatus): boolean {
 
 export function hasCloudCopy({ teamSource, personalSource }: VrProject): boolean {
   return Boolean(teamSource || personalSource);
+}
+
+export function targetOf({ id, teamSource }: VrProject) {
+  return teamSource
+    ? { projectId: teamSource.projectId, organizationId: teamSource.organizationId }
+    : { projectId: id };
 }
 
 /** Returns the answer of a call. Throws an error with its code if the call failed. */
