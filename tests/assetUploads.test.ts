@@ -161,6 +161,10 @@ it('uploads again after the next start, too, when the lease has expired in the m
   await cloud.clearFaults();
   clockAheadMs += 11 * 60_000;
   fs.writeFileSync(path.join(dataFolder, idOf('overnight')), 'overnight');
+  // The start after that has no connection either.
+  await cloud.fault({ path: RELEASE, effect: 'refuse' });
+  expect(await startOn().finish()).toEqual({ finished: 0, pending: 1 });
+  await cloud.clearFaults();
   expect(await startOn().finish()).toEqual({ finished: 1, pending: 0 });
   await expectStored('overnight');
 });

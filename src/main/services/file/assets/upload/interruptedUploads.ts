@@ -38,8 +38,8 @@ export async function finishInterruptedUploads(
       const recoveryIdentity = { writeId, beginRequestId, finalizeRequestId };
       const { result, alreadyReleased } = await settle({ ...asset, sizeBytes, recoveryIdentity });
       // If the lease had expired, for example overnight, it was only released, and the image was never sent.
-      const isUnsent = !result && !alreadyReleased && record.state !== 'releasing';
-      if (isUnsent) await upload({ ...asset, buffer: await loadBuffer(record) });
+      const isStored = result !== null || (record.state === 'releasing' && record.releaseReason === 'completed');
+      if (!isStored && !alreadyReleased) await upload({ ...asset, buffer: await loadBuffer(record) });
       counts.finished += 1;
     } catch (error) {
       counts.pending += 1;
