@@ -29,6 +29,8 @@ export function createHistoryOutbox(
   openDb: () => LocalDatabase = getDb,
 ) {
   const retries = createRetries(() => void sendAll(), RETRY_DELAYS_MS);
+  /** The entries that have failed, latest last. They are tried after the others, so that they don't hold them back. */
+  const failed = new Set<string>();
   let isSending = false;
 
   /** The caller must save the database. */
@@ -41,33 +43,46 @@ export function createHistoryOutbox(
       created_at: String(entry.createdAt),
     };
     insertMissingRows(openDb(), TABLE, [row]);
-    if (!isSending) retries.later();
+    // A pass that is running or scheduled is followed by another one if this entry is left.
+    if (!isSending && !retries.hasFailed) retries.later();
   }
 
-  /** Sends the entries of the signed-in account, oldest first. Stops at the first failure and tries again later. */
+  /** Sends the entries of the signed-in account. Stops at the first failure and tries again later. */
   async function sendAll(): Promise<void> {
-    const userId = currentUserId();
-    if (!userId || isSending) return;
+    if (isSending) return;
     isSending = true;
     retries.cancel();
+    const userId = currentUserId() ?? '';
+    let sent = 0;
     try {
-      const rows = openDb().query<OutboxRow>(
-        `SELECT id, entry FROM ${TABLE} WHERE user_id = ? ORDER BY created_at, id`,
-        [userId],
-      );
-      for (const { id, entry } of rows) {
-        const draft = recordOf(parsedJson(entry)) as unknown as HistoryEntryDraft;
-        await send(draft, userId);
+      for (const { id, entry } of waitingRows(userId)) {
+        failed.delete(id);
+        await send(recordOf(parsedJson(entry)) as unknown as HistoryEntryDraft, userId).catch((error) => {
+          failed.add(id);
+          throw error;
+        });
         openDb().run(`DELETE FROM ${TABLE} WHERE id = ?`, [id]);
+        sent += 1;
       }
-      retries.forget();
-      if (rows.length > 0) await openDb().save();
     } catch (error) {
       console.warn('[history] unsent entries remain:', codeOf(error) ?? messageOf(error));
-      retries.later();
     } finally {
       isSending = false;
+      // Entries may have been added meanwhile, and another account may have signed in.
+      const isDone = !hasUnsentHistory(currentUserId(), openDb);
+      if (isDone || sent > 0) retries.forget();
+      if (!isDone) retries.later();
     }
+    if (sent > 0) await openDb().save();
+  }
+
+  /** Returns the oldest entries first, and those that have failed last. */
+  function waitingRows(userId: string): OutboxRow[] {
+    const rows = openDb().query<OutboxRow>(`SELECT id, entry FROM ${TABLE} WHERE user_id = ? ORDER BY created_at, id`, [
+      userId,
+    ]);
+    const order = [...failed];
+    return rows.sort((one, other) => order.indexOf(one.id) - order.indexOf(other.id));
   }
 
   /** Throws if the entry must be sent again later. */

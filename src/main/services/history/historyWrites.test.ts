@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { createTestHistory, desktopId, serverId, USER, unreachable } from './testHistory.ts';
 
@@ -119,6 +119,24 @@ describe('an entry that the server has not received', () => {
     test.state.userId = USER;
     await test.history.sendUnsentEntries();
     expect(sent()).toEqual([desktopId(1)]);
+  });
+
+  it('neither holds back newer ones, nor those that are added while it is being sent', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    test.state.failure = unreachable;
+    for (const n of [1, 2]) await test.history.insertHistoryEntry(entry(n));
+    const received: unknown[] = [];
+    const failing = [desktopId(1), desktopId(1), desktopId(1), desktopId(3)];
+    test.state.failure = ({ body: { history } }) => {
+      if (failing.length === 4) queueMicrotask(() => void test.history.insertHistoryEntry(entry(3)));
+      const index = failing.indexOf(history?.id ?? '');
+      if (index >= 0) return failing.splice(index, 1) && unreachable();
+      received.push(history?.id);
+      return null;
+    };
+    await vi.advanceTimersByTimeAsync(600_000);
+    expect(received).toEqual([desktopId(2), desktopId(3), desktopId(1)]);
   });
 
   it.each([
