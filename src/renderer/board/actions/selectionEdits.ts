@@ -16,9 +16,9 @@ import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { normalizeStickerStyle, type PaperSticker } from '../../../shared/board/nodes/stickers.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { layerOf, type SceneItem } from '../canvas/scene.ts';
-import { canvasNodeOf, copyableIds, isLocked, movableItems, selectedItems } from '../canvas/selection.ts';
+import { canvasNodeOf, isLocked, movableItems, selectedItems } from '../canvas/selection.ts';
 import { connectNodes } from '../gestures/connectGesture.ts';
-import { arrangeEdits, assignToFrames, strokesOfSelection } from '../gestures/frameMembers.ts';
+import { arrangeEdits, assignToFrames } from '../gestures/frameMembers.ts';
 import { moveEdits } from '../gestures/moveGesture.ts';
 import { smallestOf } from '../gestures/resizeGesture.ts';
 import { resizedRect } from '../gestures/resizeRect.ts';
@@ -33,22 +33,14 @@ import { fitHeightToText, growToContent } from '../text/fitHeightToText.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 import type { TextStyle } from '../text/textStyle.ts';
 
-/**
- * Removes the selected items. The content of a selected frame stays on the board. With `isCut`, exactly what was copied is
- * removed: also the content of frames, but no placeholders, because the results of their AI jobs would be lost.
- */
-export function removeSelection(
-  canvas: BoardCanvasCore,
-  { isCut = false, selection = canvas.state.getState().selection } = {},
-): void {
-  const { scene } = canvas.state.getState();
-  const ids = isCut ? copyableIds(scene, selection) : selection.nodes;
-  const nodes = selectedItems(scene, { ...selection, nodes: ids }).filter(({ node }) => !isLocked(node));
-  const drawn = isCut ? strokesOfSelection(scene, selection, canvas.content().flowStrokes) : [];
+/** Removes the selected items. The content of a selected frame stays on the board. */
+export function removeSelection(canvas: BoardCanvasCore): void {
+  const { scene, selection } = canvas.state.getState();
+  const nodes = selectedItems(scene, selection).filter(({ node }) => !isLocked(node));
   const edits: BoardEdit[] = [
     { type: 'nodes.remove', ids: nodes.map(({ id }) => id) },
     { type: 'edges.remove', ids: [...selection.edges] },
-    { type: 'strokes.remove', ids: [...selection.strokes, ...drawn.map(({ id }) => id)] },
+    { type: 'strokes.remove', ids: [...selection.strokes] },
   ];
   const filled = edits.filter((edit) => 'ids' in edit && edit.ids.length > 0);
   if (filled.length) canvas.edit(filled);

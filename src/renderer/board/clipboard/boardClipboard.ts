@@ -12,7 +12,6 @@ import { tableToHtml, tableToText } from '../../../shared/board/table/tableTrans
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
-import { removeSelection } from '../actions/selectionEdits.ts';
 import { SMALLEST_PICTURE } from '../assets/boardAssets.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
@@ -29,12 +28,11 @@ import { fitHeightToText } from '../text/fitHeightToText.ts';
 import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 import { newText } from '../tools/newNodes.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
-import { keepSharedFiles } from './clipboardDocuments.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
 import { bringClip, clipBounds, clipWithNewIds, insertRecords } from './copies.ts';
-import { followReturningCards, noteCutDocuments, trashCutDocuments } from './cutDocuments.ts';
-import { forgetCut, nodeIdsOnlyOnClipboard, rememberCut, returnCutItems } from './cutItems.ts';
+import { followReturningCards, trashCutDocuments } from './cutDocuments.ts';
+import { cutItems, forgetCut, nodeIdsOnlyOnClipboard, returnCutItems, untilCut } from './cutItems.ts';
 import { addFiles } from './files.ts';
 import { showCutFailure, showPasteFailure, showWaiting } from './notices.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
@@ -87,17 +85,15 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
 
   async function cutBoardSelection(event: ClipboardEvent): Promise<void> {
     if (!copyBoardSelection(event) || !canvas.isEditable()) return;
-    const { cells, selection } = canvas.state.getState();
+    const { cells } = canvas.state.getState();
     if (cells) {
       changeTable(canvas, cells.nodeId, { action: 'clear-cells' });
       return;
     }
     const clip = clipSelection(canvas);
-    await keepBoardOpen(canvas, async () => {
-      if (clip && !(await isSafeToCut(clip))) return;
-      if (clip) noteCutDocuments(clip);
-      rememberCut(canvas.board, () => removeSelection(canvas, { isCut: true, selection }));
-    });
+    if (!clip) return;
+    const hideNotice = showWaiting('canvas:cut.waiting');
+    await keepBoardOpen(canvas, () => cutItems(canvas.board, clip).catch(showCutFailure).finally(hideNotice));
   }
 
   async function paste(event: ClipboardEvent): Promise<void> {
@@ -144,20 +140,6 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     ending.abort();
     unfollow();
   };
-}
-
-/** A cut must remove nothing that could not be pasted again. If this returns false, the nodes are only copied. */
-async function isSafeToCut(clip: BoardClip): Promise<boolean> {
-  const hideNotice = showWaiting('canvas:cut.waiting');
-  try {
-    await keepSharedFiles(clip);
-    return true;
-  } catch (error) {
-    showCutFailure(error);
-    return false;
-  } finally {
-    hideNotice();
-  }
 }
 
 /** Copies the selected table cells, or else the whole selection. */
@@ -283,6 +265,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     showBoardNotice('canvas:notices.copiedByOtherAccount', { type: 'warning' });
     return;
   }
+  await untilCut();
   const nodes = await prepareNodesForPaste({
     nodes: clip.nodes,
     resolveAsset: (assetId) => canvas.assets.loadAsset(assetId, SMALLEST_PICTURE),
@@ -303,7 +286,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     // No `await` for a clip of the same project: another paste in between could use the same ids.
     const records =
       clip.boardId === targetBoardId
-        ? clipWithNewIds(moved, targetBoardId, nodeIdsOnlyOnClipboard())
+        ? clipWithNewIds(moved, targetBoardId, nodeIdsOnlyOnClipboard(canvas.board))
         : await bringClip(moved, { targetBoardId, canShow });
     if (clip.boardId !== targetBoardId) {
       for (const feature of canvas.features.list) await feature.copyDocuments?.(targetBoardId, records.nodes);

@@ -1,37 +1,106 @@
+// @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { createMemoryAssets } from '../assets/memoryAssets.ts';
+import { createCanvas } from '../canvas/canvas.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
-import { createOpenBoard } from '../store/openBoard.ts';
-import type { BoardClip } from './boardClip.ts';
-import { forgetCut, rememberCut, returnCutItems } from './cutItems.ts';
+import { createOpenBoard, type OpenBoard } from '../store/openBoard.ts';
+import { type BoardClip, clipSelection } from './boardClip.ts';
+import { cutItems, forgetCut, nodeIdsOnlyOnClipboard, returnCutItems, untilCut } from './cutItems.ts';
 
-const node = (id: string): BoardNode => ({ id, type: 'textNode', position: { x: 0, y: 0 }, data: {} });
+const node = (id: string, more: Partial<BoardNode> = {}): BoardNode => ({
+  ...{ id, type: 'textNode', position: { x: 0, y: 0 }, data: {} },
+  ...more,
+});
 
-test.each<[string, (board: ReturnType<typeof createOpenBoard>) => void, boolean]>([
-  ['the paste is refused', () => {}, true],
-  ['the cut was undone before', (board) => board.undo(), false],
-  ['another paste had worked', forgetCut, false],
-  ['the board was closed, so that it would not be saved', (board) => board.close(), false],
-])('returns cut items to their board if %s: %s', (_case, change, isReturned) => {
+function open() {
   const edges = [{ id: 'arrow', source: 'cut', target: 'other' }];
   const flowStrokes = [{ id: 'mark', points: [{ x: 0, y: 0 }] }];
   const body = { nodes: [node('cut'), node('other')], edges, flowStrokes };
   const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body }) });
-  const content = () => {
+  const ids = () => {
     const { nodes, edges: arrows, flowStrokes: strokes } = board.store.getState().content;
     return [...nodes, ...arrows, ...strokes].map(({ id }) => id).sort();
   };
-  const before = content();
-  rememberCut(board, () =>
-    board.edit([
-      { type: 'nodes.remove', ids: ['cut'] },
-      { type: 'strokes.remove', ids: ['mark'] },
-    ]),
-  );
-  expect(content()).toEqual(['other']);
-  change(board);
-  const left = content();
   const clip = { boardId: 'board', nodes: [node('cut')], edges: [], strokes: flowStrokes } as unknown as BoardClip;
+  return { board, clip, ids };
+}
+
+const ALL = ['arrow', 'cut', 'mark', 'other'];
+
+test.each<[string, (board: OpenBoard) => void, boolean]>([
+  ['the paste is refused', () => {}, true],
+  ['the cut was undone before', (board) => board.undo(), false],
+  ['another paste had worked', forgetCut, false],
+  ['the board was closed, so that it would not be saved', (board) => board.close(), false],
+])('returns cut items to their board if %s: %s', async (_case, change, isReturned) => {
+  const { board, clip, ids } = open();
+  await cutItems(board, clip);
+  expect(ids()).toEqual(['other']);
+  change(board);
+  const left = ids();
   expect(returnCutItems(clip)).toBe(isReturned);
-  expect(content()).toEqual(isReturned ? before : left);
+  expect(ids()).toEqual(isReturned ? ALL : left);
+});
+
+const patch = (board: OpenBoard, id: string) =>
+  board.edit([{ type: 'nodes.patch', patches: [{ id, set: { data: { textHtml: 'new' } } }] }]);
+
+test.each<[string, (board: OpenBoard, clip: BoardClip) => unknown, string[], string | null]>([
+  ['nothing else happens', () => {}, ['other'], null],
+  ['another item changes', (board) => patch(board, 'other'), ['other'], null],
+  ['the keys are pressed again', pressAgain, ['other'], null],
+  ['an item changes, because the clipboard lacks the change', (board) => patch(board, 'cut'), ALL, 'board_cut_changed'],
+  ['something else is copied', () => dispatchEvent(new Event('copy')), ALL, 'board_cut_replaced'],
+  ['the board becomes read-only', (board) => board.setAccess('read-only'), ALL, 'board_read_only'],
+])('handles a slow cut if %s', async (_case, change, left, code) => {
+  const { board, clip, ids } = open();
+  const files = Promise.withResolvers<void>();
+  const cut = cutItems(board, clip, () => files.promise).then(
+    () => null,
+    (error: Error) => error.message,
+  );
+  change(board, clip);
+  let isPasting = false;
+  const paste = untilCut().then(() => {
+    isPasting = true;
+  });
+  await new Promise(setImmediate);
+  expect([ids(), isPasting]).toEqual([ALL, false]);
+  files.resolve();
+  expect(await cut).toBe(code);
+  await paste;
+  expect(ids()).toEqual(left);
+});
+
+function pressAgain(board: OpenBoard, clip: BoardClip): void {
+  dispatchEvent(new Event('cut'));
+  void cutItems(board, clip);
+}
+
+test('a pasted node keeps its id only if neither board has it', async () => {
+  const { board, clip } = open();
+  await cutItems(board, clip);
+  expect([nodeIdsOnlyOnClipboard(board), nodeIdsOnlyOnClipboard(open().board)]).toEqual([new Set(['cut']), new Set()]);
+  board.undo();
+  expect(nodeIdsOnlyOnClipboard(board)).toEqual(new Set());
+});
+
+test('cuts a frame without the placeholder of an AI job, because its result would be lost', async () => {
+  const inFrame = { parentId: 'frame' };
+  const nodes = [node('frame', { type: 'frameNode' }), node('inside', inFrame)];
+  nodes.push(
+    node('waiting', { ...inFrame, data: { isGhost: true } }),
+    node('fixed', { ...inFrame, data: { locked: true } }),
+  );
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: { nodes } }) });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  canvas.select({ nodes: ['frame'] });
+  const clip = clipSelection(canvas);
+  expect(clip?.nodes.map(({ id }) => id)).toEqual(['frame', 'inside', 'fixed']);
+  if (clip) await cutItems(board, clip);
+  expect(canvas.content().nodes.map(({ id, parentId }) => [id, parentId])).toEqual([
+    ['waiting', undefined],
+    ['fixed', undefined],
+  ]);
 });

@@ -1,25 +1,68 @@
 /**
- * Puts cut items back on their board if they can't be pasted. Otherwise only the clipboard would contain them, and closing
- * the program could lose them.
+ * Cuts items, and puts them back on their board if they can't be pasted. Otherwise only the clipboard would contain them,
+ * and closing the program could lose them.
  */
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
+import { isLocked } from '../canvas/selection.ts';
 import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
 import type { BoardClip } from './boardClip.ts';
-import { forgetCutDocuments } from './cutDocuments.ts';
+import { keepSharedFiles } from './clipboardDocuments.ts';
+import { forgetCutDocuments, noteCutDocuments } from './cutDocuments.ts';
 
 type CutItems = Pick<BoardContent, 'nodes' | 'edges' | 'flowStrokes'>;
+
+/** A cut that still copies the files of other users. Its items are on the clipboard, but also on the board. */
+interface PendingCut {
+  clip: BoardClip;
+  /** True if the user has copied something else, so that the clipboard no longer contains the items. */
+  isReplaced: boolean;
+  done: Promise<void>;
+}
+
+let pendingCut: PendingCut | null = null;
 
 /** The clipboard only contains the last cut. */
 let lastCut: (CutItems & { board: OpenBoard }) | null = null;
 
 onAccountCleanup(forgetCut);
 
-/** `remove` must remove the items of the cut from the board. */
-export function rememberCut(board: OpenBoard, remove: () => void): void {
-  const before = board.store.getState().content;
-  remove();
-  lastCut = { board, ...missingItems(before, board.store.getState().content) };
+/**
+ * Removes the copied items from their board as soon as they can be pasted anywhere. Rejects with a code if that fails, or if
+ * the items or the clipboard have changed in the meantime: the items then stay on the board.
+ */
+export function cutItems(board: OpenBoard, clip: BoardClip, keepFiles = keepSharedFiles): Promise<void> {
+  // Users press the keys again if nothing seems to happen.
+  if (pendingCut && isSameValue(idsIn(pendingCut.clip), idsIn(clip))) {
+    pendingCut.isReplaced = false;
+    return pendingCut.done;
+  }
+  const cut: PendingCut = { clip, isReplaced: false, done: Promise.resolve() };
+  const ending = new AbortController();
+  const replace = () => {
+    cut.isReplaced = true;
+  };
+  // The current event has already passed the window, so these listeners only receive later ones.
+  for (const type of ['copy', 'cut']) addEventListener(type, replace, { capture: true, signal: ending.signal });
+  const before = itemsOf(board, clip);
+  pendingCut = cut;
+  cut.done = keepFiles(clip)
+    .then(() => {
+      if (cut.isReplaced) throw codedError('board_cut_replaced');
+      removeUnchanged(board, clip, before);
+    })
+    .finally(() => {
+      ending.abort();
+      if (pendingCut === cut) pendingCut = null;
+    });
+  return cut.done;
+}
+
+/** A paste has to wait for this. Otherwise, the items and their documents would be copied instead of moved. */
+export async function untilCut(): Promise<void> {
+  await pendingCut?.done.catch(() => {}); // The cut shows the error. Its items can be pasted as copies.
 }
 
 /** Call it after a paste. From then on, another board has the items. */
@@ -28,8 +71,10 @@ export function forgetCut(): void {
 }
 
 /** Returns the ids of the nodes that only the clipboard contains, because they were cut and not pasted yet. */
-export function nodeIdsOnlyOnClipboard(): Set<string> {
-  const nodes = lastCut ? missingItems(lastCut, lastCut.board.store.getState().content).nodes : [];
+export function nodeIdsOnlyOnClipboard(target: OpenBoard): Set<string> {
+  const cut = lastCut ? missingItems(lastCut, lastCut.board.store.getState().content) : null;
+  // A copied board has the same ids, and undo can bring back nodes that were pasted already.
+  const nodes = cut ? missingItems(cut, target.store.getState().content).nodes : [];
   return new Set(nodes.map(({ id }) => id));
 }
 
@@ -49,9 +94,41 @@ export function returnCutItems(clip: BoardClip): boolean {
   return true;
 }
 
-function isFromCut({ boardId, nodes, strokes }: BoardClip, cut: NonNullable<typeof lastCut>): boolean {
+/** Locked items are only copied. Edges are removed with their nodes. */
+function removeUnchanged(board: OpenBoard, clip: BoardClip, before: Pick<CutItems, 'nodes' | 'flowStrokes'>): void {
+  const { nodes, flowStrokes } = itemsOf(board, clip);
+  const copied = new Map([...before.nodes, ...before.flowStrokes].map((item) => [item.id, item]));
+  // The clipboard lacks what other users have changed since.
+  if ([...nodes, ...flowStrokes].some((item) => !isSameValue(item, copied.get(item.id)))) {
+    throw codedError('board_cut_changed');
+  }
+  const edits: BoardEdit[] = [];
+  const free = nodes.filter((node) => !isLocked(node));
+  if (free.length) edits.push({ type: 'nodes.remove', ids: free.map(({ id }) => id) });
+  if (flowStrokes.length) edits.push({ type: 'strokes.remove', ids: flowStrokes.map(({ id }) => id) });
+  if (!edits.length) return;
+  const { content } = board.store.getState();
+  noteCutDocuments(clip);
+  if (board.isClosed() || !board.edit(edits).ok) {
+    forgetCutDocuments(clip);
+    throw codedError('board_read_only');
+  }
+  lastCut = { board, ...missingItems(content, board.store.getState().content) };
+}
+
+function itemsOf(board: OpenBoard, clip: BoardClip): Pick<CutItems, 'nodes' | 'flowStrokes'> {
+  const ids = new Set(idsIn(clip));
+  const { nodes, flowStrokes } = board.store.getState().content;
+  return { nodes: nodes.filter(({ id }) => ids.has(id)), flowStrokes: flowStrokes.filter(({ id }) => ids.has(id)) };
+}
+
+function idsIn({ nodes, strokes }: Pick<BoardClip, 'nodes' | 'strokes'>): string[] {
+  return [...nodes, ...strokes].map(({ id }) => id);
+}
+
+function isFromCut(clip: BoardClip, cut: NonNullable<typeof lastCut>): boolean {
   const ids = new Set([...cut.nodes, ...cut.flowStrokes].map(({ id }) => id));
-  return boardId === cut.board.boardId && [...nodes, ...strokes].every(({ id }) => ids.has(id));
+  return clip.boardId === cut.board.boardId && idsIn(clip).every((id) => ids.has(id));
 }
 
 function missingItems(before: CutItems, after: CutItems): CutItems {

@@ -13,16 +13,27 @@ const PASTE_FAILURES: readonly [RegExp, TextKey][] = [
   [/^board_not_found$|_forbidden$/, 'canvas:paste.notAllowed'],
 ];
 
+const CUT_FAILURES: typeof PASTE_FAILURES = [
+  [/^board_cut_replaced$/, 'canvas:cut.replaced'],
+  [/^board_cut_changed$/, 'canvas:cut.changed'],
+  [/^board_read_only$|^board_not_found$|_forbidden$/, 'canvas:cut.notAllowed'],
+];
+
 export function showPasteFailure(error: unknown): void {
-  const code = codeOf(error) ?? messageOf(error);
-  console.warn('[board] copied nodes could not be pasted:', code);
-  const [, text] = PASTE_FAILURES.find(([pattern]) => pattern.test(code)) ?? [];
-  showBoardNotice(text ?? 'canvas:paste.unreachable', { type: 'error' });
+  const text = explain(error, PASTE_FAILURES, 'canvas:paste.unreachable');
+  showBoardNotice(text, { type: 'error' });
 }
 
 export function showCutFailure(error: unknown): void {
-  console.warn('[board] nodes were not cut:', codeOf(error) ?? messageOf(error));
-  showBoardNotice('canvas:cut.onlyCopied', { type: 'warning' });
+  const text = explain(error, CUT_FAILURES, 'canvas:cut.onlyCopied');
+  showBoardNotice(text, { type: 'warning' });
+}
+
+function explain(error: unknown, failures: typeof PASTE_FAILURES, otherwise: TextKey): TextKey {
+  const code = codeOf(error) ?? messageOf(error);
+  console.warn('[board] nodes were not cut or pasted:', code);
+  const [, text] = failures.find(([pattern]) => pattern.test(code)) ?? [];
+  return text ?? otherwise;
 }
 
 /** Shows a notice if copying the files takes long. Returns the function that hides it. */

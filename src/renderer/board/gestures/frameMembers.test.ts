@@ -5,12 +5,10 @@ import {
   changeSelectionLayer,
   growSelection,
   nudgeSelection,
-  removeSelection,
   toggleLock,
 } from '../actions/selectionEdits.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
-import { clipSelection } from '../clipboard/boardClip.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
@@ -156,15 +154,4 @@ test('moves a node although its locked frame is selected too', () => {
   canvas.select({ nodes: ['right', 'inside'] });
   nudgeSelection(canvas, { x: 5, y: 0 });
   expect(placeOf(canvas, 'inside')).toEqual([705, 100, 200, 100, 'right']);
-});
-
-test('cuts a frame without the placeholder of an AI job, because its result would be lost', () => {
-  const canvas = open('right');
-  const waiting = { ...node('waiting', 'mediaNode', [20, 20, 40, 40], 'right'), data: { isGhost: true } };
-  canvas.edit([{ type: 'nodes.add', nodes: [waiting] }]);
-  const { nodes = [] } = clipSelection(canvas) ?? {};
-  removeSelection(canvas, { isCut: true });
-  expect(nodes.map(({ id }) => id)).toEqual(['right', 'inside']);
-  expect(canvas.content().nodes.map(({ id }) => id)).toEqual(['left', 'outside', 'waiting']);
-  expect(placeOf(canvas, 'waiting')).toEqual([620, 20, 40, 40, undefined]);
 });

@@ -243,6 +243,9 @@ const canvas: English<typeof korean> = {
     waiting: 'Cutting. Images from other people are being copied first.',
     onlyCopied:
       'These items were copied, but not cut, because the server can’t be reached. They may contain images from other people.',
+    replaced: 'The items weren’t cut because you copied something else. They’re still on the board.',
+    changed: 'These items were copied, but not cut, because someone has just changed them. Cut them again.',
+    notAllowed: 'These items were copied, but not cut, because you can no longer edit this board.',
   },
   paste: {
     waiting: 'Pasting. Images and documents are being copied first.',
