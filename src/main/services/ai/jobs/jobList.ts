@@ -5,12 +5,14 @@
  */
 
 import { AI_JOBS, aiJobOfType } from '../../../../shared/ai/aiJobTable.ts';
+import { createPermits } from '../../../../shared/async/permits.ts';
 import { type AwaitedJob, type JobCalls, type RendererJob, UNREADABLE_JOB } from '../../../../shared/channels/job.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import type { SqlValue } from '../../../db/index.ts';
 import { serverNow } from '../../../utils/serverClock.ts';
+import { isMissingJob } from '../submits/jobSubmit.ts';
 import { isSameTeamJob, type JobHost, jobHost } from './jobHost.ts';
 import { resumeWatchers } from './jobWatchers.ts';
 import { capturePaidAiRequestAccountScope, type PaidAiRequestScope } from './paidAiRequestAccountScope.ts';
@@ -20,7 +22,10 @@ import { type JobRow, jobRowToCachePatch, jobRowToRendererJob } from './renderer
 const LIST_UNAVAILABLE = 'job_list_unavailable';
 const ACTIVE_SINCE_MS = 48 * 60 * 60 * 1000;
 const { teamType: TEAM_TILES } = AI_JOBS.tiles;
-const MOST_AWAITED = 200;
+/** These codes mean that the user has left the team or may no longer open the board. */
+const NO_ACCESS_CODES: readonly unknown[] = ['team_ai_job_unavailable', 'team_history_read_forbidden'];
+/** Limits how many jobs the server is asked about at the same time. */
+const MOST_STATUS_REQUESTS = 16;
 
 /** What the list needs to know about a request. */
 interface Question {
@@ -39,9 +44,8 @@ export function createJobList(
     const userId = account.expectedUserId;
     if (!account.ok || !userId) return [];
     const isStrict = request.requireServer === true;
-    const awaited = (request.awaited ?? []).slice(0, MOST_AWAITED);
     try {
-      const rows = await recoverableRows({ userId, account, isStrict, awaited });
+      const rows = await recoverableRows({ userId, account, isStrict, awaited: request.awaited ?? [] });
       if (!account.isCurrent()) return [];
       const own = rows.filter(({ id }) => lifecycle.registerJobOwner(String(id), userId));
       resume(own);
@@ -69,7 +73,8 @@ export function createJobList(
       console.warn('[job:list] Supabase fetch failed; using local recovery cache:', messageOf(error));
       for (const row of localRows(userId, activeSince)) rows.set(row.id, row);
     }
-    const told = await Promise.all([...rows.values()].map((row) => withServerStatus(row, account)));
+    const permits = createPermits(MOST_STATUS_REQUESTS);
+    const told = await Promise.all([...rows.values()].map((row) => permits.run(() => withServerStatus(row, account))));
     return told.filter((row) => row !== null);
   }
 
@@ -148,7 +153,8 @@ export function createJobList(
       status = await read(jobId, account);
     } catch (error) {
       // Only the team's history knows the tile patterns that this account has made.
-      if (isTeam && isAnswered(error)) return row.type ? null : withTeamTile({ ...row, type: TEAM_TILES }, account);
+      if (isTeam && isMissingJob(error)) return row.type ? null : withTeamTile({ ...row, type: TEAM_TILES }, account);
+      if (isTeam && hasNoAccess(error)) return null;
       console.warn('[job:list] the status of a job could not be read:', jobId, codeOf(error) ?? messageOf(error));
       // Leaving out the job would make it look as if it had never been sent.
       return isTeam ? { ...row, status: UNREADABLE_JOB } : row;
@@ -192,7 +198,7 @@ export function createJobList(
       };
     } catch (error) {
       console.warn('[job:list] a team tile could not be read:', row.id, codeOf(error) ?? messageOf(error));
-      return isAnswered(error) ? null : { ...row, status: UNREADABLE_JOB };
+      return hasNoAccess(error) ? null : { ...row, status: UNREADABLE_JOB };
     }
   }
 }
@@ -206,9 +212,8 @@ function isActive({ status }: JobRow): boolean {
   return (RECOVERABLE_STATUSES.active as readonly unknown[]).includes(status);
 }
 
-function isAnswered(error: unknown): boolean {
-  const { status } = recordOf(error);
-  return typeof status === 'number' && status >= 400 && status < 500;
+function hasNoAccess(error: unknown): boolean {
+  return NO_ACCESS_CODES.includes(codeOf(error));
 }
 
 /** Uses the server's type, but only for jobs that run on the server. */

@@ -72,10 +72,24 @@ it.each([
   },
 );
 
-it('does not count as missing while the server is unreachable, and is left out if it belongs to another board', async () => {
-  jobs.answers.push(new Error('offline'));
+it.each([
+  ['is unreachable', new Error('offline')],
+  ['asks to sign in again', codedError('not_authenticated', { status: 401 })],
+  ['is too busy', codedError('rate_limited', { status: 429 })],
+  ['is hidden by the page of a proxy', codedError('invalid_server_response', { status: 404 })],
+])('does not count as missing while the server %s', async (_case, answer) => {
+  jobs.answers.push(answer);
   expect(await list({ requireServer: true })).toMatchObject([{ id: 'job', status: UNREADABLE_JOB }]);
-  jobs.answers.splice(0, 1, { ...STATUS, status: 'completed', boardId: 'teamboard_2' });
+  jobs.database.run('DELETE FROM jobs');
+  const awaited = Array.from({ length: 300 }, (_, index) => ({ jobId: `job ${index}`, boardId: BOARD }));
+  expect(await list({ awaited })).toHaveLength(300);
+});
+
+it.each([
+  ['belongs to another board', { ...STATUS, status: 'completed', boardId: 'teamboard_2' }],
+  ['belongs to a team that the user has left', codedError('team_ai_job_unavailable', { status: 403 })],
+])('is left out if it %s', async (_case, answer) => {
+  jobs.answers.push(answer);
   expect(await list({ requireServer: true })).toEqual([]);
   expect(jobs.row('job')?.status).toBe('pending');
 });

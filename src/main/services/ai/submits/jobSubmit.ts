@@ -140,7 +140,9 @@ export function isRefusal(error: unknown): boolean {
 
 /** Whether the server answered that it has no such job. */
 export function isMissingJob(error: unknown): boolean {
-  return statusOf(error) === 404 || MISSING_JOB_CODES.includes(codeOf(error));
+  const code = codeOf(error);
+  // A proxy or a sign-in page of a public network can answer 404 as well, but not in the server's format.
+  return MISSING_JOB_CODES.includes(code) || (statusOf(error) === 404 && code !== 'invalid_server_response');
 }
 
 export function statusOf(error: unknown): unknown {
