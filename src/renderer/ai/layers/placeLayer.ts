@@ -21,7 +21,7 @@ import { createOrOpenDefaultLayerStack, loadLayerStack, requestLayerStack } from
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast } from '../../ui/index.ts';
 import type { FinishedRun } from '../run/destinations.ts';
-import { itemOfRun, type RunItem } from '../run/itemRuns.ts';
+import { isEditable, itemOfRun, type RunItem } from '../run/itemRuns.ts';
 import { editAutomatically, isSessionOpen, waitUntilSaved } from '../run/openSessions.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { composeView } from './composeView.ts';
@@ -100,7 +100,10 @@ async function connected({ people }: BoardSession): Promise<void> {
   await Promise.race([promise, pause(CONNECTING_MS)]).finally(release);
 }
 
-/** Returns null if the board was closed or the picture was cut in the meantime. It may have been pasted since. */
+/**
+ * Returns null if the board was closed or has become read-only, or if the picture was cut in the meantime. It may have
+ * been pasted since.
+ */
 async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' | 'gone' | null> {
   const { nodeId, layerId } = run;
   const { boardId } = session;
@@ -124,7 +127,7 @@ async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' |
     if (!(await waitUntilSaved(session))) return null;
     stack = await loadLayerStack(boardId, stack.stackId);
   }
-  if (!(await waitUntilSaved(session)) || !nodeOf(session, nodeId)) return null;
+  if (!(await waitUntilSaved(session)) || !isEditable(session) || !nodeOf(session, nodeId)) return null;
   await engine.release();
   return 'placed';
 }
@@ -235,14 +238,14 @@ async function showMissing(session: BoardSession, { nodeId, target }: LayerRun, 
   }
 }
 
-/** Waits until the board with the picture is open. Returns null if the picture or its board was deleted. */
+/** Waits until the board with the picture can be edited. Returns null if the picture or its board was deleted. */
 async function openedPicture(
   { boardId, canvasId }: LayerTarget,
   { nodeId, jobId }: { nodeId: string; jobId: string },
 ): Promise<Pick<RunItem, 'session' | 'node'> | null> {
   for (let checks = 0; checks < RETURN_CHECKS; ) {
     const open = openBoards.get(boardId);
-    const home = open?.canvasId === canvasId ? open : null;
+    const home = open?.canvasId === canvasId && isEditable(open) ? open : null;
     const original = home && nodeOf(home, nodeId);
     const picture = original ? { session: home, node: original } : itemOfRun(jobId);
     if (picture || projects.isDeleted(boardId)) return picture;

@@ -14,7 +14,7 @@ vi.mock('./openSessions.ts', () => ({
   waitUntilSaved: saved.wait,
 }));
 
-import { findItemRun, itemOfRun, noteItemChanges, removeItemRun, saveRunInItem } from './itemRuns.ts';
+import { findItemRun, itemOfRun, itemRunsOf, noteItemChanges, removeItemRun, saveRunInItem } from './itemRuns.ts';
 import type { SavedRun } from './savedRuns.ts';
 
 const run: SavedRun = {
@@ -64,6 +64,16 @@ test.each<[string, { home?: readonly string[]; other?: readonly string[]; wasRem
   const boards = [home && openBoard(itemsOf(home)), other && openBoard(itemsOf(other), 'other canvas')];
   openBoards.all.mockReturnValue(boards.filter(Boolean));
   expect(itemOfRun('job')?.node.id ?? null).toBe(expected);
+});
+
+test('finds no runs on a read-only board, because their results can not be added there', async () => {
+  const session = openBoard([photo]);
+  await saveRunInItem(run);
+  const found = () => [itemRunsOf(session).length, findItemRun('job')?.jobId ?? null];
+  session.board.setAccess('read-only');
+  expect(found()).toEqual([0, null]);
+  session.board.setAccess('read-write');
+  expect(found()).toEqual([1, 'job']);
 });
 
 test('leaves the runs of other users alone', async () => {

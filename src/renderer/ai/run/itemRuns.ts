@@ -68,18 +68,23 @@ function addToItem(session: BoardSession, run: SavedRun) {
   return added.ok ? added.receipt : null;
 }
 
-/** Returns the runs of this account that wait for their results on an open board. */
+/**
+ * Returns the runs of this account that wait for their results on an open board. A read-only board has none: it can
+ * neither show a result nor forget its run, so the same runs would be handled endlessly.
+ */
 export function itemRunsOf(session: BoardSession): readonly SavedRun[] {
+  if (!isEditable(session)) return [];
   const nodes = nodesOf(session);
   return nodes.flatMap((node) => runsOfItem(session, node, nodes));
 }
 
 /**
  * Returns the item that gets the result of the job: the original, or the pasted one if the original was cut. That can be
- * on another open board.
+ * on another open board. Read-only boards are skipped.
  */
 export function itemOfRun(jobId: string): RunItem | null {
-  const items = openBoards.all().flatMap((session) => {
+  const boards = openBoards.all().filter(isEditable);
+  const items = boards.flatMap((session) => {
     const nodes = nodesOf(session);
     return nodes.flatMap((node) => {
       const run = runsOfAccount(node).find((each) => each.jobId === jobId);
@@ -141,6 +146,10 @@ function runsOfAccount(node: BoardNode): readonly ItemRun[] {
   const runs = readRuns(node);
   const userId = runs.length > 0 ? currentExpectedUserId() : null;
   return runs.filter(({ ownerUserId }) => ownerUserId === userId);
+}
+
+export function isEditable({ board }: BoardSession): boolean {
+  return board.store.getState().editable;
 }
 
 function nodesOf({ board }: BoardSession): readonly BoardNode[] {
