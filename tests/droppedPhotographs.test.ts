@@ -143,6 +143,45 @@ test('adds unusual files upright or reports them, without blocking the others', 
   expect(await page.title()).not.toContain('taken over');
 });
 
+test('shows photos with the same colors and proportions at each zoom', async () => {
+  const [program, page] = await openProgram({ cloud });
+  await signUp(program, { ...ACCOUNT, email: 'hana@example.com' });
+  await switchToEnglish(page);
+  await newBoard(page);
+  const photo = (size: number) => paint('rgb(30, 110, 200)', size, (size * 3) / 4);
+  await drop(page, {
+    'zoom turned.webp': await photo(1_200).webp().withMetadata({ orientation: 6 }).toBuffer(),
+    'zoom small cmyk.jpg': await photo(400).toColourspace('cmyk').jpeg().toBuffer(),
+    'zoom large cmyk.jpg': await photo(1_200).withIccProfile('cmyk').toColourspace('cmyk').jpeg().toBuffer(),
+  });
+  await vi.waitFor(async () => expect(await savedNodes('zoom')).toHaveLength(3), PATIENCE);
+
+  for (const { style, data } of await savedNodes('zoom')) {
+    const isTurned = data.fileName.includes('turned');
+    expect(style.height / style.width, data.fileName).toBeCloseTo(isTurned ? 4 / 3 : 3 / 4);
+    const whole = await shownImage(program, page, data.assetId);
+    expect(whole.height / whole.width, data.fileName).toBeCloseTo(style.height / style.width);
+    const small = await shownImage(program, page, data.assetId, 200);
+    expect(small.height / small.width, data.fileName).toBeCloseTo(style.height / style.width);
+    for (const [index, value] of whole.color.entries()) expect(Math.abs(value - small.color[index]!)).toBeLessThan(4);
+  }
+});
+
+/** Loads an image like a board does, and decodes it in the browser. */
+async function shownImage(program: Program, page: Page, assetId: string, longestSide?: number) {
+  const loaded = await program.invoke('asset:load', { assetId, longestSide });
+  if (!('dataUrl' in loaded)) throw new Error(JSON.stringify(loaded));
+  return page.evaluate(async (src) => {
+    const image = new Image();
+    image.src = src;
+    await image.decode();
+    const pen = new OffscreenCanvas(1, 1).getContext('2d');
+    pen?.drawImage(image, 0, 0, 1, 1);
+    const color = [...(pen?.getImageData(0, 0, 1, 1).data ?? [])];
+    return { width: image.naturalWidth, height: image.naturalHeight, color };
+  }, loaded.dataUrl);
+}
+
 test('crops a photo that would be too large for the storage as PNG', async () => {
   const [program, page] = await openProgram({ cloud });
   await signUp(program, { ...ACCOUNT, email: 'sora@example.com' });

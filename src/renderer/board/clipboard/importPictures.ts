@@ -1,4 +1,5 @@
 /** Converts imported files to images that a board supports: a readable format, upright, and below the size limit. */
+import { hasBlobUnstableAppearance } from '../../../shared/assets/imageAppearance.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { textOf } from '../../locales/index.ts';
@@ -22,7 +23,9 @@ const PROGRESS_DELAY_MS = 700;
 /** Separates images that can be used unchanged from files that need a conversion or are not images. */
 export async function readPictures(files: readonly Blob[]): Promise<{ pictures: ReadPicture[]; others: Blob[] }> {
   const permits = createPermits(MAX_PARALLEL);
-  const sizes = await Promise.all(files.map((file) => permits.run(async () => !isTooLarge(file) && measure(file))));
+  const measureUsable = async (file: Blob) =>
+    !isTooLarge(file) && !(await hasBlobUnstableAppearance(file)) && measure(file);
+  const sizes = await Promise.all(files.map((file) => permits.run(() => measureUsable(file))));
   const pictures = files.flatMap((file, index) => asPicture(file, sizes[index] || null, file) ?? []);
   return { pictures, others: files.filter((_, index) => !sizes[index]) };
 }
@@ -62,8 +65,11 @@ export async function preparePictures(
 async function prepare(assets: Pick<BoardAssets, 'prepareImage'>, file: Blob): Promise<ReadPicture | null> {
   // The main process can decode formats that the browser can't.
   const mayBePicture = !file.type || file.type.startsWith('image/');
-  const image = mayBePicture ? await assets.prepareImage?.(file, isTooLarge(file) ? 'shrink' : 'convert') : null;
-  return image ? asPicture(image, await measure(image), file) : null;
+  if (!mayBePicture) return null;
+  const converted = await assets.prepareImage?.(file, isTooLarge(file) ? 'shrink' : 'convert');
+  // The browser can show some files that the image library can't convert.
+  const image = converted ?? (isTooLarge(file) ? null : file);
+  return image && asPicture(image, await measure(image), file);
 }
 
 function asPicture(image: Blob, natural: Size | null, file: Blob): ReadPicture | null {

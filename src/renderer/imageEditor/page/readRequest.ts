@@ -1,4 +1,5 @@
 /** Creates a document from the file or picture that the user wants to open. */
+import { hasBlobUnstableAppearance } from '../../../shared/assets/imageAppearance.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { IMAGE_DOC_MAX_SIDE } from '../../../shared/imageEditor/imageDocument.ts';
@@ -51,11 +52,7 @@ export async function readRequest(
 
 /** Creates a document whose only layer is this picture. */
 async function documentOf(file: Blob, name: string): Promise<Pick<NewContent, 'doc' | 'canvases'>> {
-  const bitmap = await createImageBitmap(file).catch(async () => {
-    // The main process supports more formats than the window.
-    const prepared = await prepareImage(file, 'convert').catch(() => null);
-    return prepared && createImageBitmap(prepared).catch(() => null);
-  });
+  const bitmap = await readBitmap(file);
   if (!bitmap) throw codedError('image_unreadable');
   const scale = Math.min(1, IMAGE_DOC_MAX_SIDE / Math.max(bitmap.width, bitmap.height));
   const size = { width: Math.round(bitmap.width * scale), height: Math.round(bitmap.height * scale) };
@@ -65,4 +62,12 @@ async function documentOf(file: Blob, name: string): Promise<Pick<NewContent, 'd
   const layer = createRasterLayer(name || i18n.t('imageEditor:layers.backgroundName'), { x: 0, y: 0, ...size });
   const { doc } = createNewImageDocument(size, 'transparent');
   return { doc: { ...doc, layers: [layer], activeLayerId: layer.id }, canvases: [[layer.id, 'canvas', canvas]] };
+}
+
+async function readBitmap(file: Blob): Promise<ImageBitmap | null> {
+  const direct = (await hasBlobUnstableAppearance(file)) ? null : await createImageBitmap(file).catch(() => null);
+  if (direct) return direct;
+  // The main process supports more formats than the window.
+  const prepared = await prepareImage(file, 'convert').catch(() => null);
+  return createImageBitmap(prepared ?? file).catch(() => null);
 }

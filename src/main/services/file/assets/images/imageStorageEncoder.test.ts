@@ -48,3 +48,15 @@ it('keeps an imported file unchanged unless a board could not show it', async ()
   expect(await normalizeImportedImageForStorage(Buffer.from('BM, as only a window reads it'), 'image/bmp')).toBeNull();
   expect(await normalizeImportedImageForStorage(Buffer.from('%PDF'), 'application/pdf')).toBeNull();
 });
+
+it.each([
+  ['a CMYK photo', () => plainPicture().toColourspace('cmyk').jpeg(), { space: 'srgb', width: 40, height: 20 }],
+  ['a turned WebP file', () => plainPicture().withMetadata({ orientation: 6 }).webp(), { width: 20, height: 40 }],
+  ['an upright WebP file', () => plainPicture().withMetadata({ orientation: 1 }).webp(), null],
+  ['a turned JPEG photo', () => plainPicture().withMetadata({ orientation: 6 }).jpeg(), null],
+])('converts %s only if browsers and the image library show it differently', async (_case, picture, expected) => {
+  const { data, info } = await picture().toBuffer({ resolveWithObject: true });
+  const stored = await normalizeImportedImageForStorage(data, `image/${info.format}`);
+  if (expected) expect(await sharp(stored?.buffer).metadata()).toMatchObject(expected);
+  else expect(stored).toBeNull();
+});

@@ -3,6 +3,7 @@
  * that a save never fails because of an unreadable image.
  */
 import { mimeToExt } from '../../../../../shared/assets/assetMimeUtils.ts';
+import { hasUnstableAppearance } from '../../../../../shared/assets/imageAppearance.ts';
 import { hasImageMagicForMime } from '../../../../../shared/assets/imageSignatures.ts';
 import {
   IMAGE_STORAGE_EXT_BY_FORMAT,
@@ -50,19 +51,24 @@ export async function encodeForStorage(
   }
 }
 
-/** Converts an imported file only if a board could not show it. Returns null if it should be stored unchanged. */
+/**
+ * Converts an imported file only if a board could not show it, or not everywhere alike. Returns null if it should be
+ * stored unchanged.
+ */
 export async function normalizeImportedImageForStorage(
   source: Uint8Array,
   mimeType: string,
 ): Promise<StoredImage | null> {
   const type = mimeType.trim().toLowerCase();
-  if (!type.startsWith('image/') || BOARD_NATIVE_IMPORT_MIME_TYPES.includes(type)) return null;
+  if (!type.startsWith('image/')) return null;
+  const isNative = BOARD_NATIVE_IMPORT_MIME_TYPES.includes(type);
+  if (isNative && !(await hasUnstableAppearance((start, end) => source.subarray(start, end)))) return null;
   try {
     const { buffer, mimeType: mime, fileExt: ext } = await normalizeImportImage(source, { mode: 'convert' });
     return { buffer, mime, ext };
   } catch (error) {
     // Some formats can be displayed only by the window.
-    if (codeOf(error) === 'import_image_decode_failed') return null;
+    if (isNative || codeOf(error) === 'import_image_decode_failed') return null;
     throw error;
   }
 }

@@ -62,6 +62,7 @@ const WORTHWHILE_GROWTH = 1.05;
 /** Decodes damaged files as far as possible, like a window does. */
 const DECODING = { limitInputPixels: INPUT_PIXEL_LIMIT, failOn: 'none' } as const satisfies SharpOptions;
 
+const LOSSY_FORMATS = ['jpeg', 'webp'];
 const PHOTOGRAPHIC_FORMATS = ['jpeg', 'tiff', 'heif', 'avif', 'webp'];
 
 const OUTPUT = {
@@ -157,11 +158,11 @@ async function fitIntoBytes(source: Source, mode: ImportImageMode, maxBytes: num
 
 /**
  * Returns the formats to try at full size. Lossless formats come first, except for photographs that are already too
- * large, because they would only grow.
+ * large, and for files with lossy compression, because they would only grow.
  */
 function fullSizeFormats({ hasAlpha, format }: Source, mode: ImportImageMode): Format[] {
   if (hasAlpha) return ['png', 'webp'];
-  if (mode === 'convert') return ['png', 'jpeg'];
+  if (mode === 'convert') return LOSSY_FORMATS.includes(format) ? ['jpeg'] : ['png', 'jpeg'];
   return PHOTOGRAPHIC_FORMATS.includes(format) ? ['jpeg'] : ['webp', 'jpeg'];
 }
 

@@ -15,6 +15,12 @@ it.each([
   ['one with transparent parts', () => paint(400, 300, 0.5).png(), { mimeType: 'image/webp', width: 100, height: 75 }],
   ['a small one in a format that not every window reads', () => paint(40, 30).tiff(), { width: 40, height: 30 }],
   ['a small one', () => paint(40, 30).png(), null],
+  ['a small CMYK photo', () => paint(40, 30).toColourspace('cmyk').jpeg(), { width: 40, height: 30 }],
+  [
+    'a WebP file whose orientation browsers ignore',
+    () => paint(400, 300).webp().withMetadata({ orientation: 6 }),
+    { width: 100, height: 75 },
+  ],
 ])('creates a smaller copy of %s', async (_case, picture, expected) => {
   const copy = await scaleDownImage(await picture().toBuffer(), 100);
   if (expected) expect(copy).toMatchObject(expected);

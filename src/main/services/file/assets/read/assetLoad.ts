@@ -3,7 +3,7 @@ import { extToMime } from '../../../../../shared/assets/assetMimeUtils.ts';
 import { bytesOf } from '../../../../utils/byteSlices.ts';
 import { dataUrlOf } from '../assetFolder.ts';
 import { assetStorePorts } from '../assetStorePorts.ts';
-import { type ScaledDownImage, scaleDownImage } from '../images/scaleDownImage.ts';
+import { type ScaledDownImage, scaleDownImage, withBrowserColors } from '../images/scaleDownImage.ts';
 import { MAX_ASSET_UPLOAD_BYTES } from '../upload/assetUploadContract.ts';
 import { resolveAssetForRead } from './assetHealthRepairService.ts';
 import { authorizeSharedAssetForRead } from './assetReadAuthorizationService.ts';
@@ -57,9 +57,9 @@ export async function loadAsset(
     const { buffer, ...facts } = smaller;
     return { dataUrl: dataUrlOf(buffer, facts.mimeType), ...facts };
   }
-  const mimeType = extToMime(read.ext);
-  if (asAddress === true && offerFile) return { address: offerFile({ buffer: read.buffer, mimeType }), mimeType };
-  return { dataUrl: dataUrlOf(read.buffer, mimeType), mimeType };
+  const { buffer, mimeType } = (await withBrowserColors(read.buffer)) ?? { ...read, mimeType: extToMime(read.ext) };
+  if (asAddress === true && offerFile) return { address: offerFile({ buffer, mimeType }), mimeType };
+  return { dataUrl: dataUrlOf(buffer, mimeType), mimeType };
 }
 
 export async function loadAssetTimed(input: AssetLoadInput, offerFile?: OfferFile): Promise<AssetLoadAnswer> {

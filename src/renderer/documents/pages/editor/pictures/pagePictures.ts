@@ -1,5 +1,6 @@
 /** Loads and uploads the images of pages. They are in the account's storage, and pages contain only their ids. */
 import { createContext, useContext, useEffect, useState } from 'react';
+import { hasBlobUnstableAppearance } from '../../../../../shared/assets/imageAppearance.ts';
 import { imageTypeOf } from '../../../../../shared/assets/imageSignatures.ts';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
@@ -74,7 +75,8 @@ async function toPageImage(file: Blob, invoke: InvokeMain): Promise<Blob> {
   if (file.size > MAX_BYTES) return (await prepareImage(file, 'shrink', invoke)) ?? file;
   const bytes = new Uint8Array(await file.arrayBuffer());
   const type = imageTypeOf(bytes, file.type);
-  const converted = STORED_TYPES.includes(type) ? null : await prepareImage(file, 'convert', invoke);
+  const isUsable = STORED_TYPES.includes(type) && !(await hasBlobUnstableAppearance(file));
+  const converted = isUsable ? null : await prepareImage(file, 'convert', invoke);
   return converted ?? new Blob([bytes], { type });
 }
 

@@ -1,0 +1,73 @@
+/**
+ * Finds images that browsers and the image library show differently. They are converted once, before they are stored.
+ * Otherwise an image would change with the zoom, because boards show both the file and scaled copies of it.
+ */
+
+/** Returns the bytes from `start` to `end`, or fewer at the end of the file. */
+type ReadBytes = (start: number, end: number) => Uint8Array | Promise<Uint8Array>;
+
+const EXIF_FLAG = 0x08;
+const ORIENTATION_TAG = 0x0112;
+const UPRIGHT = 1;
+/** A JPEG file has few segments before its size. The limit ends the search in damaged files. */
+const MAX_SEGMENTS = 1000;
+
+/** Returns whether the file is a CMYK photo, or a WebP image with an orientation, which browsers ignore. */
+export async function hasUnstableAppearance(read: ReadBytes): Promise<boolean> {
+  const head = viewOf(await read(0, 30));
+  if (head.byteLength < 30) return false;
+  if (head.getUint16(0) === 0xffd8) return (await countJpegChannels(read)) === 4;
+  const isExtendedWebp = textAt(head, 0) === 'RIFF' && textAt(head, 8) === 'WEBP' && textAt(head, 12) === 'VP8X';
+  if (!isExtendedWebp || !(head.getUint8(20) & EXIF_FLAG)) return false;
+  return (await readWebpOrientation(read)) > UPRIGHT;
+}
+
+export function hasBlobUnstableAppearance(file: Blob): Promise<boolean> {
+  return hasUnstableAppearance(async (start, end) => new Uint8Array(await file.slice(start, end).arrayBuffer()));
+}
+
+async function countJpegChannels(read: ReadBytes): Promise<number> {
+  let offset = 2;
+  for (let count = 0; count < MAX_SEGMENTS; count += 1) {
+    const segment = viewOf(await read(offset, offset + 10));
+    if (segment.byteLength < 10 || segment.getUint8(0) !== 0xff) return 0;
+    const marker = segment.getUint8(1);
+    // The segments C0 to CF contain the size, except for the three that contain tables.
+    if (marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)) return segment.getUint8(9);
+    // Any number of FF bytes can stand before a marker.
+    offset += marker === 0xff ? 1 : 2 + segment.getUint16(2);
+  }
+  return 0;
+}
+
+async function readWebpOrientation(read: ReadBytes): Promise<number> {
+  let offset = 12;
+  for (let count = 0; count < MAX_SEGMENTS; count += 1) {
+    const chunk = viewOf(await read(offset, offset + 8));
+    if (chunk.byteLength < 8) return UPRIGHT;
+    const size = chunk.getUint32(4, true);
+    if (textAt(chunk, 0) === 'EXIF') return readExifOrientation(viewOf(await read(offset + 8, offset + 8 + size)));
+    offset += 8 + size + (size % 2);
+  }
+  return UPRIGHT;
+}
+
+function readExifOrientation(exif: DataView): number {
+  // Some programs put the prefix of JPEG files before the data.
+  const start = exif.byteLength > 6 && textAt(exif, 0) === 'Exif' ? 6 : 0;
+  if (exif.byteLength < start + 8) return UPRIGHT;
+  const isLittleEndian = exif.getUint16(start) === 0x4949;
+  const directory = start + exif.getUint32(start + 4, isLittleEndian);
+  if (directory + 2 > exif.byteLength) return UPRIGHT;
+  const count = exif.getUint16(directory, isLittleEndian);
+  for (let entry = directory + 2; entry < directory + 2 + count * 12 && entry + 12 <= exif.byteLength; entry += 12) {
+    if (exif.getUint16(entry, isLittleEndian) === ORIENTATION_TAG) return exif.getUint16(entry + 8, isLittleEndian);
+  }
+  return UPRIGHT;
+}
+
+const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+
+function textAt(view: DataView, offset: number): string {
+  return String.fromCharCode(...[0, 1, 2, 3].map((index) => view.getUint8(offset + index)));
+}
