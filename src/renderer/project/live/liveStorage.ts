@@ -4,6 +4,7 @@ import type { TeamAssetAuthorityKind } from '../../../shared/teamAssets/uploadV2
 import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { accountAssets, createAccountAssets, type StoredAssets } from '../pictures/accountAssets.ts';
+import { isReadableOnBoard } from '../pictures/isReadableOnBoard.ts';
 import { createTeamUploadClient } from '../pictures/team/teamUploads.ts';
 import type { PictureUploadClient } from '../pictures/uploadClient.ts';
 import type { BoardStorage } from '../session/boardSession.ts';
@@ -82,17 +83,13 @@ function picturesOf(
   { recent, uploads }: { recent: RecentPictures; uploads: PictureUploadClient | null },
 ): StoredAssets {
   const others = createAccountAssets({ sharedBoardId: boardId });
-  /** Failed reads are cached for some seconds, so check first whether the image has arrived. */
-  const hasArrived = async (assetId: string): Promise<boolean> => {
-    const answer = await invokeMain('asset:load', { assetId, sharedBoardId: boardId, authorizeOnly: true });
-    return 'ok' in answer && answer.ok;
-  };
   return {
     async loadAsset(assetId, size) {
       const onItsWay = uploads?.imageOnItsWay?.(assetId);
       if (onItsWay) return dataUrlOf(onItsWay);
       const own = await accountAssets.loadAsset(assetId, size);
-      if (own || (recent.has(assetId) && !(await hasArrived(assetId)))) return own;
+      // Failed reads are cached for some seconds, so check first whether the image has arrived.
+      if (own || (recent.has(assetId) && !(await isReadableOnBoard({ assetId, boardId })))) return own;
       const picture = await others.loadAsset(assetId, size);
       if (picture) recent.delete(assetId);
       return picture;

@@ -184,6 +184,34 @@ it('ends the upload of a deleted team image at once, and sends it again after a 
   expect(progress.getState().state).toBe('uploading');
 });
 
+it.each([
+  ['its deletion was undone after the board had been opened again', NODE.id, true, false, ['resume']],
+  ['it was pasted on another board of the project', 'copy', true, false, ['resume']],
+  ['a copy was pasted while it was uploading', 'copy', false, false, ['resume']],
+  ['the server has it already', 'copy', true, true, []],
+])('continues the upload of a team image if %s', async (_case, nodeId, isAbandoned, isOnServer, expected) => {
+  const { placed, open } = createComputer();
+  placed.note(['o'], 'cv2_b');
+  const calls: string[] = [];
+  const record = {
+    operationId: 'o',
+    transferId: 't',
+    nodeId: NODE.id,
+    assetId: 'asset',
+    state: 'uploading',
+    isAbandoned,
+  };
+  const client = {
+    ...{ list: async () => ({ records: [record], elsewhere: [] }), removesUnfinished: true, onResult: () => () => {} },
+    ...{ isStored: async () => isOnServer, resume: async () => ({ count: calls.push('resume') }) },
+  };
+  const { board } = await open([], client as unknown as PictureUploadClient);
+  expect(calls).toEqual([]);
+  board.edit([{ type: 'nodes.add', nodes: [{ ...pictureNode, id: nodeId }] }]);
+  await new Promise(setImmediate);
+  expect(calls).toEqual(expected);
+});
+
 it('ends the upload of a cut team image only when the server has it for the copy', async () => {
   let tell: Parameters<PictureUploadClient['onResult']>[0] = () => {};
   const remove = vi.fn(async () => {});

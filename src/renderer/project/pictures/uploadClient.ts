@@ -44,6 +44,8 @@ export interface PictureUploadClient {
    * takes one of a few places. If the deletion is undone, `resume` sends the image again.
    */
   removesUnfinished?: true;
+  /** Returns whether the server has the image already. Only teams need it. */
+  isStored?(assetId: string): Promise<boolean>;
   /** Call it when the server has the board with the image, which completes the upload. */
   acknowledgeLocalFirstUpload(upload: UploadName): Promise<void>;
   onResult(listener: (result: UploadResult) => void): () => void;

@@ -5,6 +5,12 @@ import { createFirstProtocol } from './firstProtocol.ts';
 
 const PLACE = { expectedUserId: 'user', boardId: 'board', authorityKind: 'team_member' } as const;
 
+/** Node.js doesn't have this method yet. */
+function toHex(this: Uint8Array): string {
+  return Buffer.from(this).toString('hex');
+}
+Object.assign(Uint8Array.prototype, { toHex });
+
 /** A main process with one image in its journal, whose upload has expired on the server. */
 function createMain(uploadId: string | null) {
   const first = { operationId: 'first', finalizeRequestId: 'request', uploadId, assetId: 'asset' };
@@ -47,4 +53,17 @@ it('ends the upload of a deleted image without the server, and sends it again if
   expect(journal.size).toBe(0);
   expect(await protocol.advance('first')).toBe('uploaded');
   expect([...journal.values()]).toEqual([expect.objectContaining({ uploadId: 'second upload' })]);
+});
+
+it('sends the image of a cancelled upload again after the board was closed', async () => {
+  const { invoke, journal } = createMain('upload');
+  const protocol = createFirstProtocol(invoke, PLACE);
+  await protocol.list();
+  await protocol.cancel('first');
+  const next = createFirstProtocol(invoke, PLACE);
+  const [upload] = await next.list();
+  expect(upload).toMatchObject({ nodeId: 'node', isAbandoned: true });
+  expect(await next.advance(upload?.operationId ?? '')).toBe('uploaded');
+  expect([...journal.values()]).toEqual([expect.objectContaining({ uploadId: 'second upload' })]);
+  expect(await next.list()).toMatchObject([{ isAbandoned: false }]);
 });

@@ -7,9 +7,19 @@ import type { TeamPendingImage, TeamUploadReplay } from '../../../../shared/chan
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { EXT_BY_MIME, isTeamImageMimeType } from '../../../../shared/teamAssets/uploadV2Values.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
+import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
 import type { TeamPlace, TeamUpload, TeamUploadProtocol, TeamUploadStage } from './protocol.ts';
 
 type Pending = Pick<TeamPendingImage, 'nodeId' | 'mimeType' | 'geometry' | 'bytes'> & { replay: TeamUploadReplay };
+
+/**
+ * The images of cancelled uploads, by the operation id of the next attempt. The journal no longer has them, but undo or a
+ * paste can bring them back after their board was closed.
+ */
+const cancelledImages = new Map<string, Pending & { boardId: string }>();
+const MAX_CANCELLED = 32;
+
+onAccountCleanup(() => cancelledImages.clear());
 
 /** The server no longer holds the upload. */
 const GONE = /team_asset_upload_(expired|unavailable)|This Team asset upload is no longer available/i;
@@ -38,6 +48,7 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
       fileExt: extensionOf(mimeType),
       transferId: transferOf(replay),
     });
+    cancelledImages.delete(replay.operationId);
     return sourceAssetId;
   }
 
@@ -110,13 +121,15 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
     },
     async list() {
       const { records } = await invoke('asset:team-pending-list', place);
+      const cancelled = [...cancelledImages.values()].filter(({ boardId }) => boardId === place.boardId);
       return Promise.all(
-        records.map(async (record): Promise<TeamUpload> => {
+        [...records, ...cancelled].map(async (record): Promise<TeamUpload> => {
           const { nodeId, mimeType, geometry, bytes, replay } = record;
           const { operationId, uploadId } = replay;
           if (!images.has(operationId)) images.set(operationId, { nodeId, mimeType, geometry, bytes, replay });
           const assetId = replay.assetId ?? (await checksumOf(bytes));
-          return { operationId, nodeId, assetId, mimeType, geometry, isUploaded: uploadId !== null };
+          const isAbandoned = cancelledImages.has(operationId);
+          return { operationId, nodeId, assetId, mimeType, geometry, isUploaded: uploadId !== null, isAbandoned };
         }),
       );
     },
@@ -140,8 +153,11 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
       await sending.get(operationId)?.catch(() => {}); // Only its end determines the ids of the journal's record.
       const prior = find(operationId);
       await forget(prior, 'abandoned');
-      // The journal no longer has the image, so keep its bytes here: the deletion can be undone.
-      images.set(operationId, { ...prior, replay: newReplay() });
+      const next = { ...prior, replay: newReplay() };
+      images.set(operationId, next);
+      cancelledImages.set(next.replay.operationId, { ...next, boardId: place.boardId });
+      const [oldest = ''] = cancelledImages.keys();
+      if (cancelledImages.size > MAX_CANCELLED) cancelledImages.delete(oldest);
     },
   };
 }

@@ -7,6 +7,7 @@ import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedEr
 import { EXT_BY_MIME, isTeamImageMimeType, MIN_IMAGE_SIDE } from '../../../../shared/teamAssets/uploadV2Values.ts';
 import type { PictureNodePlace } from '../../../board/assets/boardAssets.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
+import { isReadableOnBoard } from '../isReadableOnBoard.ts';
 import type { PictureUploadClient, UploadAnswer, UploadName, UploadResult } from '../uploadClient.ts';
 import { createFirstProtocol } from './firstProtocol.ts';
 import { type TeamImage, type TeamPlace, type TeamUploadProtocol, teamAssetImportProtocol } from './protocol.ts';
@@ -96,6 +97,7 @@ export function createTeamUploadClient(
     resume: continueUpload,
     retry: continueUpload,
     removesUnfinished: true,
+    isStored: (assetId) => isReadableOnBoard({ assetId, boardId: place.boardId }, invoke),
     /** Doesn't ask the server, which would keep the upload open for a day. */
     remove: ({ operationId }) =>
       steps.run(operationId, async () => {
