@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { createDrafts } from '../../../platform/drafts/drafts.ts';
+import { useDebouncedSave } from '../../../platform/drafts/useDebouncedSave.ts';
 import type { ToolSession } from '../page/useTool.ts';
 import { maskFile } from './maskShapes.ts';
 import { shapeOfMaskFile } from './restoreMask.ts';
@@ -17,6 +18,7 @@ export function useMaskDraft({ shapes, draw }: MaskEdit, { tool, source, picture
   const isEmpty = useRef(true);
   isEmpty.current = shapes.length === 0;
   const readFor = useRef<string | null>(null);
+  const scheduleSave = useDebouncedSave(assetId ?? '', SAVE_DELAY_MS);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when another picture is opened
   useEffect(() => {
@@ -48,7 +50,6 @@ export function useMaskDraft({ shapes, draw }: MaskEdit, { tool, source, picture
       const file = new Uint8Array(await (await maskFile(shapes, size)).arrayBuffer());
       await draft.write(file.toBase64());
     };
-    const timer = setTimeout(() => void save(), SAVE_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, [tool.id, assetId, picture, shapes]);
+    scheduleSave(save);
+  }, [tool.id, assetId, picture, shapes, scheduleSave]);
 }

@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react';
 import type { PlainRecord } from '../../../../shared/board/model.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { createDrafts } from '../../../platform/drafts/drafts.ts';
+import { useDebouncedSave } from '../../../platform/drafts/useDebouncedSave.ts';
 import { fillToolState, type ToolState } from './toolState.ts';
 
 const SAVE_DELAY_MS = 600;
@@ -12,6 +13,7 @@ export function useToolDraft(toolId: string, { source, settings }: ToolState, is
   const draft = useRef(drafts.of(toolId)).current;
   const isEmpty = !source && Object.keys(settings).length === 0;
   const wasFilled = useRef(false);
+  const scheduleSave = useDebouncedSave(toolId, SAVE_DELAY_MS);
   wasFilled.current ||= !isEmpty;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the page opens. Later, an empty page means that the user has removed everything.
@@ -21,10 +23,8 @@ export function useToolDraft(toolId: string, { source, settings }: ToolState, is
 
   useEffect(() => {
     if (!isEnabled || !wasFilled.current) return;
-    const save = () => void (isEmpty ? draft.remove() : draft.write({ source, settings }));
-    const timer = setTimeout(save, SAVE_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, [draft, source, settings, isEmpty, isEnabled]);
+    scheduleSave(() => (isEmpty ? draft.remove() : draft.write({ source, settings })));
+  }, [draft, source, settings, isEmpty, isEnabled, scheduleSave]);
 }
 
 function readDraft(saved: unknown): Pick<ToolState, 'source' | 'settings'> {

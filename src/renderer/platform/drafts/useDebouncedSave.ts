@@ -1,0 +1,42 @@
+import { useEffect, useState } from 'react';
+import { windowClose } from '../closing/index.ts';
+
+type Save = () => Promise<unknown>;
+
+/**
+ * Returns a function that schedules a save and replaces the one that is still waiting. If the user opens another document,
+ * leaves the page or closes the window before that, the save runs at once, so that the last change isn't lost.
+ */
+export function useDebouncedSave(documentId: string, delayMs: number): (save: Save) => void {
+  const [saving] = useState(() => createDebouncedSave(delayMs));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the cleanup saves the previous document
+  useEffect(() => {
+    const release = windowClose.holdWork({ freeze() {}, thaw() {}, drain: saving.flush });
+    return () => {
+      release();
+      void saving.flush();
+    };
+  }, [saving, documentId]);
+  return saving.schedule;
+}
+
+function createDebouncedSave(delayMs: number) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let waiting: Save | null = null;
+
+  async function flush(): Promise<void> {
+    clearTimeout(timer);
+    const save = waiting;
+    waiting = null;
+    await save?.();
+  }
+
+  return {
+    schedule(save: Save): void {
+      clearTimeout(timer);
+      waiting = save;
+      timer = setTimeout(() => void flush(), delayMs);
+    },
+    flush,
+  };
+}
