@@ -64,3 +64,20 @@ test('adds a result to its board although the user has left the page', async () 
   const nodes = 'select 1 from board_canvases where json_array_length(nodes_json) = 1';
   await vi.waitFor(async () => expect(await cloud.sql(nodes)).toHaveLength(1), { timeout: 60_000 });
 });
+
+test('creates a project for a new account whose result needs one', async () => {
+  const cloud = await openCloud();
+  const [program, page] = await openProgram({ cloud });
+  await signUp(program, { email: 'sua@example.com', password: 'correct horse 1' });
+  await page.evaluate(() => location.assign('#/ai/tiles'));
+  await button(page, '이미지 선택').click();
+  await page.getByText('내 컴퓨터', { exact: true }).click();
+  const photo = sharp({ create: { width: 900, height: 600, channels: 3, background: '#b0a090' } });
+  const file = { name: 'tile.png', mimeType: 'image/png', buffer: await photo.png().toBuffer() };
+  await page.locator('input[type=file]').setInputFiles(file);
+  await button(page, '새 프로젝트').click();
+  await button(page, '타일 이미지 만들기').click();
+  await vi.waitFor(async () => expect(await cloud.sql('select id from history')).toHaveLength(1), PATIENCE);
+  await page.evaluate(() => location.assign('#/imageEditor'));
+  await expect(page.getByRole('combobox', { name: '저장할 프로젝트' }).inputValue()).resolves.toBe('새 프로젝트');
+});

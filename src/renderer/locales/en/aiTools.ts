@@ -61,6 +61,8 @@ const aiTools: English<typeof korean> = {
     historyOnly: 'History only',
     readOnly: 'You can only view this board. Choose another one.',
     failed: 'Couldn’t open this board. The result will be in your history.',
+    notOpened: 'Couldn’t open this board. Choose another one.',
+    needed: 'Results of this tool are saved in a project. Create a project to continue.',
   },
   quality: { engine: 'Model', size: 'Size' },
   presets: {

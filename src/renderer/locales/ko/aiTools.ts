@@ -58,6 +58,8 @@ const aiTools = {
     historyOnly: '기록에만 저장',
     readOnly: '보기만 할 수 있는 보드예요. 다른 보드를 선택해 주세요.',
     failed: '보드를 열지 못했어요. 결과는 기록에 저장돼요.',
+    notOpened: '보드를 열지 못했어요. 다른 보드를 선택해 주세요.',
+    needed: '이 도구의 결과는 프로젝트에 저장돼요. 계속하려면 프로젝트를 만들어 주세요.',
   },
   quality: { engine: '모델', size: '크기' },
   presets: {

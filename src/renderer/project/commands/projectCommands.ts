@@ -8,6 +8,7 @@ import { i18n } from '../../locales/index.ts';
 import { openPage, openPageFromHere, placeOf } from '../../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { createFolderId } from '../actions/folders.ts';
+import type { NewProject } from '../actions/projectLifecycle.ts';
 import { projectActions, projects } from '../index.ts';
 import { removeWithoutNotice } from '../ownRemovals.ts';
 import { createBoardId } from '../records/boardRecord.ts';
@@ -22,18 +23,25 @@ export function openProject(boardId: string): void {
 const creations = createSingleFlight<boolean>();
 
 export async function createProject(folderId: string | null): Promise<void> {
+  const openNext = openPageFromHere();
+  await creations.run(folderId ?? '', () => addProject({ folderId, open: true }, (id) => openNext('board', { id })));
+}
+
+/** Creates a project for the results of the current page, which stays open. */
+export async function createProjectForResults(onCreated: (boardId: string) => void): Promise<void> {
+  await creations.run('results', () => addProject({ folderId: null }, onCreated));
+}
+
+function addProject(wish: Pick<NewProject, 'folderId' | 'open'>, onCreated: (boardId: string) => void) {
   const taken = projects.store.getState().projects.flatMap(({ boards }) => boards.map(({ name }) => name));
   const name = freeName(i18n.t('common:boardList.newName'), taken);
-  const openNext = openPageFromHere();
   const newId = createBoardId();
-  await creations.run(folderId ?? '', () =>
-    tellFailure(i18n.t('common:boardList.createFailed'), async () => {
-      const id = await projectActions.createProject({ id: newId, name, folderId, open: true });
-      openNext('board', { id });
-      // Don't await this: clicking the button again does nothing until the task ends.
-      void nameFirstBoard(id);
-    }),
-  );
+  return tellFailure(i18n.t('common:boardList.createFailed'), async () => {
+    const id = await projectActions.createProject({ ...wish, id: newId, name });
+    onCreated(id);
+    // Don't await this: clicking the button again does nothing until the task ends.
+    void nameFirstBoard(id);
+  });
 }
 
 /** The server names the first board after the project, which is usually renamed soon. */

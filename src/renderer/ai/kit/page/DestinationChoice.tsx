@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { Select } from '../../../ui/index.ts';
+import { NewProjectButton, useHasNoProject } from './NewProjectButton.tsx';
 import styles from './ToolPage.module.css';
 import type { ToolSession } from './useTool.ts';
 
@@ -8,23 +9,37 @@ const HISTORY_ONLY = 'history';
 /** Lets the user choose a board for the result, or only the history. */
 export function DestinationChoice({ session }: { session: ToolSession }) {
   const { t } = useTranslation('aiTools');
-  const { tool, boards, boardId, board, change } = session;
-  const warning = board.session?.viewOnly ? t('destination.readOnly') : null;
+  const { boards, boardId, board, change } = session;
+  const { needsBoard = false } = session.tool;
+  const hasNoProject = useHasNoProject(boards);
+  const select = (boardId: string | null) => change({ boardId });
+  if (needsBoard && hasNoProject) {
+    return (
+      <div className={styles.projectNeeded} role="status">
+        <p>{t('destination.needed')}</p>
+        <NewProjectButton onCreated={select} />
+      </div>
+    );
+  }
+  const isReadOnly = Boolean(board.session?.viewOnly);
+  const isFailed = board.status === 'failed';
   return (
     <div>
       <Select
         label={t('destination.label')}
         allowDeselect={false}
         searchable={boards.length > 8}
-        data={tool.needsBoard ? boards : [...boards, { value: HISTORY_ONLY, label: t('destination.historyOnly') }]}
-        value={boardId ?? (tool.needsBoard ? null : HISTORY_ONLY)}
-        onChange={(value) => change({ boardId: value === HISTORY_ONLY ? null : value })}
+        data={needsBoard ? boards : [...boards, { value: HISTORY_ONLY, label: t('destination.historyOnly') }]}
+        value={boardId ?? (needsBoard ? null : HISTORY_ONLY)}
+        onChange={(value) => select(value === HISTORY_ONLY ? null : value)}
       />
-      {(warning || board.status === 'failed') && (
+      {(isReadOnly || isFailed) && (
         <p className={styles.warning} role="status">
-          {warning ?? t('destination.failed')}
+          {isReadOnly ? t('destination.readOnly') : t(needsBoard ? 'destination.notOpened' : 'destination.failed')}
         </p>
       )}
+      {/* The user may only have boards of others. */}
+      {isReadOnly && needsBoard && <NewProjectButton onCreated={select} />}
     </div>
   );
 }
