@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { NewProjectButton, useHasNoProject } from '../../ai/kit/page/NewProjectButton.tsx';
 import { canGenerateOn } from '../../ai/run/teamScope.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
@@ -28,7 +29,19 @@ export default function ImageEditorPage({ params }: PageProps) {
     .map(({ board }) => ({ value: board.id, label: board.name }));
   const isOffered = (wanted: string | null | undefined) => boards.some(({ value }) => value === wanted);
   const boardId = id ?? [currentBoardId, boards[0]?.value].find(isOffered) ?? null;
+  const hasNoProject = useHasNoProject(boards);
+  // Without a project, the user could edit a document, but not save it.
+  if (!boardId && hasNoProject) return <NoProject />;
   return <EditorOfBoard key={boardId} boardId={boardId} canvasId={canvas ?? null} boards={boards} params={params} />;
+}
+
+function NoProject() {
+  const { t } = useTranslation('imageEditor');
+  return (
+    <Message title={t('title')} detail={t('start.noProject')}>
+      <NewProjectButton />
+    </Message>
+  );
 }
 
 interface EditorOfBoardProps extends PageProps {

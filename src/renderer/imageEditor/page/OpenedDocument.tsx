@@ -16,6 +16,7 @@ import { type ExportKind, exportFile } from './exportFile.ts';
 import styles from './OpenedDocument.module.css';
 import { type EditorPlace, openDocument, openInEditor } from './openRequests.ts';
 import type { NewContent } from './readRequest.ts';
+import { SaveFailure } from './SaveFailure.tsx';
 import { useNewerVersions } from './useNewerVersions.ts';
 import { useTypeface } from './useTypeface.ts';
 
@@ -239,6 +240,7 @@ function Notices({ session, left, place }: NoticesProps) {
           </Button>
         </div>
       )}
+      <SaveFailure session={session} boardId={place.boardId} />
       {lost && !isRead && (
         <div className={styles.notice} role="status">
           <span>{`${t('left.title')} ${lost.filter(Boolean).join(', ')}`}</span>

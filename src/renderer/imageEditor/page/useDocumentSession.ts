@@ -1,7 +1,7 @@
 /** Opens the document of the editor page, and closes it when the user leaves the page. */
 import { useEffect, useRef, useState } from 'react';
 import { pause } from '../../../shared/async/pause.ts';
-import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { savePicture } from '../../ai/run/storePicture.ts';
 import { openBoards } from '../../project/index.ts';
@@ -42,6 +42,9 @@ export type DocumentOpening =
 const FIRST_ZOOM = 0.25;
 
 const KEEP_RETRY_MS = 30_000;
+
+/** The error code of a save whose board no longer exists. */
+export const PROJECT_GONE = 'image_editor_project_gone';
 
 interface Shown {
   nodeId: string | null;
@@ -198,9 +201,9 @@ function optionsFor(
  * the document is being saved, or may be missing, if the page opened before the team boards were loaded.
  */
 async function openNow(boardId: string | null, canvasId: string | null): Promise<BoardSession | null> {
-  if (!boardId) return null;
+  if (!boardId) throw codedError(PROJECT_GONE);
   const answer = await openBoards.open(boardId, openBoards.get(boardId) ? null : canvasId);
-  if (!answer.ok) return null;
+  if (!answer.ok) throw codedError(answer.reason === 'gone' ? PROJECT_GONE : 'image_editor_board_unavailable');
   const { session } = answer;
   // The user may have opened another board of the project.
   return canvasId && session.canvasId !== canvasId ? null : session;

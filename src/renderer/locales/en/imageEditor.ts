@@ -25,6 +25,7 @@ const imageEditor: English<typeof korean> = {
     file: { label: 'Open file', hint: 'PSD files keep their layers.' },
     pictures: { label: 'Use an image', hint: 'From a board, your history or your library.' },
     destination: 'Save in project',
+    noProject: 'Images are saved in a project. Create a project to start.',
     presets: { presentation: '1920 × 1080', square: 'Square', a4: 'A4', a3: 'A3' },
     background: 'Background',
     white: 'White',
@@ -55,6 +56,10 @@ const imageEditor: English<typeof korean> = {
     saving: 'Saving',
     conflict: 'Another version exists',
     failed: 'Couldn’t save',
+    projectGone:
+      'The project was deleted, or you no longer have access to it. Your changes are kept on this computer: open them from “Recovered work” to save them in another project.',
+    changedMeanwhile: 'The board changed while the document was being saved. Try again.',
+    retry: 'Try again',
     readOnly: 'View only',
     kept: 'Your changes are kept on this computer. Save to show them on the board.',
     notKept: 'Your changes are being stored on this computer.',

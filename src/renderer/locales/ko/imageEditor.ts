@@ -22,6 +22,7 @@ const imageEditor = {
     file: { label: '파일 열기', hint: 'PSD는 레이어까지 그대로 열어요.' },
     pictures: { label: '이미지 가져오기', hint: '보드, 기록, 라이브러리에서 선택해요.' },
     destination: '저장할 프로젝트',
+    noProject: '이미지는 프로젝트에 저장돼요. 시작하려면 프로젝트를 만들어 주세요.',
     presets: { presentation: '1920 × 1080', square: '정사각형', a4: 'A4', a3: 'A3' },
     background: '배경',
     white: '흰색',
@@ -52,6 +53,10 @@ const imageEditor = {
     saving: '저장 중',
     conflict: '다른 버전이 있어요',
     failed: '저장하지 못했어요',
+    projectGone:
+      '프로젝트가 삭제됐거나 접근 권한이 없어졌어요. 변경 내용은 이 컴퓨터에 보관돼 있어요. ‘복구된 작업’에서 열어 다른 프로젝트에 저장해 주세요.',
+    changedMeanwhile: '문서를 저장하는 동안 보드가 변경됐어요. 다시 시도해 주세요.',
+    retry: '다시 시도',
     readOnly: '보기 전용',
     kept: '변경 내용이 이 컴퓨터에 보관돼 있어요. 저장하면 보드에서도 볼 수 있어요.',
     notKept: '변경 내용을 이 컴퓨터에 보관하는 중이에요.',
