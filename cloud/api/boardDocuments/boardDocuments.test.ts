@@ -155,6 +155,20 @@ test('keeps a cancelled document that another board of its owner shows', async (
   expect(await findAsset(database, owner.id, idOf(bytes))).toBeDefined();
 });
 
+test("rejects an editor's upload with the key of an existing file of the owner", async () => {
+  const bytes = Buffer.from('%PDF-1.7 private');
+  // Everybody who has seen the node of a document knows its key.
+  const key = 'known_operation_1';
+  await call(owner, 'begin', key, bytes);
+  await send(key, bytes);
+  await call(owner, 'finalize', key, bytes);
+  expect((await call(editor, 'begin', key, bytes)).body.error).toBe('board_document_upload_operation_conflict');
+  expect((await call(editor, 'finalize', key, bytes)).status).toBe(404);
+  await call(editor, 'cancel', key);
+  const stored = await findAsset(server.cloud.database, owner.id, idOf(bytes));
+  expect(await server.cloud.objects.head('tarvexboard-assets', stored?.object_key ?? '')).not.toBeNull();
+});
+
 test("rejects strangers, and files whose content doesn't match their name", async () => {
   const stranger = await server.signUp('stranger@example.com');
   const bytes = Buffer.from('%PDF-1.7 three');

@@ -155,6 +155,17 @@ async function beginUpload(
     if (earlier.state === 'prepared') await cancelUpload(cloud, earlier);
     await database.sql('delete from api.board_document_uploads where id = $1', [earlier.id]);
   }
+  // Everybody who has seen a document's node knows its key. Editors must not finalize or cancel the upload of that file.
+  const key = objectKey({
+    owner_user_id: board.user_id,
+    asset_id: assetId,
+    operation_key: operationKey,
+    file_ext: kind,
+  });
+  const isForeign = user.id !== board.user_id && earlier?.asset_id !== assetId;
+  if (isForeign && (await cloud.objects.head(cloud.buckets.assets, key))) {
+    throw new Refusal(409, 'board_document_upload_operation_conflict');
+  }
   const [upload] = await database.sql<UploadRow>(
     `insert into api.board_document_uploads (user_id, operation_key, owner_user_id, board_id, asset_id, file_ext, size_bytes)
        values ($1, $2, $3, $4, $5, $6, $7)
@@ -227,6 +238,8 @@ async function findUpload(database: Pick<Database, 'sql'>, user: CloudUser, key:
   return upload;
 }
 
-function objectKey({ owner_user_id, asset_id, operation_key, file_ext }: UploadRow): string {
+type KeyParts = Pick<UploadRow, 'owner_user_id' | 'asset_id' | 'operation_key' | 'file_ext'>;
+
+function objectKey({ owner_user_id, asset_id, operation_key, file_ext }: KeyParts): string {
   return `users/${owner_user_id}/documents/${asset_id}/${operation_key}.${file_ext}`;
 }
