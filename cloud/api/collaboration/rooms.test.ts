@@ -2,6 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { HocuspocusProvider, HocuspocusProviderWebsocket } from '@hocuspocus/provider';
 import { expect, test, vi } from 'vitest';
+import * as Y from 'yjs';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
 import { writeChangeSet } from '../../../src/shared/board/collaboration/documentWriting.ts';
 import type { Cloud } from '../../contract.ts';
@@ -162,6 +163,28 @@ test('records who has placed an image document', async () => {
       ]),
     10_000,
   );
+  await close();
+  await stop();
+});
+
+test('rejects edits that hide the id of a picture in parts of a text', async () => {
+  const { cloud, signUp, stop } = await startTestCloud();
+  const { id: token } = await signUp('owner@example.com');
+  await addProject(cloud.database, token);
+  await cloud.database.sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
+  const { connect, close } = await openServer(cloud);
+  const { provider } = connect('cv_lobby', token);
+  await vi.waitFor(() => expect(provider.isSynced).toBe(true), 10_000);
+  const { nodes } = documentTypes(provider.document).collections;
+  const node = { id: 'a', type: 'mediaNode', position: { x: 0, y: 0 }, data: {} };
+  provider.document.transact(() => {
+    writeChangeSet(nodes, { upsert: [node], patches: [], deleteIds: [] });
+    const hidden = new Y.Text('a'.repeat(32));
+    nodes.records.get('a')?.set('data', new Y.Map([['assetId', hidden]]));
+    hidden.insert(0, 'b'.repeat(32));
+  });
+  await vi.waitFor(() => expect(provider.isSynced).toBe(false), 10_000);
+  expect(await cloud.database.sql('select from api.collaboration_updates')).toEqual([]);
   await close();
   await stop();
 });

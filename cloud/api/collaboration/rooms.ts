@@ -28,6 +28,7 @@ import {
 } from './places.ts';
 import {
   findUnflushedDocuments,
+  hasPlainContent,
   logUpdate,
   picturesIn,
   readDocument,
@@ -191,6 +192,7 @@ export function openRooms(cloud: Cloud) {
     try {
       const { changed, repair, changesPlanning, imageDocuments } = trial.check(update, { boardId: place.boardId });
       if (!changed) return;
+      if (!hasPlainContent(update)) throw new Error('The edit contains values that no program writes.');
       const named = picturesIn(update);
       const known = named.size ? picturesOf(document) : new Set<string>();
       // Guests must not add pictures. A guest who knows the id of a picture could otherwise read it through the board.

@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto';
 import * as Y from 'yjs';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
 import { readBoardDocument } from '../../../src/shared/board/collaboration/documentReading.ts';
+import type { AddedImageDocument } from '../../../src/shared/board/collaboration/documentTrial.ts';
 import { createBoardCollaborationDocument } from '../../../src/shared/board/collaboration/documentWriting.ts';
 import { bindToBoard } from '../../../src/shared/board/content/boardBinding.ts';
 import { toBoardContent } from '../../../src/shared/board/content/storedForm.ts';
@@ -46,8 +47,8 @@ interface LoggedUpdate {
   /** Null for guests. */
   userId: string | null;
   newPictures: readonly string[];
-  /** Ids of the image documents that the edit adds to nodes. */
-  imageDocuments: readonly string[];
+  /** The image documents that the edit adds to nodes. */
+  imageDocuments: readonly AddedImageDocument[];
 }
 
 /** Logs an edit. New pictures and image documents in it are read from the account of its author, and from no other. */
@@ -58,8 +59,8 @@ export async function logUpdate(
 ): Promise<void> {
   await database.sql(
     `with logged as (insert into api.collaboration_updates (name, bytes) values ($1, $2))
-     select internal.put_pictures_on_board($3, $4, $5), internal.place_image_documents($3, $4, $6)`,
-    [documentNameOf(place), update, place.boardId, userId, newPictures, imageDocuments],
+     select internal.put_pictures_on_board($3, $4, $5), internal.place_nodes_of_image_documents($3, $4, $6)`,
+    [documentNameOf(place), update, place.boardId, userId, newPictures, JSON.stringify(imageDocuments)],
   );
 }
 
@@ -67,6 +68,17 @@ export async function logUpdate(
 export function picturesIn(bytes: Uint8Array): Set<string> {
   const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('latin1');
   return new Set(text.match(/(?<![0-9a-f])[0-9a-f]{64}/g));
+}
+
+/**
+ * Returns whether an update contains only the kinds of content that programs write. In texts, for example, an id could be
+ * split into several parts, and `picturesIn` would not find it.
+ */
+export function hasPlainContent(update: Uint8Array): boolean {
+  const kinds = [Y.ContentAny, Y.ContentType, Y.ContentDeleted];
+  return Y.decodeUpdate(update).structs.every(
+    (struct) => !(struct instanceof Y.Item) || kinds.some((Kind) => struct.content instanceof Kind),
+  );
 }
 
 /** Returns the names of the documents with logged edits that are not in the row yet. */

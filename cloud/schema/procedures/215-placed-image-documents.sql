@@ -32,6 +32,29 @@ language sql set search_path = public as $$
   on conflict do nothing
 $$;
 
+-- Records the documents of new nodes. `p_documents` are records with `id`, and with `sourceId` and `sourceBoardId` if the
+-- account has copied the node. Other people can't open the copy if they could not open the original: they may have added
+-- the id of a private document, and the account has copied its node without noticing.
+create function internal.place_nodes_of_image_documents(p_board_id text, p_account uuid, p_documents jsonb) returns void
+language sql set search_path = public as $$
+  select internal.place_image_documents(p_board_id, case when not exists (
+      select from api.image_documents own join api.placed_image_documents p on p.doc_id = own.id and p.board_id = "sourceBoardId"
+      where own.user_id = p_account and own.id = "sourceId" and not exists (
+        select from internal.image_document_on(p.board_id, own.id) as shown
+        where shown.save_id = own.save_id or shown.updated_at >= own.updated_at)) then p_account end, array[id])
+  from jsonb_to_recordset(p_documents) as added (id text, "sourceId" text, "sourceBoardId" text)
+$$;
+
+-- Returns true if only other people have added nodes with this document.
+create function internal.is_image_document_of_others(p_doc_id text, p_account uuid) returns boolean
+language sql stable set search_path = public as $$
+  select coalesce(bool_and(user_id is distinct from p_account), false) from api.placed_image_documents where doc_id = p_doc_id
+$$;
+
+create function internal.is_image_document_of_team(p_doc_id text) returns boolean language sql stable set search_path = public as $$
+  select exists (select from api.placed_image_documents p join boards b on b.id = p.board_id and b.user_id is null where doc_id = p_doc_id)
+$$;
+
 -- Records the documents that the owner has added while the project was private. Call it before other people get access.
 create function internal.place_own_image_documents(p_board_id text) returns void language sql set search_path = public as $$
   insert into api.placed_image_documents (board_id, doc_id, user_id)

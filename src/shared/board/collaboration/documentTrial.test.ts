@@ -81,11 +81,12 @@ it.each([false, true])('lists the image documents that an edit adds to nodes (wi
   other.transact(() => {
     records.get('a')?.set('position', { x: 5, y: 5 });
     dataOf('b').set('imageDocRef', { docId: 'new', saveId: 's' });
+    dataOf('b').set('imageDocSource', { docId: 'old', boardId });
     dataOf('c').set('imageDocSource', { docId: 'copied' });
     if (hasMetadata) metadata.set('objectAnalysis', { a: 1 });
   });
   const { imageDocuments } = createDocumentTrial(document).check(Y.encodeStateAsUpdate(other), { boardId });
-  expect(imageDocuments).toEqual(['new']);
+  expect(imageDocuments).toEqual([{ id: 'new', sourceId: 'old', sourceBoardId: boardId }]);
 });
 
 it('rejects an edit whose predecessor is missing and accepts it afterwards', () => {

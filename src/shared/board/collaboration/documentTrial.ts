@@ -5,7 +5,7 @@
  * final decision and provides the error codes.
  */
 import * as Y from 'yjs';
-import { recordOf, textOf } from '../../records/looseValues.ts';
+import { type LooseRecord, recordOf, textOf } from '../../records/looseValues.ts';
 import { isSameValue } from '../content/plainValues.ts';
 import { keepsOrder } from '../editing/changes.ts';
 import {
@@ -29,8 +29,15 @@ import { type SelectedRecords, trackSelectedRecords, watchSelection } from './se
 export interface TrialOutcome extends Pick<CollaborationUpdatePreview, 'changed' | 'repair'> {
   /** Whether the update changes the planning, which belongs to the whole project. */
   changesPlanning: boolean;
-  /** Ids of the image documents that the update adds to nodes. */
-  imageDocuments: readonly string[];
+  /** The image documents that the update adds to nodes. */
+  imageDocuments: readonly AddedImageDocument[];
+}
+
+export interface AddedImageDocument {
+  id: string;
+  /** The original, if the node is a copy. */
+  sourceId?: string;
+  sourceBoardId?: string;
 }
 
 export interface DocumentTrial {
@@ -132,17 +139,24 @@ function tryUpdate(
   }
 }
 
-function addedImageDocuments(before: DocumentTypes, after: DocumentTypes, nodeIds: Iterable<string>): string[] {
-  return [...nodeIds].flatMap((id) => {
-    const [old, current] = [before, after].map(({ collections }) => imageDocumentOf(collections.nodes.records.get(id)));
-    return current && current !== old ? [current] : [];
+function addedImageDocuments(
+  before: DocumentTypes,
+  after: DocumentTypes,
+  nodeIds: Iterable<string>,
+): AddedImageDocument[] {
+  return [...nodeIds].flatMap((nodeId) => {
+    const [old, current] = [before, after].map(({ collections }) => collections.nodes.records.get(nodeId));
+    const id = textOf(dataField(current, 'imageDocRef').docId);
+    if (!id || id === dataField(old, 'imageDocRef').docId) return [];
+    const { docId: sourceId, boardId: sourceBoardId } = dataField(current, 'imageDocSource');
+    return [{ id, ...(sourceId ? { sourceId: textOf(sourceId), sourceBoardId: textOf(sourceBoardId) } : {}) }];
   });
 }
 
-function imageDocumentOf(node: unknown): string | null {
+function dataField(node: unknown, name: string): LooseRecord {
   const data: unknown = node instanceof Y.Map ? node.get('data') : null;
-  const ref: unknown = data instanceof Y.Map ? data.get('imageDocRef') : recordOf(data).imageDocRef;
-  return textOf(recordOf(ref instanceof Y.Map ? ref.toJSON() : ref).docId) || null;
+  const value: unknown = data instanceof Y.Map ? data.get(name) : recordOf(data)[name];
+  return recordOf(value instanceof Y.Map ? value.toJSON() : value);
 }
 
 type ChangedType = Y.Transaction['changed'] extends Map<infer Type, unknown> ? Type : never;
