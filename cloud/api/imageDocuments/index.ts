@@ -100,10 +100,18 @@ async function runOperation(cloud: Cloud, user: CloudUser, request: Operation): 
         return save(database, user, await ownerOf(database, own, request.docId), request);
       case 'copy': {
         const { sourceDocId, docId, saveId } = request;
-        // The source of a copy on a team board may be a private document of the user.
+        const [known] = await database.sql<{ of_others: boolean; of_team: boolean }>(
+          `select internal.is_image_document_of_others($1, $2) as of_others, internal.is_image_document_of_team($3) as of_team`,
+          [docId, user.id, sourceDocId],
+        );
+        // Programs copy the document of every node that claims to be a copy of their user. Somebody else may have added such
+        // a node, with the id of a private document.
+        if (known?.of_others) throw conflictWith(null);
+        // The source of a copy on a team board may be a private document of the user. For a document from another team
+        // board, programs send its content instead.
         const source =
           (await read(database, await ownerOf(database, own, sourceDocId), sourceDocId)) ??
-          (await read(database, { id: user.id }, sourceDocId));
+          (known?.of_team ? null : await read(database, { id: user.id }, sourceDocId));
         if (!source) throw new Refusal(404, 'image_doc_not_found');
         const copy = { docId, saveId, doc: { ...source.doc, docId }, preview: source.preview };
         // The pictures of the source were checked when it was saved.

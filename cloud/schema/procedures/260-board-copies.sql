@@ -97,14 +97,12 @@ $$;
 
 -- Gives a copied project, or one of its copied boards (canvases), its own documents. Otherwise, its cards would show those
 -- of the source, and lose them when the source is deleted.
--- Older versions pasted cards that show the documents of another project. Such documents are not copied if somebody else may
--- have added the cards, because knowing the id of a private document would be enough to get a copy.
 create function internal.own_documents(p_copy boards, p_source_board_id text, p_canvas_id text default null) returns void
 language plpgsql set search_path = public as $$
 declare
-  v_ids text[] := array(select item from board_canvases c, internal.items_on_canvas(c.id) as item
-    where c.board_id = p_copy.id and c.id = coalesce(p_canvas_id, c.id) and (not internal.has_had_guests(p_source_board_id)
-      or exists (select from internal.documents() d where d.id = item and d.board_id = p_source_board_id)));
+  v_ids text[] := array(select d.id from board_canvases c, internal.items_on_canvas(c.id) as item
+    join internal.documents() d on d.id = item and internal.goes_with_card(d.board_id, p_source_board_id)
+    where c.board_id = p_copy.id and c.id = coalesce(p_canvas_id, c.id));
   v_new_ids jsonb;
 begin
   if p_canvas_id is null then

@@ -2,6 +2,16 @@
 -- copies cards uses `copy_documents`: a copied project or board (canvas), a project that keeps one version after a
 -- conflict, and pasted cards. Within a project, copied cards show the same document.
 
+-- Returns whether a document is copied together with a card of the source. Older versions pasted cards that show the
+-- documents of another project. Such documents are not copied if somebody else may have added the card, because knowing
+-- the id of a private document would be enough to get a copy. The source is null for programs that don't send it.
+create function internal.goes_with_card(p_document_board_id text, p_source_board_id text) returns boolean
+language sql stable set search_path = public as $$
+  select coalesce(p_document_board_id = p_source_board_id, true) or (not internal.has_had_guests(p_source_board_id)
+    and coalesce(source = internal.owning_organization(p_document_board_id), source is null))
+  from internal.owning_organization(p_source_board_id) as source
+$$;
+
 -- Copies the documents that the account can read, with their pictures and the office files that their pages link to.
 -- Returns the new ids by old id. A repeated request with the same key makes no second copy. `p_with_trash` is true for cards
 -- that were cut: the first paste has moved their documents to the trash, but they can be pasted again.
@@ -121,8 +131,8 @@ begin
 end $$;
 
 -- Copies the documents of pasted cards, and returns their ids. Documents that are in the project already keep their id.
-create function rpc_board_documents_copy(p_document_ids text[], p_target_board_id text, p_key text) returns jsonb
-language plpgsql security definer set search_path = public as $$
+create function rpc_board_documents_copy(p_document_ids text[], p_target_board_id text, p_key text,
+  p_source_board_id text default null) returns jsonb language plpgsql security definer set search_path = public as $$
 declare
   v_account uuid := internal.signed_in_account();
   v_target boards;
@@ -131,6 +141,8 @@ begin
   if not found or not internal.may_edit_board(p_target_board_id, v_account) then
     return internal.refusal('board_not_found');
   end if;
+  p_document_ids := array(select id from internal.documents()
+    where id = any(p_document_ids) and (board_id = v_target.id or internal.goes_with_card(board_id, p_source_board_id)));
   return jsonb_build_object('success', true, 'newIds', internal.copy_documents(p_document_ids, v_target, v_account || p_key, true)
     || (select coalesce(jsonb_object_agg(id, id), '{}') from internal.documents() where id = any(p_document_ids) and board_id = v_target.id));
 end $$;
@@ -138,8 +150,8 @@ end $$;
 -- Moves the originals to the trash after their cards were cut and pasted in another project. Documents stay if another
 -- card shows them, somebody is editing them, or they belong to somebody else. Returns the ids of the slides, which the
 -- program has to delete itself because it has copies of them.
-create function rpc_board_documents_trash_cut(p_document_ids text[], p_target_board_id text, p_cut_node_ids text[]) returns jsonb
-language plpgsql security definer set search_path = public as $$
+create function rpc_board_documents_trash_cut(p_document_ids text[], p_target_board_id text, p_cut_node_ids text[],
+  p_source_board_id text default null) returns jsonb language plpgsql security definer set search_path = public as $$
 declare
   v_account uuid := internal.signed_in_account();
   v_document record;
@@ -150,6 +162,7 @@ begin
     select d.id, d.kind from internal.documents() d
     where d.id = any(p_document_ids) and d.deleted_at is null and d.board_id <> p_target_board_id
       and d.kind in ('page', 'sheet', 'slides') and internal.may_edit_board(d.board_id, v_account)
+      and internal.goes_with_card(d.board_id, p_source_board_id)
       and (internal.board_for_copy(d.board_id, p_target_board_id)).id is not null
       and (internal.live_edit_lease(d.id)).item_id is null
       and not exists (select from board_canvases c, json_array_elements(c.nodes_json) as node

@@ -41,7 +41,8 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
     const reply = await (await drawingDocuments()).sendChanges(request);
     if (!reply.ok) return { success: false, error: reply.error };
   }
-  const copy = { p_document_ids: documentIds, p_target_board_id: targetBoardId, p_key: key };
+  const boards = { p_source_board_id: sourceBoardId, p_target_board_id: targetBoardId };
+  const copy = { ...boards, p_document_ids: documentIds, p_key: key };
   const answer = await callItemProcedure('rpc_board_documents_copy', copy, 'item_copy_failed');
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
   return answer.success ? { success: true, newIds: newIds.parse(answer.newIds) } : answer;
@@ -60,9 +61,10 @@ export async function keepSharedFiles(sent: unknown): Promise<{ success: true } 
 export async function trashCutDocuments(sent: unknown): Promise<{ success: true; slides: string[] } | Failure> {
   const { data: request } = trashRequest.safeParse(sent);
   if (!request) return INVALID;
-  const { documentIds, targetBoardId, cutNodeIds, expectedUserId } = request;
+  const { documentIds, sourceBoardId, targetBoardId, cutNodeIds, expectedUserId } = request;
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
-  const cut = { p_document_ids: documentIds, p_target_board_id: targetBoardId, p_cut_node_ids: cutNodeIds };
+  const boards = { p_source_board_id: sourceBoardId, p_target_board_id: targetBoardId };
+  const cut = { ...boards, p_document_ids: documentIds, p_cut_node_ids: cutNodeIds };
   const answer = await callItemProcedure('rpc_board_documents_trash_cut', cut, 'item_copy_failed');
   return answer.success ? { success: true, slides: z.array(id).parse(recordOf(answer).slides) } : answer;
 }

@@ -1,0 +1,226 @@
+/**
+ * Somebody who knows the ids of an owner's private items adds them to a project that both use. Whatever the owner then does
+ * with these nodes, the items must stay private.
+ */
+import { createHash, randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AddedImageDocument } from '../../src/shared/board/collaboration/documentTrial.ts';
+import { findOnBoard } from '../api/assets/boards.ts';
+import { logUpdate, seedDocuments } from '../api/collaboration/storedDocuments.ts';
+import { family as imageDocuments } from '../api/imageDocuments/index.ts';
+import { startTestCloud, type TestUser } from '../api/testCloud.ts';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+let worlds = 0;
+
+beforeAll(async () => {
+  server = await startTestCloud(imageDocuments);
+});
+afterAll(() => server.stop());
+
+const sql = <Row>(text: string, values: unknown[] = []) => server.cloud.database.sql<Row>(text, values);
+const call = async (user: TestUser, procedure: string, ...values: unknown[]) => {
+  const places = values.map((_, index) => `$${index + 1}`).join();
+  const rows = await server.cloud.database.asUser(user.id, (database) =>
+    database.sql<{ answer: Record<string, unknown> }>(`select ${procedure}(${places}) as answer`, values),
+  );
+  return rows[0]?.answer ?? {};
+};
+
+/** The owner has a private project with an item of each kind, and three projects together with the thief. */
+async function makeWorld() {
+  worlds += 1;
+  const owner = await server.signUp(`owner${worlds}@example.com`);
+  const thief = await server.signUp(`thief${worlds}@example.com`);
+  const folder = `proj_${worlds}`;
+  const [safe, shared, other, team] = [
+    ...[`board_safe_${worlds}`, `board_shared_${worlds}`, `board_other_${worlds}`],
+    `teamboard_${worlds}`,
+  ] as const;
+  await call(owner, 'create_project_catalog_entry', owner.id, folder, 'Work');
+  for (const id of [safe, shared, other]) {
+    const row = { id, canvas_id: `cv1_${id}`, nodes_json: [] };
+    await call(owner, 'create_private_board_snapshot', owner.id, folder, row);
+  }
+  const picture = createHash('sha256').update(safe).digest('hex');
+  await sql(
+    `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
+     values ($1, $2, $1, 'png', 'image/png', 3)`,
+    [picture, owner.id],
+  );
+  const documents = {
+    pageId: `page_planted-${worlds}`,
+    sheetId: `sheet_planted_${worlds}`,
+    documentId: `drawing_planted_${worlds}`,
+    officeFileId: `office_${String(worlds).padStart(24, '0')}`,
+    libraryItemId: randomUUID(),
+  };
+  const { pageId, sheetId, documentId, officeFileId, libraryItemId } = documents;
+  await sql(`insert into pages (id, board_id, user_id, title, content, sort_order) values ($1, $2, $3, 'Notes', '[]', 0)`, [
+    ...[pageId, safe, owner.id],
+  ]);
+  await sql(`select internal.insert_sheet($1, $2, 'Costs', '{}')`, [sheetId, safe]);
+  const manifest = { id: documentId, title: 'Plan', pages: [] };
+  await sql('insert into api.drawing_documents (id, board_id, manifest) values ($1, $2, $3)', [
+    ...[documentId, safe, manifest],
+  ]);
+  await sql(`insert into api.office_files (id, board_id, kind, title) values ($1, $2, 'docx', 'Offer')`, [
+    officeFileId,
+    safe,
+  ]);
+  await sql(
+    `insert into api.file_library_files (id, object_id, board_id, name, size_bytes, checksum_sha256)
+     values ($1, $1, $2, 'secret.csv', 3, 'x')`,
+    [libraryItemId, safe],
+  );
+  const docId = `image-doc-${worlds}`;
+  const preview = { assetId: picture, mimeType: 'image/webp' };
+  await sql(`insert into api.image_documents (id, user_id, save_id, doc, preview) values ($1, $2, 's', $3, $4)`, [
+    ...[docId, owner.id, { docId, layers: [] }, preview],
+  ]);
+  for (const board of [shared, other]) {
+    await sql(`select internal.write_sharing_mode($1, 'shared')`, [board]);
+    await sql(`select internal.join_board($1, $2, 'reviewer', gen_random_uuid())`, [board, thief.id]);
+  }
+  const organization = `org_${worlds}`;
+  await sql(`insert into organizations (id, name) values ($1, 'Studio')`, [organization]);
+  await sql(`insert into organization_members values ($1, $2, 'owner'), ($1, $3, 'editor')`, [
+    ...[organization, owner.id, thief.id],
+  ]);
+  await sql(`insert into projects_v2 (id, org_id, scope_type, name) values ($1, $2, 'team', 'Work')`, [
+    ...[`teamproj_${worlds}`, organization],
+  ]);
+  await sql(`insert into board_folders (id, project_id, name) values ($1, $2, 'Main')`, [
+    ...[`teamfolder_${worlds}`, `teamproj_${worlds}`],
+  ]);
+  await sql(
+    `insert into boards (id, project_id, board_folder_id, real_project_id, name) values ($1, $2, $2, $3, 'Lobby')`,
+    [team, `teamfolder_${worlds}`, `teamproj_${worlds}`],
+  );
+  await sql(`insert into board_canvases (id, board_id, name, position) values ($1, $2, 'Lobby', 0)`, [
+    `cv1_${team}`,
+    team,
+  ]);
+  return { owner, thief, shared, other, team, picture, documents, docId };
+}
+type World = Awaited<ReturnType<typeof makeWorld>>;
+
+interface TestNode {
+  id: string;
+  type: string;
+  data: Record<string, unknown> & { imageDocRef?: object; imageDocSource?: ImageDocSource };
+}
+interface ImageDocSource {
+  docId: string;
+  userId: string;
+  boardId: string;
+}
+
+/** Stores the nodes of a board like the collaboration server does after an edit of the user. */
+async function addNodes(user: TestUser, boardId: string, nodes: readonly TestNode[], canvasId = `cv1_${boardId}`) {
+  await seedDocuments(server.cloud.database, boardId);
+  const text = JSON.stringify(nodes);
+  const added = nodes.flatMap(({ data: { imageDocRef, imageDocSource } }): AddedImageDocument[] => {
+    const source = imageDocSource && { sourceId: imageDocSource.docId, sourceBoardId: imageDocSource.boardId };
+    return imageDocRef ? [{ id: (imageDocRef as ImageDocSource).docId, ...source }] : [];
+  });
+  await logUpdate(
+    server.cloud.database,
+    { boardId, canvasId },
+    {
+      update: new Uint8Array([0, 0]),
+      userId: user.id,
+      newPictures: text.match(/[0-9a-f]{64}/g) ?? [],
+      imageDocuments: added,
+    },
+  );
+  await sql('update board_canvases set nodes_json = $2 where id = $1', [canvasId, text]);
+  await sql('update boards set references_synced_revision = null where id = $1', [boardId]);
+}
+
+const imageNode = (docId: string, imageDocSource?: ImageDocSource): TestNode => ({
+  id: docId,
+  type: 'imageDocNode',
+  data: { imageDocRef: { docId, saveId: 's' }, ...(imageDocSource && { imageDocSource }) },
+});
+
+const plantedNodes = ({ picture, documents, docId }: World): TestNode[] => [
+  { id: 'picture', type: 'mediaNode', data: { assetId: picture } },
+  imageNode(docId),
+  ...Object.entries(documents).map(([field, id]) => ({ id: field, type: 'card', data: { [field]: id } })),
+];
+
+/** Pastes the planted nodes like the program does. */
+async function paste({ owner, documents, docId }: World, source: string, target: string, canvasId?: string) {
+  if (source !== target) {
+    await call(owner, 'rpc_board_documents_copy', Object.values(documents), target, 'key', source);
+  }
+  const copy = `copy-in-${target}`;
+  const boardId = target.startsWith('team') ? { boardId: target } : {};
+  await owner.post('/api/image-docs', { operation: 'copy', sourceDocId: docId, docId: copy, saveId: 's', ...boardId });
+  const node = imageNode(copy, { docId, userId: owner.id, boardId: source });
+  await addNodes(owner, target, [node], canvasId);
+}
+
+/** Returns everything of the private project that the thief can read now. */
+async function stolenItems({ thief, shared, other, team, picture }: World): Promise<string[]> {
+  const boards = [shared, other, team, `${shared}_copy`];
+  const found = await sql<{ kind: string; board_id: string }>(
+    'select kind, board_id from internal.documents() where board_id = any($1)',
+    [boards],
+  );
+  const stolen = found.map(({ kind, board_id }) => `${kind} on ${board_id}`);
+  for (const board of boards) {
+    if (await findOnBoard(server.cloud, thief, board, picture)) stolen.push(`picture on ${board}`);
+    const shown = await sql<{ id: string }>(
+      'select distinct internal.image_documents_on(nodes_json) as id from board_canvases where board_id = $1',
+      [board],
+    );
+    const boardId = board === team ? { boardId: team } : {};
+    for (const { id: docId } of shown) {
+      const { body } = await thief.post('/api/image-docs', { operation: 'get', docId, ...boardId });
+      if (body.result) stolen.push(`image document on ${board}`);
+    }
+  }
+  return stolen;
+}
+
+const ACTIONS: Record<string, (world: World) => Promise<unknown>> = {
+  'pastes them in another project': (world) => paste(world, world.shared, world.other),
+  'pastes them in the project of a team': (world) => paste(world, world.shared, world.team),
+  'pastes items of a team in another project': (world) => paste(world, world.team, world.other),
+  'pastes items of a team on the same board': (world) => paste(world, world.team, world.team),
+  async 'pastes them on another board of the project'(world) {
+    const canvasId = `cv_second_${worlds}`;
+    await call(world.owner, 'rpc_board_canvas_create', world.shared, canvasId, 'Second');
+    await paste(world, world.shared, world.shared, canvasId);
+  },
+  async 'copies the board'({ owner, shared }) {
+    const canvas = [shared, `cv1_${shared}`, shared, `cv_copied_${worlds}`, 'Copy'];
+    expect(await call(owner, 'rpc_board_canvas_copy', ...canvas)).toMatchObject({ success: true });
+  },
+  async 'duplicates the project and shares the copy'({ owner, thief, shared }) {
+    const copy = `${shared}_copy`;
+    expect(await call(owner, 'rpc_project_duplicate', shared, copy, 'Copy')).toMatchObject({ success: true });
+    await sql(`select internal.put_own_pictures_on_board($1), internal.write_sharing_mode($1, 'shared')`, [copy]);
+    await sql(`select internal.join_board($1, $2, 'reviewer', gen_random_uuid())`, [copy, thief.id]);
+  },
+  async 'opens a board whose nodes claim to be their copies'({ owner, thief, shared, team, docId }) {
+    for (const board of [shared, team]) {
+      const planted = `planted-on-${board}`;
+      const boardId = board === team ? { boardId: team } : {};
+      await addNodes(thief, board, [imageNode(planted, { docId, userId: owner.id, boardId: board })]);
+      // The program copies the documents of such nodes by itself.
+      const copy = { operation: 'copy', sourceDocId: docId, docId: planted, saveId: 's', ...boardId };
+      expect((await owner.post('/api/image-docs', copy)).body.error).toBe('image_doc_save_conflict');
+    }
+  },
+};
+
+test.each(Object.keys(ACTIONS))('private items stay private if their owner %s', async (action) => {
+  const world = await makeWorld();
+  for (const board of [world.shared, world.team]) await addNodes(world.thief, board, plantedNodes(world));
+  expect(await stolenItems(world)).toEqual([]);
+  await ACTIONS[action]?.(world);
+  expect(await stolenItems(world)).toEqual([]);
+});
