@@ -98,6 +98,19 @@ test('restores slides that are still in the trash when a user wants to sync them
   expect(JSON.stringify([...(server.documents.get(id)?.pages ?? [])])).toContain('written meanwhile');
 });
 
+test.each([true, false])(
+  'copying leaves the original in the trash: the deletion was noticed before: %s',
+  async (isNoticed) => {
+    const other = openComputer(server);
+    await other.open(id);
+    if (!isNoticed) await other.write(id, 'unsent');
+    await remove(computer, { onlyIfRestorable: true });
+    if (isNoticed) await other.open(id);
+    expect(await other.sync.sendChanges(other.scoped, id)).toEqual({ ok: true });
+    expect([server.documents.size, server.documents.get(id)?.deleted]).toEqual([1, true]);
+  },
+);
+
 test('moves a document to the trash only if the server has all of it', async () => {
   await computer.write(id, 'unsent');
   server.fault('document_save', 'refuse');

@@ -3,6 +3,7 @@ import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.t
 import { cleanTextOrNull } from '../../../../shared/drawing/drawingValues.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import type { EditLease } from './editLease.ts';
+import { isMissing } from './missingDocuments.ts';
 import type { PushReply } from './push.ts';
 import { canRetryMediaUpload, hasUnsyncedMedia } from './pushOutcome.ts';
 import type { PushSchedule } from './pushSchedule.ts';
@@ -123,10 +124,13 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
   async function sendEdits(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply> {
     const readState = () => states.read(scoped.repository.rootDir, documentId);
     const state = await readState();
+    // Somebody has deleted the document. Sending it would take it out of the trash for everyone, so the server copies the
+    // version that it has.
+    if (isMissing(state)) return { ok: true };
     if (!state?.linked || hasUnsentEdits(documentId, state) || canRetryMediaUpload(state)) {
       schedule.cancel(documentId);
       const sent = await (state?.linked ? pushNow : linkDocument)(scoped, documentId);
-      if (!sent.ok) return sent;
+      if (!sent.ok) return isMissing(await readState()) ? { ok: true } : sent;
     }
     return canRetryMediaUpload(await readState()) ? { ok: false } : { ok: true };
   }
