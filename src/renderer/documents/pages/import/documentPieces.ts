@@ -1,6 +1,7 @@
 /** The common format for Word and Hangul files: pieces of paragraphs, which are converted to blocks of a page. */
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { PAGE_INLINE_IMAGE_TYPE } from '../../../../shared/pages/pageBlocks.ts';
+import type { ListNumber } from './listNumbers.ts';
 
 /** An image that has to be stored. `importedImage` contains its index wherever it is shown. */
 export interface ImportedImage {
@@ -8,9 +9,15 @@ export interface ImportedImage {
   bytes: Uint8Array<ArrayBuffer>;
 }
 
+/** What a page can't show. */
+export type OmissionKind =
+  ('image' | 'chart' | 'diagram' | 'drawing' | 'video' | 'object') | ('formField' | 'comment' | 'headerFooter');
+
 export interface ImportedDocument {
   blocks: PageBlock[];
   images: ImportedImage[];
+  /** An entry for each object that is missing on the page. Tell the user about them. */
+  omissions: OmissionKind[];
 }
 
 export interface TextStyles {
@@ -39,16 +46,16 @@ export interface PicturePiece {
   height: number;
   /** True if it is positioned outside the line. */
   isFloating: boolean;
+  caption?: string;
 }
 
 /** `blocks` are tables and text boxes, which a file can contain within a line. */
 export type Piece = TextPiece | PicturePiece | { kind: 'pageBreak' } | { kind: 'blocks'; entries: ImportedEntry[] };
 
 export interface ListPlace {
-  /** Paragraphs with the same key share one numbering. */
-  key: string;
   level: number;
-  isOrdered: boolean;
+  /** Null for a bullet. */
+  number: ListNumber | null;
 }
 
 export interface ImportedEntry {
@@ -68,11 +75,17 @@ export interface ParagraphForm {
 const INLINE_HEIGHT = 64;
 
 /** Splits a paragraph into several blocks if it contains images, tables or page breaks. */
-export function entriesOfParagraph(pieces: readonly Piece[], form: ParagraphForm): ImportedEntry[] {
+export function entriesOfParagraph(given: readonly Piece[], form: ParagraphForm): ImportedEntry[] {
   const entries: ImportedEntry[] = [];
   const floating: ImportedEntry[] = [];
   let line: (TextPiece | PicturePiece)[] = [];
   let { type, list } = form;
+  let pieces = given;
+  if (type === 'heading') {
+    // Headings of a page have no numbers, so they become a part of the text.
+    if (list?.number) pieces = [plainText(`${list.number.text} `), ...given];
+    list = undefined;
+  }
   const endLine = () => {
     const hasContent = line.some((piece) => piece.kind === 'picture' || piece.text.trim());
     if (hasContent) {
@@ -90,7 +103,7 @@ export function entriesOfParagraph(pieces: readonly Piece[], form: ParagraphForm
   for (const piece of pieces) {
     if (piece.kind === 'text') line.push(piece);
     else if (piece.kind === 'picture' && piece.isFloating) floating.push({ block: imageBlock(piece, form) });
-    else if (piece.kind === 'picture' && piece.height > 0 && piece.height <= INLINE_HEIGHT) line.push(piece);
+    else if (piece.kind === 'picture' && isInline(piece)) line.push(piece);
     else {
       endLine();
       if (piece.kind === 'picture') entries.push({ block: imageBlock(piece, form) });
@@ -100,10 +113,17 @@ export function entriesOfParagraph(pieces: readonly Piece[], form: ParagraphForm
   }
   endLine();
   entries.push(...floating);
-  return entries.length > 0 ? entries : [{ block: { type: 'paragraph', props: form.props, content: [] } }];
+  if (entries.length > 0) return entries;
+  // An empty list item has a number, too. Without it, the following ones would be numbered differently.
+  const block = { type: list ? type : 'paragraph', props: form.props, content: [] };
+  return [list ? { block, list } : { block }];
 }
 
-function imageBlock({ image, width }: PicturePiece, { props }: ParagraphForm): PageBlock {
+function isInline({ height, caption }: PicturePiece): boolean {
+  return height > 0 && height <= INLINE_HEIGHT && !caption;
+}
+
+function imageBlock({ image, width, caption }: PicturePiece, { props }: ParagraphForm): PageBlock {
   const { textAlignment } = props;
   return {
     type: 'image',
@@ -111,6 +131,7 @@ function imageBlock({ image, width }: PicturePiece, { props }: ParagraphForm): P
       url: '',
       importedImage: image,
       ...(width > 0 && { previewWidth: Math.round(width) }),
+      ...(caption && { caption }),
       ...((textAlignment === 'center' || textAlignment === 'right') && { textAlignment }),
     },
   };
@@ -140,8 +161,14 @@ export function inlineItems(line: readonly (TextPiece | PicturePiece)[]): object
   return items;
 }
 
+export function plainText(text: string): TextPiece {
+  return { kind: 'text', text, styles: {}, href: null, size: null };
+}
+
 function commonSize(line: readonly (TextPiece | PicturePiece)[]): number | null {
-  const sizes = new Set(line.flatMap((piece) => (piece.kind === 'text' && piece.text.trim() ? [piece.size] : [])));
+  const sizes = new Set(
+    line.flatMap((piece) => (piece.kind === 'text' && piece.size && piece.text.trim() ? [piece.size] : [])),
+  );
   return sizes.size === 1 ? ([...sizes][0] ?? null) : null;
 }
 

@@ -6,13 +6,16 @@ import {
   serializePageSpacing,
 } from '../../../../shared/pages/pageSpacingContract.ts';
 import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import type { ImportedEntry } from './documentPieces.ts';
+import { type ImportedEntry, inlineItems, plainText } from './documentPieces.ts';
+import type { ListNumber } from './listNumbers.ts';
+import { widthOfText } from './textWidth.ts';
 
 /** The minimum sizes of the heading levels, as multiples of the body text. */
 const HEADING_SIZES = [1.6, 1.35, 1.2];
 const MAX_HEADING_LENGTH = 80;
 /** Bullets that were typed as text, one for each level. Our own exports contain them, too. */
 const BULLETS = '•◦▪▫';
+const POINTS_PER_PIXEL = 72 / 96;
 const CHECKS = '☐☑';
 const TYPED_MARK = new RegExp(`^([${BULLETS}${CHECKS}])\\s+`);
 
@@ -28,6 +31,11 @@ export function finishBlocks(entries: readonly ImportedEntry[], sizeCounts: Size
   return blocks.map(withIds);
 }
 
+/** Pages have no place for notes below the text, so they are added at the end. */
+export function withNotes(entries: readonly ImportedEntry[], notes: readonly ImportedEntry[]): ImportedEntry[] {
+  return notes.length > 0 ? [...entries, { block: { type: 'divider' } }, ...notes] : [...entries];
+}
+
 function withTypedMark(entry: ImportedEntry): ImportedEntry {
   const { block } = entry;
   const [first, ...others] = listOf(block.content);
@@ -38,7 +46,7 @@ function withTypedMark(entry: ImportedEntry): ImportedEntry {
   const content = [{ ...recordOf(first), text: String(text).slice(found[0].length) }, ...others];
   const spacing = parsePageSpacing(recordOf(block.props)[PAGE_SPACING_PROP]);
   const props = { ...block.props, [PAGE_SPACING_PROP]: serializePageSpacing({ ...spacing, left: 0, first: 0 }) };
-  const list = { key: 'typed', level: Math.max(0, BULLETS.indexOf(mark)), isOrdered: false };
+  const list = { level: Math.max(0, BULLETS.indexOf(mark)), number: null };
   if (BULLETS.includes(mark)) return { block: { ...block, type: 'bulletListItem', props, content }, list };
   return { block: { ...block, type: 'checkListItem', props: { ...props, checked: mark === '☑' }, content }, list };
 }
@@ -74,7 +82,8 @@ interface OpenBlock {
 /** Indented list items are children of the item above. */
 function nestLists(entries: readonly ImportedEntry[]): PageBlock[] {
   const blocks: PageBlock[] = [];
-  const numbers = new Map<string, number[]>();
+  /** The numbers that the editor shows. */
+  const numbers = new Map<PageBlock | undefined, number>();
   let open: OpenBlock[] = [];
   for (const { block, list } of entries) {
     if (!list) {
@@ -85,16 +94,37 @@ function nestLists(entries: readonly ImportedEntry[]): PageBlock[] {
     open = open.filter(({ level }) => level < list.level);
     const siblings = open.at(-1)?.children ?? blocks;
     const children: PageBlock[] = [];
-    const counted = (numbers.get(list.key) ?? []).slice(0, list.level + 1);
-    const number = (counted[list.level] ?? 0) + 1;
-    counted[list.level] = number;
-    numbers.set(list.key, counted);
-    // The editor numbers consecutive items itself. A list that continues after a paragraph needs its start number.
-    const isContinued = list.isOrdered && number > 1 && siblings.at(-1)?.type !== block.type;
-    siblings.push({ ...block, ...(isContinued && { props: { ...block.props, start: number } }), children });
+    const item = {
+      ...(list.number ? numberedBlock(block, list.number, numbers.get(siblings.at(-1))) : block),
+      children,
+    };
+    if (list.number && item.type === 'numberedListItem') numbers.set(item, list.number.value);
+    siblings.push(item);
     open.push({ level: list.level, children });
   }
   return blocks;
+}
+
+/**
+ * The editor numbers list items itself: "1.", "2.", "3.". It only lets the first of them start with another number. All
+ * other numbers, for example "제3조", become a part of the text.
+ */
+function numberedBlock(block: PageBlock, { value, text }: ListNumber, previous: number | undefined): PageBlock {
+  const isPlain = value > 0 && text === `${value}.` && block.type === 'numberedListItem';
+  if (isPlain && previous === undefined) {
+    return value === 1 ? block : { ...block, props: { ...block.props, start: value } };
+  }
+  if (isPlain && value === (previous ?? 0) + 1) return block;
+  const spacing = parsePageSpacing(recordOf(block.props)[PAGE_SPACING_PROP]);
+  // The following lines start below the text, not below the number.
+  const left = widthOfText(`${text} `) * POINTS_PER_PIXEL;
+  const props = { ...block.props, [PAGE_SPACING_PROP]: serializePageSpacing({ ...spacing, left, first: -left }) };
+  return {
+    ...block,
+    type: 'paragraph',
+    props,
+    content: inlineItems([plainText(`${text} `)]).concat(listOf(block.content) as object[]),
+  };
 }
 
 function isEmptyLine(block: PageBlock | undefined): boolean {

@@ -3,6 +3,7 @@ import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { parseXml } from '../../../../shared/office/xmlElements.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { withRoomForWords } from './columnWidths.ts';
 import { readDocxNumbering } from './docx/docxNumbering.ts';
 import { findDocxPageBreakSections } from './docx/docxSections.ts';
 import { importDocxToPageBlocks } from './docx/importDocxToPageBlocks.ts';
@@ -27,7 +28,9 @@ const item = (text: string, level: number, list = 1) =>
 const textIn = (value: unknown): string =>
   Array.isArray(value)
     ? value.map(textIn).join('')
-    : String(recordOf(value).text ?? textIn(recordOf(value).content ?? []));
+    : String(
+        recordOf(value).text ?? textIn(recordOf(value).content ?? recordOf(value).rows ?? recordOf(value).cells ?? []),
+      );
 
 /** Returns one line for each block, indented by its level. */
 function outline(blocks: readonly PageBlock[], indent = ''): string[] {
@@ -68,6 +71,80 @@ test('keeps the headings, lists and order of a Word file, without deleted text',
     'pageBreak',
     'paragraph 뒤',
   ]);
+});
+
+const numberedLevel = (level: number, text: string, more = '') =>
+  `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="decimal"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`;
+
+test('keeps the numbers of chapters, articles and lists in a Word file', async () => {
+  const numbering = `<w:numbering>
+    <w:abstractNum w:abstractNumId="1">${numberedLevel(0, '%1.', '<w:pStyle w:val="h1"/>')}</w:abstractNum>
+    <w:abstractNum w:abstractNumId="2">${numberedLevel(0, '제%1조')}${numberedLevel(1, '%2.')}</w:abstractNum>
+    <w:abstractNum w:abstractNumId="3">${numberedLevel(0, '%1.')}</w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num>
+    <w:num w:numId="2"><w:abstractNumId w:val="2"/></w:num>
+    <w:num w:numId="3"><w:abstractNumId w:val="3"/></w:num>
+    <w:num w:numId="4"><w:abstractNumId w:val="3"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="10"/></w:lvlOverride></w:num>
+  </w:numbering>`;
+  const styles = `<w:styles><w:style w:styleId="h1"><w:name w:val="heading 1"/>
+    <w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style></w:styles>`;
+  const { blocks } = await docx(
+    [
+      line('총칙', '<w:pStyle w:val="h1"/>') + line('계약', '<w:pStyle w:val="h1"/>'),
+      item('목적', 0, 2) + item('정의', 0, 2) + item('갑', 1, 2) + item('을', 1, 2),
+      item('하나', 0, 3) + item('', 0, 3) + item('열', 0, 4) + item('열하나', 0, 4),
+      line('설명') + item('열둘', 0, 3),
+      `<w:tbl><w:tr><w:tc>${item('대금', 0, 2)}</w:tc></w:tr></w:tbl>`,
+    ].join(''),
+    { 'word/styles.xml': styles, 'word/numbering.xml': numbering },
+  );
+  expect(outline(blocks)).toEqual([
+    'heading1 1. 총칙',
+    'heading1 2. 계약',
+    'paragraph 제1조 목적',
+    'paragraph 제2조 정의',
+    '  numberedListItem 갑',
+    '  numberedListItem 을',
+    'numberedListItem 하나',
+    'numberedListItem',
+    // The editor can't jump from 2 to 10 in a list.
+    'paragraph 10. 열',
+    'numberedListItem 열하나 from 11',
+    'paragraph 설명',
+    'numberedListItem 열둘 from 12',
+    'table 제3조 대금',
+    'paragraph',
+  ]);
+});
+
+test('keeps the notes and readings of a Word file, and lists what a page cannot show', async () => {
+  const run = (content: string) => `<w:p><w:r>${content}</w:r></w:p>`;
+  const note = (kind: string, id: number, text: string) =>
+    `<w:${kind} w:id="${id}">${run(`<w:${kind}Ref/><w:t> ${text}</w:t>`)}</w:${kind}>`;
+  const { blocks, omissions } = await docx(
+    [
+      run('<w:t>오크</w:t><w:endnoteReference w:id="1"/><w:t>, 석재</w:t><w:footnoteReference w:id="7"/>'),
+      run('<w:ruby><w:rt><w:r><w:t>とう</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>東</w:t></w:r></w:rubyBase></w:ruby>'),
+      run('<w:sym w:font="Wingdings" w:char="F0FE"/><w:t> 동의</w:t><w:commentReference w:id="0"/>'),
+      run('<w:drawing><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/chart"/></w:drawing>'),
+    ].join(''),
+    {
+      'word/footnotes.xml': `<w:footnotes>${note('footnote', 7, '국산')}</w:footnotes>`,
+      'word/endnotes.xml': `<w:endnotes>${note('endnote', 1, '수입')}</w:endnotes>`,
+      'word/header1.xml': `<w:hdr>${run('<w:t>회사</w:t>')}</w:hdr>`,
+      'word/footer1.xml': `<w:ftr>${run('<w:t>3</w:t>')}</w:ftr>`,
+    },
+  );
+  expect(outline(blocks)).toEqual([
+    'paragraph 오크[i], 석재[1]',
+    'paragraph 東(とう)',
+    'checkListItem 동의',
+    'paragraph',
+    'divider',
+    'paragraph [1] 국산',
+    'paragraph [i] 수입',
+  ]);
+  expect(omissions).toEqual(['comment', 'chart', 'headerFooter']);
 });
 
 test('keeps merged cells of a Word table in their places', async () => {
@@ -186,6 +263,55 @@ test.each([
      <hh:lineSpacing type="percent" value="160"/>${close}</hh:paraPr>`,
   );
   expect(readHwpxParagraphSpacing(shape)).toEqual({ line: 1.6, before: 0, after: 5, left: 10, first: -10 });
+});
+
+test('keeps the numbers, notes, captions and table sizes of a Hangul file', async () => {
+  const paragraph = (content: string, shape = 0) =>
+    `<hp:p paraPrIDRef="${shape}"><hp:run charPrIDRef="0">${content}</hp:run></hp:p>`;
+  const text = (words: string) => `<hp:t>${words}</hp:t>`;
+  const number = (value: number, type: string) => `<hp:ctrl><hp:autoNum num="${value}" numType="${type}"/></hp:ctrl>`;
+  const list = (name: string, content: string) => `<hp:${name}><hp:subList>${content}</hp:subList></hp:${name}>`;
+  const cell = (column: number, span: number, width: number) =>
+    `<hp:tc>${list('x', '')}<hp:cellAddr colAddr="${column}"/><hp:cellSpan colSpan="${span}" rowSpan="1"/>
+     <hp:cellSz width="${width * 75}" height="6000"/></hp:tc>`;
+  const table = `<hp:tbl colCnt="4">${list('caption', paragraph(`${text('표 ')}${number(2, 'TABLE')}${text(' 마감재')}`))}
+    <hp:tr>${cell(0, 2, 300)}${cell(2, 2, 200)}</hp:tr><hp:tr>${cell(0, 1, 100)}${cell(1, 3, 400)}</hp:tr></hp:tbl>`;
+  const head = (level: number, format: string, template: string) =>
+    `<hh:paraHead level="${level}" start="1" numFormat="${format}">${template}</hh:paraHead>`;
+  const shape = (id: number, type: string, level: number) =>
+    `<hh:paraPr id="${id}"><hh:heading type="${type}" idRef="1" level="${level}"/></hh:paraPr>`;
+  const { blocks, omissions } = await importHwpxToPageBlocks(
+    archiveOf({
+      'Contents/header.xml': `<hh:head>
+        <hh:numbering id="1">${head(1, 'DIGIT', '제^1조')}${head(2, 'HANGUL_SYLLABLE', '^2.')}</hh:numbering>
+        ${shape(0, 'NONE', 0)}${shape(1, 'OUTLINE', 0)}${shape(2, 'NUMBER', 1)}</hh:head>`,
+      'Contents/section0.xml': `<hs:sec>
+        ${paragraph(`<hp:secPr outlineShapeIDRef="1"/>${text('목적')}`, 1)}${paragraph(text('범위'), 2)}
+        ${paragraph(`${text('오크')}<hp:ctrl>${list('footNote', paragraph(`${number(1, 'FOOTNOTE')}${text(' 국산')}`))}</hp:ctrl>`)}
+        ${paragraph('<hp:dutmal><hp:mainText>木材</hp:mainText><hp:subText>목재</hp:subText></hp:dutmal><hp:line/>')}
+        ${paragraph(table)}</hs:sec>`,
+    }),
+  );
+  expect(outline(blocks)).toEqual([
+    'heading1 제1조 목적',
+    'paragraph 가. 범위',
+    'paragraph 오크[1]',
+    'paragraph 木材(목재)',
+    'table',
+    'paragraph 표 2 마감재',
+    'divider',
+    'paragraph [1] 국산',
+  ]);
+  expect(recordOf(blocks[4]?.content).columnWidths).toEqual([100, 200, 100, 100]);
+  expect(blocks[4]?.props).toMatchObject({ rowHeights: '[80,80]' });
+  expect(omissions).toEqual(['drawing']);
+});
+
+test('widens columns in which numbers would break, at the expense of the others', () => {
+  const texts = ['1,250,000', '오크 마루', ''];
+  const widths = withRoomForWords([40, 400, 210], (column) => [texts[column] ?? '']);
+  expect(widths[0]).toBeGreaterThan(90);
+  expect(widths.reduce((sum, width) => sum + width, 0)).toBeCloseTo(650);
 });
 
 test('prefers the heading style of a paragraph to its bullet', () => {

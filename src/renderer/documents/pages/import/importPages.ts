@@ -12,7 +12,7 @@ import { toStorableImage } from '../../slides/deck/storableImage.ts';
 import { storePageImage } from '../editor/pictures/pagePictures.ts';
 import { pages } from '../state/index.ts';
 import { accepted } from '../state/pageLists.ts';
-import type { ImportedDocument, ImportedImage } from './documentPieces.ts';
+import type { ImportedDocument, ImportedImage, OmissionKind } from './documentPieces.ts';
 import { placeImages } from './placeImages.ts';
 import { readDocument } from './readDocument.ts';
 
@@ -49,10 +49,8 @@ export async function importPages(boardId: string, files: readonly File[], canva
       if (!isAccountScopeCurrent(account)) return;
       const { page, missingImages } = await createImportedPage(boardId, nameWithoutExtension(name), document);
       last = page;
-      if (missingImages > 0) {
-        const message = i18n.t('pages:import.missingImages', { count: missingImages });
-        addToast({ type: 'warning', title: name, message, duration: 0 });
-      }
+      const images = Array.from({ length: missingImages }, () => 'image' as const);
+      showOmissions(name, [...document.omissions, ...images]);
     } catch (error) {
       console.warn('[pages] a document could not be imported:', error);
       const title = i18n.t('pages:import.failed', { name });
@@ -62,6 +60,17 @@ export async function importPages(boardId: string, files: readonly File[], canva
     }
   }
   if (last) openNext('pages', { id: boardId, page: last.id, ...(canvas && { canvas }) });
+}
+
+/** Lists everything that is in the file, but not on the page. */
+function showOmissions(name: string, omissions: readonly OmissionKind[]): void {
+  if (omissions.length === 0) return;
+  const kinds = [...new Set(omissions)].map((kind) => {
+    const count = omissions.filter((other) => other === kind).length;
+    return i18n.t(`pages:import.omissions.${kind}`) + (count > 1 ? ` (${count})` : '');
+  });
+  const title = i18n.t('pages:import.omitted', { name });
+  addToast({ type: 'warning', title, message: kinds.join(', '), duration: 0 });
 }
 
 function describeImportError(error: unknown): string {

@@ -1,51 +1,81 @@
 /** Converts tables of Word and Hangul files to tables of a page. */
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { PAGE_CELL_FORMAT_PROP, serializeCellFormats } from '../../../../shared/pages/pageCellFormats.ts';
+import { ROW_HEIGHTS_PROP, serializeRowHeights } from '../editor/layout/rowHeights.ts';
+import { withRoomForWords } from './columnWidths.ts';
 import {
   type ImportedEntry,
   inlineItems,
-  type ListPlace,
+  type ParagraphForm,
   type PicturePiece,
   type Piece,
+  plainText,
   type TextPiece,
 } from './documentPieces.ts';
 import { plainTextOf } from './finishBlocks.ts';
 
-export interface ImportedCell {
+export interface CellText {
   /** The pieces of each paragraph. */
   paragraphs: (readonly Piece[])[];
+  alignment: unknown;
+}
+
+export interface ImportedCell extends CellText {
+  /** The first column of the cell. */
+  column: number;
   colspan: number;
   rowspan: number;
-  alignment: string | undefined;
   verticalAlignment: 'top' | 'middle' | 'bottom';
   backgroundColor: string | null;
 }
 
+export interface ImportedRow {
+  cells: ImportedCell[];
+  /** In pixels, 0 if unknown. */
+  height: number;
+}
+
 export interface ImportedTable {
-  rows: ImportedCell[][];
+  rows: ImportedRow[];
   headerRows: number;
-  /** In pixels. */
+  /** In pixels, 0 if unknown. */
   columnWidths: number[];
 }
 
 const CELL_CODES = { top: null, middle: 'm', bottom: 'b' };
 
+/** All rows of a page are at least as high. */
+const MIN_ROW_HEIGHT = 34;
+
 export function tableEntry({ rows, headerRows, columnWidths }: ImportedTable): ImportedEntry[] {
-  const filled = rows.filter((cells) => cells.length > 0);
+  const filled = rows.filter(({ cells }) => cells.length > 0);
   if (filled.length === 0) return [];
-  const formats = filled.map((cells) => cells.map(({ verticalAlignment }) => CELL_CODES[verticalAlignment]));
+  const formats = filled.map(({ cells }) => cells.map(({ verticalAlignment }) => CELL_CODES[verticalAlignment]));
+  const heights = filled.map(({ height }) => (height > MIN_ROW_HEIGHT ? height : null));
+  const widths = withRoomForWords(columnWidths, (column) =>
+    filled.flatMap(({ cells }) => cells.filter((cell) => cell.column === column && cell.colspan === 1).map(textOfCell)),
+  );
   const content = {
     type: 'tableContent',
-    columnWidths: columnWidths.map((width) => (width > 0 ? Math.round(width) : null)),
+    columnWidths: widths.map((width) => (width > 0 ? Math.round(width) : null)),
     headerRows: Math.min(headerRows, filled.length),
-    rows: filled.map((cells) => ({ cells: cells.map(cellBlock) })),
+    rows: filled.map(({ cells }) => ({ cells: cells.map(cellBlock) })),
   };
   const block: PageBlock = {
     type: 'table',
-    props: { [PAGE_CELL_FORMAT_PROP]: serializeCellFormats(formats) },
+    props: {
+      [PAGE_CELL_FORMAT_PROP]: serializeCellFormats(formats),
+      [ROW_HEIGHTS_PROP]: serializeRowHeights(heights),
+    },
     content,
   };
   return [{ block }];
+}
+
+function textOfCell({ paragraphs }: ImportedCell): string {
+  return linesOf(paragraphs)
+    .map((piece) => (piece.kind === 'text' ? piece.text : ' '))
+    .join('');
 }
 
 function cellBlock({ paragraphs, colspan, rowspan, alignment, backgroundColor }: ImportedCell): object {
@@ -54,7 +84,7 @@ function cellBlock({ paragraphs, colspan, rowspan, alignment, backgroundColor }:
     props: {
       colspan,
       rowspan,
-      ...(alignment && { textAlignment: alignment }),
+      ...(typeof alignment === 'string' && { textAlignment: alignment }),
       ...(backgroundColor && { backgroundColor }),
     },
     content: inlineItems(linesOf(paragraphs)),
@@ -74,16 +104,15 @@ function linesOf(paragraphs: readonly (readonly Piece[])[]): (TextPiece | Pictur
 }
 
 /** Cells of a page can't contain lists, so bullets and numbers are added as text. */
-export function withListMarks(
-  paragraphs: readonly { form: { list?: ListPlace }; pieces: readonly Piece[] }[],
-): (readonly Piece[])[] {
-  let number = 0;
-  return paragraphs.map(({ form: { list }, pieces }) => {
-    number = list?.isOrdered ? number + 1 : 0;
-    return list ? [plainText(list.isOrdered ? `${number}. ` : '• '), ...pieces] : pieces;
-  });
-}
-
-function plainText(text: string): TextPiece {
-  return { kind: 'text', text, styles: {}, href: null, size: null };
+export function cellTextOf(
+  paragraphs: readonly { form: Pick<ParagraphForm, 'list' | 'props'>; pieces: readonly Piece[] }[],
+): CellText {
+  // Empty lines often have another alignment than the text below.
+  const { form } = paragraphs.find(({ pieces }) => pieces.length > 0) ?? paragraphs[0] ?? {};
+  return {
+    paragraphs: paragraphs.map(({ form: { list }, pieces }) =>
+      list ? [plainText(`${list.number?.text ?? '•'} `), ...pieces] : pieces,
+    ),
+    alignment: form?.props.textAlignment,
+  };
 }

@@ -58,3 +58,10 @@ export function mixedContentOf(element: XmlElement): (string | XmlElement)[] {
   addText(contentEnd);
   return content;
 }
+
+/** Returns the text directly within an element. */
+export function textIn(element: XmlElement): string {
+  return mixedContentOf(element)
+    .filter((part) => typeof part === 'string')
+    .join('');
+}

@@ -6,7 +6,6 @@ import { PAGE_SPACING_PROP, serializePageSpacing } from '../../../../../shared/p
 import type { ListPlace, ParagraphForm } from '../documentPieces.ts';
 import { pageColorName } from '../pageColors.ts';
 import { attributeNamed, childNamed, numberNamed } from '../xmlNames.ts';
-import type { DocxNumbering } from './docxNumbering.ts';
 import { firstWith } from './docxStyles.ts';
 
 const TWIPS_PER_POINT = 20;
@@ -26,25 +25,24 @@ const ALIGNMENTS: Readonly<Record<string, string>> = {
 export function docxParagraphForm(
   own: XmlElement | undefined,
   styles: readonly XmlElement[],
-  numbering: DocxNumbering,
+  list: ListPlace | undefined,
 ): ParagraphForm {
   const properties = [own, ...styles.map((style) => childNamed(style, 'pPr'))];
   const alignment = docxAlignment(properties);
   const background = pageColorName(attributeNamed(firstWith(properties, 'shd'), 'fill'));
   const level = headingLevelOf(properties, styles);
-  const list = level === 0 ? listPlaceOf(properties, numbering) : undefined;
-  const spacing = spacingOf(own, list !== undefined);
+  const spacing = spacingOf(own, list !== undefined && level === 0);
   const props = {
     ...(alignment && { textAlignment: alignment }),
     ...(background && { backgroundColor: background }),
     ...(spacing && { [PAGE_SPACING_PROP]: spacing }),
   };
-  if (level > 0) return { type: 'heading', props: { ...props, level: Math.min(3, level) } };
-  if (list) return { type: list.isOrdered ? 'numberedListItem' : 'bulletListItem', props, list };
+  if (level > 0) return { type: 'heading', props: { ...props, level: Math.min(3, level) }, ...(list && { list }) };
+  if (list) return { type: list.number ? 'numberedListItem' : 'bulletListItem', props, list };
   return { type: styles.some((style) => /quote|인용/i.test(nameOf(style))) ? 'quote' : 'paragraph', props };
 }
 
-export function docxAlignment(properties: readonly (XmlElement | undefined)[]): string | undefined {
+function docxAlignment(properties: readonly (XmlElement | undefined)[]): string | undefined {
   return ALIGNMENTS[attributeNamed(firstWith(properties, 'jc'), 'val') ?? ''];
 }
 
@@ -62,16 +60,6 @@ function headingLevelOf(properties: readonly (XmlElement | undefined)[], styles:
 
 function nameOf(style: XmlElement): string {
   return attributeNamed(childNamed(style, 'name'), 'val') ?? '';
-}
-
-function listPlaceOf(properties: readonly (XmlElement | undefined)[], numbering: DocxNumbering): ListPlace | undefined {
-  // The paragraph can get its list from the style, and define only the level itself.
-  const lists = properties.map((element) => childNamed(element, 'numPr'));
-  const id = attributeNamed(firstWith(lists, 'numId'), 'val');
-  const level = attributeNamed(firstWith(lists, 'ilvl'), 'val') ?? '0';
-  const format = id === undefined ? undefined : numbering.get(id)?.get(level);
-  if (id === undefined || format === undefined || format === 'none') return undefined;
-  return { key: id, level: Number(level) || 0, isOrdered: format !== 'bullet' };
 }
 
 /** Reads only the paragraph's own spacing, because that of the styles is part of Word's design. */

@@ -1,8 +1,8 @@
 /** Reads the content of a paragraph in a Word file: formatted text, images, breaks and text boxes. */
 import type { Size } from '../../../../../shared/board/model.ts';
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
-import { type ImportedEntry, linkAddress, type Piece } from '../documentPieces.ts';
-import { attributeNamed, childNamed, elementNamed, localName, mixedContentOf, numberNamed } from '../xmlNames.ts';
+import { type ImportedEntry, linkAddress, type OmissionKind, type Piece } from '../documentPieces.ts';
+import { attributeNamed, childNamed, elementNamed, localName, numberNamed, textIn } from '../xmlNames.ts';
 import { type DocxStyles, docxTextStyles, firstWith, isOn } from './docxStyles.ts';
 
 export interface DocxRuns {
@@ -13,9 +13,16 @@ export interface DocxRuns {
   targetOf: (id: string) => string | null;
   addImage: (id: string) => number | null;
   readBody: (element: XmlElement) => ImportedEntry[];
+  /** Returns the mark of a note, for example "[1]". The text of the notes is added at the end of the page. */
+  markOfNote: (kind: NoteKind, id: string) => string;
+  /** The mark of the note that contains the current text. */
+  ownMark: string;
+  omit: (kind: OmissionKind) => void;
   /** The fields that contain the current text, the innermost one last. */
   fields: OpenField[];
 }
+
+export type NoteKind = 'footnote' | 'endnote';
 
 /** A field consists of a command, for example a link, and the text that it shows. */
 interface OpenField {
@@ -34,14 +41,16 @@ export interface RunSurroundings {
 const EMU_PER_PIXEL = 9_525;
 const PIXELS_PER_POINT = 96 / 72;
 
-/** Skips deleted text, field codes and notes. */
+/** Skips deleted text and field codes. */
 export function readDocxPieces(parent: XmlElement, context: DocxRuns, place: RunSurroundings): Piece[] {
   return parent.children.flatMap((element): Piece[] => {
     switch (localName(element)) {
       case 'r':
         return runPieces(element, context, place);
       case 'hyperlink': {
-        const href = linkAddress(context.targetOf(attributeNamed(element, 'id') ?? ''));
+        const anchor = attributeNamed(element, 'anchor');
+        const target = context.targetOf(attributeNamed(element, 'id') ?? '');
+        const href = linkAddress(target && anchor ? `${target}#${anchor}` : target);
         return readDocxPieces(element, context, { ...place, href });
       }
       case 'sdt':
@@ -75,13 +84,36 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
     return words ? [{ kind: 'text', text: words, styles, href, size }] : [];
   };
 
+  const readRun = (element: XmlElement) => (localName(element) === 'r' ? runPieces(element, context, place) : []);
   const read = (element: XmlElement): Piece[] => {
     switch (localName(element)) {
       case 't':
         return text(textIn(element));
-      case 'fldChar':
-        readFieldMark(attributeNamed(element, 'fldCharType'), context.fields);
+      case 'sym':
+        return text(symbolOf(element));
+      case 'ruby': {
+        // The reading is shown above the words, which pages can't do.
+        const [base, reading] = ['rubyBase', 'rt'].map(
+          (part) => childNamed(element, part)?.children.flatMap(readRun) ?? [],
+        );
+        return [...(base ?? []), ...(reading?.length ? [...text('('), ...reading, ...text(')')] : [])];
+      }
+      case 'footnoteReference':
+      case 'endnoteReference': {
+        const kind = localName(element) === 'footnoteReference' ? 'footnote' : 'endnote';
+        return text(context.markOfNote(kind, attributeNamed(element, 'id') ?? ''));
+      }
+      case 'footnoteRef':
+      case 'endnoteRef':
+        return text(context.ownMark);
+      case 'commentReference':
+        context.omit('comment');
         return [];
+      case 'fldChar': {
+        const checkBox = childNamed(element, 'ffData', 'checkBox');
+        readFieldMark(attributeNamed(element, 'fldCharType'), context.fields);
+        return checkBox ? text(isCheckedBox(checkBox) ? '☑' : '☐') : [];
+      }
       case 'instrText': {
         const field = context.fields.at(-1);
         if (field) field.command += textIn(element);
@@ -98,9 +130,14 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
         const type = attributeNamed(element, 'type');
         return type === 'page' ? [{ kind: 'pageBreak' }] : type === 'column' ? [] : text('\n');
       }
-      case 'AlternateContent':
-        // The file contains the drawing again as a fallback for older programs, so read only one of them.
-        return (childNamed(element, 'Choice') ?? childNamed(element, 'Fallback'))?.children.flatMap(read) ?? [];
+      case 'AlternateContent': {
+        // The file contains the drawing again as a fallback for older programs, so read only one of them. For new kinds
+        // of charts, the fallback is an image.
+        const versions = ['Choice', 'Fallback'].map((name) => childNamed(element, name));
+        const version =
+          versions.find((each) => each && drawingParts(each, each).length > 0) ?? versions[0] ?? versions[1];
+        return version?.children.flatMap(read) ?? [];
+      }
       case 'drawing':
       case 'pict':
       case 'object':
@@ -110,12 +147,6 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
     }
   };
   return run.children.flatMap(read);
-}
-
-function textIn(element: XmlElement): string {
-  return mixedContentOf(element)
-    .filter((part) => typeof part === 'string')
-    .join('');
 }
 
 function readFieldMark(type: string | undefined, fields: OpenField[]): void {
@@ -130,19 +161,61 @@ function linkOfFields(fields: readonly OpenField[]): string | null {
   return linkAddress(links.findLast(Boolean) || null);
 }
 
+/** The private characters of the symbol fonts that Word uses for its own bullets and check boxes. */
+const SYMBOLS: Readonly<Record<string, string>> = {
+  '6C': '●',
+  '6E': '■',
+  '6F': '□',
+  '71': '❑',
+  '76': '❖',
+  '9F': '•',
+  A7: '▪',
+  A8: '☐',
+  B7: '•',
+  D8: '➢',
+  DF: '←',
+  E0: '→',
+  FB: '✗',
+  FC: '✓',
+  FD: '☒',
+  FE: '☑',
+};
+
+/** Returns an empty text for symbols that other fonts don't have. */
+function symbolOf(element: XmlElement): string {
+  const code = (attributeNamed(element, 'char') ?? '').toUpperCase();
+  return code.startsWith('F0') ? (SYMBOLS[code.slice(2)] ?? '') : String.fromCodePoint(Number.parseInt(code, 16) || 32);
+}
+
+function isCheckedBox(checkBox: XmlElement): boolean {
+  const state = childNamed(checkBox, 'checked') ?? childNamed(checkBox, 'default');
+  return state !== undefined && isOn(attributeNamed(state, 'val'));
+}
+
 /** A group contains several images and text boxes, for example a photo and its label. */
 function drawingPieces(drawing: XmlElement, context: DocxRuns): Piece[] {
   const parts = drawingParts(drawing, drawing);
+  if (parts.length === 0) context.omit(omissionOf(drawing));
   const isGroup = parts.length > 1;
   return parts.flatMap(({ content, shape }): Piece[] => {
     if (localName(content) === 'txbxContent') return [{ kind: 'blocks', entries: context.readBody(content) }];
     const id = attributeNamed(content, 'embed') ?? attributeNamed(content, 'id');
     const image = id === undefined ? null : context.addImage(id);
-    if (image === null) return [];
+    if (image === null) {
+      context.omit('image');
+      return [];
+    }
     const isFloating = !isGroup && childNamed(drawing, 'anchor') !== undefined;
     const size = isGroup ? sizeInGroup(shape, drawing) : sizeOf(drawing);
     return [{ kind: 'picture', image, ...size, isFloating }];
   });
+}
+
+function omissionOf(drawing: XmlElement): OmissionKind {
+  if (elementNamed(drawing, 'control')) return 'formField';
+  if (localName(drawing) === 'object') return 'object';
+  const content = attributeNamed(elementNamed(drawing, 'graphicData'), 'uri') ?? '';
+  return /\/chart/.test(content) ? 'chart' : /\/diagram/.test(content) ? 'diagram' : 'drawing';
 }
 
 interface DrawingPart {

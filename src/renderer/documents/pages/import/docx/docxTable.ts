@@ -1,22 +1,23 @@
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
-import type { ImportedEntry, Piece } from '../documentPieces.ts';
+import { type CellWidth, columnWidthsOf } from '../columnWidths.ts';
+import type { ImportedEntry } from '../documentPieces.ts';
 import { pageColorName } from '../pageColors.ts';
-import { type ImportedCell, tableEntry } from '../tableBlock.ts';
+import { type CellText, type ImportedCell, tableEntry } from '../tableBlock.ts';
 import { attributeNamed, childNamed, childrenNamed, localName, numberNamed } from '../xmlNames.ts';
-import { docxAlignment } from './docxParagraph.ts';
 import { isOn } from './docxStyles.ts';
 
 const TWIPS_PER_PIXEL = 15;
 const VERTICAL = { center: 'middle', bottom: 'bottom' } as const;
 
-type ReadParagraphs = (cell: XmlElement) => (readonly Piece[])[];
-
-export function docxTable(table: XmlElement, readParagraphs: ReadParagraphs): ImportedEntry[] {
-  const grid = childrenNamed(childNamed(table, 'tblGrid'), 'gridCol').map((column) => numberNamed(column, 'w'));
+export function docxTable(table: XmlElement, readText: (cell: XmlElement) => CellText): ImportedEntry[] {
+  const grid = childrenNamed(childNamed(table, 'tblGrid'), 'gridCol').map(
+    (column) => numberNamed(column, 'w') / TWIPS_PER_PIXEL,
+  );
   /** The merged cells that the next rows may continue, by column. */
   const open = new Map<number, ImportedCell>();
   let headerRows = 0;
   const sources = partsOf(table, 'tr');
+  const widths: CellWidth[] = [];
   const rows = sources.map((row, index) => {
     const properties = childNamed(row, 'trPr');
     const header = childNamed(properties, 'tblHeader');
@@ -26,23 +27,24 @@ export function docxTable(table: XmlElement, readParagraphs: ReadParagraphs): Im
     let column = 0;
     const addGap = (name: string) => {
       const width = numberNamed(childNamed(properties, name), 'val');
-      if (width > 0) cells.push(emptyCell(width));
+      if (width > 0) cells.push(emptyCell(column, width));
       column += width;
     };
     addGap('gridBefore');
     for (const source of partsOf(row, 'tc')) {
       const looks = childNamed(source, 'tcPr');
       const colspan = Math.max(1, numberNamed(childNamed(looks, 'gridSpan'), 'val'));
+      widths.push({ column, colspan, width: lengthIn(childNamed(looks, 'tcW')) });
       const merge = childNamed(looks, 'vMerge');
       const above = merge && (attributeNamed(merge, 'val') ?? 'continue') !== 'restart' ? open.get(column) : undefined;
       if (above) continued.push(above);
       else {
         const vertical = attributeNamed(childNamed(looks, 'vAlign'), 'val') as keyof typeof VERTICAL;
         const cell: ImportedCell = {
-          paragraphs: readParagraphs(source),
+          ...readText(source),
+          column,
           colspan,
           rowspan: 1,
-          alignment: docxAlignment([childNamed(source, 'p', 'pPr')]),
           verticalAlignment: VERTICAL[vertical] ?? 'top',
           backgroundColor: pageColorName(attributeNamed(childNamed(looks, 'shd'), 'fill')),
         };
@@ -55,9 +57,16 @@ export function docxTable(table: XmlElement, readParagraphs: ReadParagraphs): Im
     addGap('gridAfter');
     // Don't count rows without cells of their own, because they would be invisible on a page.
     if (cells.length > 0) for (const cell of continued) cell.rowspan += 1;
-    return cells;
+    return { cells, height: numberNamed(childNamed(properties, 'trHeight'), 'val') / TWIPS_PER_PIXEL };
   });
-  return tableEntry({ rows, headerRows, columnWidths: grid.map((width) => width / TWIPS_PER_PIXEL) });
+  const columns = Math.max(grid.length, ...widths.map(({ column, colspan }) => column + colspan));
+  const isGridComplete = grid.length === columns && grid.every((width) => width > 0);
+  return tableEntry({ rows, headerRows, columnWidths: isGridComplete ? grid : columnWidthsOf(columns, widths) });
+}
+
+/** Returns 0 for widths in percent and automatic ones. */
+function lengthIn(width: XmlElement | undefined): number {
+  return (attributeNamed(width, 'type') ?? 'dxa') === 'dxa' ? numberNamed(width, 'w') / TWIPS_PER_PIXEL : 0;
 }
 
 /** Rows and cells can be nested in content controls. */
@@ -69,8 +78,9 @@ function partsOf(parent: XmlElement, name: string): XmlElement[] {
   });
 }
 
-function emptyCell(colspan: number): ImportedCell {
+function emptyCell(column: number, colspan: number): ImportedCell {
   return {
+    column,
     paragraphs: [],
     colspan,
     rowspan: 1,

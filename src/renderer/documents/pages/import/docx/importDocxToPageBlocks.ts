@@ -5,20 +5,31 @@ import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import {
   type Relationships,
   readRelationships,
+  relationshipsPathOf,
   resolvePartTarget,
 } from '../../../presentation/package/relationships.ts';
 import {
   entriesOfParagraph,
   type ImportedDocument,
   type ImportedEntry,
-  type ListPlace,
+  type OmissionKind,
+  type ParagraphForm,
   type Piece,
 } from '../documentPieces.ts';
-import { finishBlocks } from '../finishBlocks.ts';
+import { finishBlocks, withNotes } from '../finishBlocks.ts';
 import { createImageList, type OfficeArchive, xmlPartOf } from '../officeArchive.ts';
-import { withListMarks } from '../tableBlock.ts';
-import { attributeNamed, childNamed, elementNamed, localName } from '../xmlNames.ts';
-import { type DocxNumbering, readDocxNumbering } from './docxNumbering.ts';
+import { type CellText, cellTextOf } from '../tableBlock.ts';
+import {
+  attributeNamed,
+  childNamed,
+  childrenNamed,
+  elementNamed,
+  elementsNamed,
+  localName,
+  textIn,
+} from '../xmlNames.ts';
+import { createDocxListPlaces, type NextListPlace } from './docxListPlaces.ts';
+import { createDocxNotes } from './docxNotes.ts';
 import { docxParagraphForm } from './docxParagraph.ts';
 import { type DocxRuns, readDocxPieces } from './docxRuns.ts';
 import { findDocxPageBreakSections } from './docxSections.ts';
@@ -28,32 +39,63 @@ import { docxTable } from './docxTable.ts';
 const DOCUMENT = 'word/document.xml';
 
 interface DocxContext extends DocxRuns {
-  numbering: DocxNumbering;
+  nextListPlace: NextListPlace;
   pageBreaks: ReadonlyMap<XmlElement, boolean>;
 }
 
 export async function importDocxToPageBlocks(archive: OfficeArchive): Promise<ImportedDocument> {
   const document = xmlPartOf(archive, DOCUMENT);
   if (!document) throw codedError('page_import_docx_invalid');
-  const relationships: Relationships = readRelationshipsOf(archive);
   const { images, addImage } = createImageList(archive);
-  const context: DocxContext = {
+  const notes = createDocxNotes();
+  const omissions: OmissionKind[] = [];
+  const shared = {
     styles: readDocxStyles(xmlPartOf(archive, 'word/styles.xml')),
-    numbering: readDocxNumbering(xmlPartOf(archive, 'word/numbering.xml')),
+    nextListPlace: createDocxListPlaces(xmlPartOf(archive, 'word/numbering.xml')),
     pageBreaks: findDocxPageBreakSections(document),
     sizeCounts: new Map(),
-    fields: [],
-    targetOf: (id) => relationships.get(id)?.target ?? null,
-    addImage: (id) => addImage(resolvePartTarget(DOCUMENT, relationships.get(id)?.target ?? '')),
-    readBody: (element) => entriesOf(element, context),
+    markOfNote: notes.markOf,
+    omit: (kind: OmissionKind) => void omissions.push(kind),
   };
-  const entries = entriesOf(elementNamed(document, 'body'), context);
-  return { blocks: finishBlocks(entries, context.sizeCounts), images };
+  /** Each part of the file has its own links and images. */
+  function contextOf(part: string, ownMark = ''): DocxContext {
+    const relationships = relationshipsOf(archive, part);
+    const context: DocxContext = {
+      ...shared,
+      ownMark,
+      fields: [],
+      targetOf: (id) => relationships.get(id)?.target ?? null,
+      addImage: (id) => addImage(resolvePartTarget(part, relationships.get(id)?.target ?? '')),
+      readBody: (element) => entriesOf(element, context),
+    };
+    return context;
+  }
+
+  const entries = entriesOf(elementNamed(document, 'body'), contextOf(DOCUMENT));
+  const noteEntries = (['footnote', 'endnote'] as const).flatMap((kind) => {
+    const part = `word/${kind}s.xml`;
+    const texts = new Map(
+      childrenNamed(xmlPartOf(archive, part), kind).map((note) => [attributeNamed(note, 'id'), note]),
+    );
+    return notes.ofKind(kind).flatMap(({ id, mark }) => entriesOf(texts.get(id), contextOf(part, mark)));
+  });
+  if (hasHeaderOrFooter(archive)) omissions.push('headerFooter');
+  return { blocks: finishBlocks(withNotes(entries, noteEntries), shared.sizeCounts), images, omissions };
 }
 
-function readRelationshipsOf(archive: OfficeArchive): Relationships {
-  const root = xmlPartOf(archive, 'word/_rels/document.xml.rels');
+function relationshipsOf(archive: OfficeArchive, part: string): Relationships {
+  const root = xmlPartOf(archive, relationshipsPathOf(part));
   return root ? readRelationships(root) : new Map();
+}
+
+/** Ignores those that only contain page numbers. */
+function hasHeaderOrFooter(archive: OfficeArchive): boolean {
+  const parts = [...archive.keys()].filter((path) => /^word\/(header|footer)\d*\.xml$/.test(path));
+  return parts.some((part) => {
+    const root = xmlPartOf(archive, part);
+    const text = elementsNamed(root, 't').map(textIn).join('');
+    return /\p{L}/u.test(text) || elementNamed(root, 'blip') !== undefined;
+  });
 }
 
 /** Reads the body, a text box or a table cell. */
@@ -63,7 +105,7 @@ function entriesOf(body: XmlElement | undefined, context: DocxContext): Imported
       case 'p':
         return paragraphEntries(element, context);
       case 'tbl':
-        return docxTable(element, (cell) => paragraphsOf(cell, context));
+        return docxTable(element, (cell) => textOfCell(cell, context));
       case 'sdt':
         return entriesOf(childNamed(element, 'sdtContent'), context);
       case 'customXml':
@@ -89,20 +131,22 @@ function paragraphEntries(paragraph: XmlElement, context: DocxContext): Imported
   ];
 }
 
-function readParagraph(paragraph: XmlElement, context: DocxContext) {
+/** In a cell, headings have the look of their style, because it can only contain plain text. */
+function readParagraph(paragraph: XmlElement, context: DocxContext, isInCell = false) {
   const properties = childNamed(paragraph, 'pPr');
   const styles = context.styles.ofParagraph(attributeNamed(childNamed(properties, 'pStyle'), 'val'));
-  const form = docxParagraphForm(properties, styles, context.numbering);
-  const pieces = readDocxPieces(paragraph, context, { styles, isHeading: form.type === 'heading' });
+  const form = docxParagraphForm(properties, styles, context.nextListPlace(properties, styles));
+  const pieces = readDocxPieces(paragraph, context, { styles, isHeading: form.type === 'heading' && !isInCell });
   return { properties, form, pieces };
 }
 
-/** Returns the lines of a table cell. Nested tables become text. */
-function paragraphsOf(cell: XmlElement, context: DocxContext): (readonly Piece[])[] {
-  const paragraphs = cell.children.flatMap((element): { form: { list?: ListPlace }; pieces: readonly Piece[] }[] => {
-    if (localName(element) === 'p') return [readParagraph(element, context)];
-    const entries = entriesOf({ ...element, children: [element] }, context);
-    return entries.length > 0 ? [{ form: {}, pieces: [{ kind: 'blocks', entries }] }] : [];
-  });
-  return withListMarks(paragraphs);
+/** Nested tables become text. */
+function textOfCell(cell: XmlElement, context: DocxContext): CellText {
+  return cellTextOf(
+    cell.children.flatMap((element): { form: Pick<ParagraphForm, 'list' | 'props'>; pieces: readonly Piece[] }[] => {
+      if (localName(element) === 'p') return [readParagraph(element, context, true)];
+      const entries = entriesOf({ ...element, children: [element] }, context);
+      return entries.length > 0 ? [{ form: { props: {} }, pieces: [{ kind: 'blocks', entries }] }] : [];
+    }),
+  );
 }

@@ -1,6 +1,8 @@
 /** Reads the content of a paragraph in a Hangul file: formatted text, images, tables and text boxes. */
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
-import { type ImportedEntry, linkAddress, type Piece, type TextPiece } from '../documentPieces.ts';
+import { type ImportedEntry, linkAddress, type OmissionKind, type Piece, type TextPiece } from '../documentPieces.ts';
+import { plainTextOf } from '../finishBlocks.ts';
+import { formatListNumber } from '../listNumbers.ts';
 import {
   attributeNamed,
   childNamed,
@@ -9,7 +11,10 @@ import {
   elementsNamed,
   localName,
   mixedContentOf,
+  numberNamed,
+  textIn,
 } from '../xmlNames.ts';
+import { hwpxNumberFormat } from './hwpxLists.ts';
 import { readHwpxPicture } from './hwpxPicture.ts';
 import type { HwpxTextShape } from './hwpxShapes.ts';
 import { hwpxTable, type ReadCell } from './hwpxTable.ts';
@@ -21,6 +26,9 @@ export interface HwpxRuns {
   addImage: (itemId: string) => number | null;
   readBody: (element: XmlElement) => ImportedEntry[];
   readCell: ReadCell;
+  /** The texts of the notes. They are added at the end of the page. */
+  notes: Record<'footNote' | 'endNote', XmlElement[]>;
+  omit: (kind: OmissionKind) => void;
 }
 
 const UNITS_PER_PIXEL = 75;
@@ -32,53 +40,134 @@ const CHARACTERS: Readonly<Record<string, string>> = {
   hyphen: '-',
 };
 
+const OMISSIONS: Readonly<Record<string, OmissionKind>> = {
+  chart: 'chart',
+  ole: 'object',
+  video: 'video',
+  ...Object.fromEntries(
+    ['line', 'connectLine', 'rect', 'ellipse', 'arc', 'polygon', 'curve'].map((name) => [name, 'drawing']),
+  ),
+  ...Object.fromEntries(
+    ['btn', 'radioBtn', 'checkBtn', 'comboBox', 'listBox', 'scrollBar', 'edit'].map((name) => [name, 'formField']),
+  ),
+};
+
 export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[] {
   let href: string | null = null;
   /** True while reading text that was deleted with change tracking. */
   let isDeleted = false;
   const floating: { piece: Piece; offset: number }[] = [];
 
-  function textPieces(element: XmlElement, { styles, size }: HwpxTextShape): TextPiece[] {
+  function textPieces(element: XmlElement, shape: HwpxTextShape): TextPiece[] {
     let text = '';
     for (const part of mixedContentOf(element)) {
       const name = typeof part === 'string' ? '' : localName(part);
       if (name === 'deleteBegin' || name === 'deleteEnd') isDeleted = name === 'deleteBegin';
       else if (!isDeleted) text += typeof part === 'string' ? part : (CHARACTERS[name] ?? '');
     }
+    return piecesOf(text, shape);
+  }
+
+  function piecesOf(text: string, { styles, size }: HwpxTextShape): TextPiece[] {
     if (size) context.sizeCounts.set(size, (context.sizeCounts.get(size) ?? 0) + text.trim().length);
     return text ? [{ kind: 'text', text, styles, href, size }] : [];
   }
 
+  /** Reads everything that is anchored in the text without being a part of it: fields, notes and numbers. */
+  function controlText(control: XmlElement): string {
+    const [element] = control.children;
+    switch (element && localName(element)) {
+      case 'fieldBegin':
+        if (attributeNamed(element, 'type') === 'HYPERLINK') href = element ? linkOf(element) : null;
+        if (attributeNamed(element, 'type') === 'MEMO') context.omit('comment');
+        return '';
+      case 'fieldEnd':
+        href = null;
+        return '';
+      case 'footNote':
+      case 'endNote': {
+        const kind = localName(element as XmlElement) as 'footNote' | 'endNote';
+        context.notes[kind].push(element as XmlElement);
+        return noteMark(kind, context.notes[kind].length);
+      }
+      case 'autoNum':
+        return numberText(element as XmlElement);
+      case 'hiddenComment':
+        context.omit('comment');
+        return '';
+      case 'header':
+      case 'footer':
+        if (elementsNamed(element, 't').some((text) => /\p{L}/u.test(textIn(text)))) context.omit('headerFooter');
+        return '';
+      default:
+        return '';
+    }
+  }
+
   function read(element: XmlElement, shape: HwpxTextShape): Piece[] {
-    switch (localName(element)) {
+    const caption = childNamed(element, 'caption');
+    const name = localName(element);
+    if (!caption || name === 'pic') return readObject(element, shape);
+    const entries = context.readBody(childNamed(caption, 'subList') ?? caption);
+    const piece: Piece = { kind: 'blocks', entries };
+    const isAbove = attributeNamed(caption, 'side') === 'TOP';
+    return isAbove ? [piece, ...readObject(element, shape)] : [...readObject(element, shape), piece];
+  }
+
+  function readObject(element: XmlElement, shape: HwpxTextShape): Piece[] {
+    const name = localName(element);
+    switch (name) {
       case 't':
         return textPieces(element, shape);
-      case 'ctrl': {
-        const field = childNamed(element, 'fieldBegin');
-        if (attributeNamed(field, 'type') === 'HYPERLINK') href = field ? linkOf(field) : null;
-        else if (childNamed(element, 'fieldEnd')) href = null;
-        return [];
-      }
+      case 'ctrl':
+        return piecesOf(controlText(element), shape);
       case 'tbl':
         return [{ kind: 'blocks', entries: hwpxTable(element, context.readCell) }];
       case 'pic': {
         const picture = readHwpxPicture(element);
         const image = picture && context.addImage(picture.imageRef);
-        if (!picture || image === null) return [];
+        if (!picture || image === null) {
+          context.omit('image');
+          return [];
+        }
         const [width, height] = [picture.width / UNITS_PER_PIXEL, picture.height / UNITS_PER_PIXEL];
-        const piece: Piece = { kind: 'picture', image, width, height, isFloating: picture.float !== null };
+        const text = childNamed(element, 'caption', 'subList');
+        const caption = text ? plainTextOf(context.readBody(text).map(({ block }) => block)) : '';
+        const isFloating = picture.float !== null;
+        const piece: Piece = { kind: 'picture', image, width, height, isFloating, ...(caption && { caption }) };
         if (!picture.float) return [piece];
         floating.push({ piece, offset: picture.float.offset });
         return [];
       }
       case 'container':
         return element.children.flatMap((child) => read(child, shape));
+      case 'switch':
+        // The file contains the object again for older versions.
+        return (
+          (childNamed(element, 'case') ?? childNamed(element, 'default'))?.children.flatMap((child) =>
+            read(child, shape),
+          ) ?? []
+        );
       case 'equation':
         return textPieces(childNamed(element, 'script') ?? element, shape);
+      case 'dutmal': {
+        // The reading is shown above the words, which pages can't do.
+        const [words, reading] = ['mainText', 'subText'].map((part) =>
+          textIn(childNamed(element, part) ?? element).trim(),
+        );
+        return piecesOf(reading ? `${words}(${reading})` : (words ?? ''), shape);
+      }
+      case 'compose':
+        return piecesOf(attributeNamed(element, 'composeText') ?? '', shape);
+      case 'textart':
+        return piecesOf(attributeNamed(element, 'text') ?? '', shape);
       default: {
         // A shape that contains text.
         const box = elementNamed(childNamed(element, 'drawText'), 'subList');
-        return box ? [{ kind: 'blocks', entries: context.readBody(box) }] : [];
+        if (box) return [{ kind: 'blocks', entries: context.readBody(box) }];
+        const omission = OMISSIONS[name];
+        if (omission) context.omit(omission);
+        return piecesOf(name === 'edit' ? textIn(childNamed(element, 'text') ?? element).trim() : '', shape);
       }
     }
   }
@@ -92,14 +181,26 @@ export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[
   return [...pieces, ...floating.map(({ piece }) => piece)];
 }
 
+/** A page shows the notes at its end, with the same marks as in the text. */
+function noteMark(kind: 'footNote' | 'endNote', number: number): string {
+  return `[${formatListNumber(number, kind === 'footNote' ? 'decimal' : 'lowerRoman')}]`;
+}
+
+/** Returns the number of a caption or a note. */
+function numberText(element: XmlElement): string {
+  const number = numberNamed(element, 'num');
+  const type = attributeNamed(element, 'numType');
+  if (type === 'FOOTNOTE') return noteMark('footNote', number);
+  if (type === 'ENDNOTE') return noteMark('endNote', number);
+  const format = childNamed(element, 'autoNumFormat');
+  const text = formatListNumber(number, hwpxNumberFormat(attributeNamed(format, 'type')));
+  return `${attributeNamed(format, 'prefixChar') ?? ''}${text}${attributeNamed(format, 'suffixChar') ?? ''}`;
+}
+
 /** The file stores the address with escaped colons, followed by options after a semicolon. */
 function linkOf(field: XmlElement): string | null {
   const parameters = elementsNamed(field, 'stringParam');
   const command = parameters.find((parameter) => ['Command', 'Path'].includes(attributeNamed(parameter, 'name') ?? ''));
-  const text = command
-    ? mixedContentOf(command)
-        .filter((part) => typeof part === 'string')
-        .join('')
-    : '';
+  const text = command ? textIn(command) : '';
   return linkAddress(text.replace(/(?<!\\);[\s\S]*$/, '').replaceAll('\\', ''));
 }

@@ -1,34 +1,37 @@
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
+import { type CellWidth, columnWidthsOf } from '../columnWidths.ts';
 import type { ImportedEntry } from '../documentPieces.ts';
-import { type ImportedCell, tableEntry } from '../tableBlock.ts';
+import { type CellText, type ImportedCell, tableEntry } from '../tableBlock.ts';
 import { attributeNamed, childNamed, childrenNamed, numberNamed } from '../xmlNames.ts';
 
 const UNITS_PER_PIXEL = 75;
+/** Damaged files can contain any number. */
+const MAX_COLUMNS = 200;
 const VERTICAL = { CENTER: 'middle', BOTTOM: 'bottom' } as const;
 
 /** Reads the text and format of a cell. */
-export type ReadCell = (cell: XmlElement) => Pick<ImportedCell, 'paragraphs' | 'alignment' | 'backgroundColor'>;
+export type ReadCell = (cell: XmlElement) => CellText & Pick<ImportedCell, 'backgroundColor'>;
 
 export function hwpxTable(table: XmlElement, readCell: ReadCell): ImportedEntry[] {
-  const columnWidths = Array.from({ length: Math.min(200, numberNamed(table, 'colCnt')) }, () => 0);
+  const widths: CellWidth[] = [];
   let headerRows = 0;
   const rows = childrenNamed(table, 'tr').map((row, index) => {
-    const cells = childrenNamed(row, 'tc');
-    const isHeader = cells.length > 0 && cells.every((cell) => attributeNamed(cell, 'header') === '1');
+    const sources = childrenNamed(row, 'tc');
+    const isHeader = sources.length > 0 && sources.every((cell) => attributeNamed(cell, 'header') === '1');
     if (isHeader && headerRows === index) headerRows += 1;
-    return cells.map((cell): ImportedCell => {
-      const list = childNamed(cell, 'subList');
-      const colspan = Math.max(1, numberNamed(childNamed(cell, 'cellSpan'), 'colSpan'));
-      const column = numberNamed(childNamed(cell, 'cellAddr'), 'colAddr');
-      const width = numberNamed(childNamed(cell, 'cellSz'), 'width') / UNITS_PER_PIXEL;
-      if (colspan === 1 && column < columnWidths.length) columnWidths[column] ||= width;
-      return {
-        ...readCell(cell),
-        colspan,
-        rowspan: Math.max(1, numberNamed(childNamed(cell, 'cellSpan'), 'rowSpan')),
-        verticalAlignment: VERTICAL[attributeNamed(list, 'vertAlign') as keyof typeof VERTICAL] ?? 'top',
-      };
+    let height = 0;
+    const cells = sources.map((source): ImportedCell => {
+      const size = childNamed(source, 'cellSz');
+      const colspan = Math.max(1, numberNamed(childNamed(source, 'cellSpan'), 'colSpan'));
+      const rowspan = Math.max(1, numberNamed(childNamed(source, 'cellSpan'), 'rowSpan'));
+      const column = numberNamed(childNamed(source, 'cellAddr'), 'colAddr');
+      widths.push({ column, colspan, width: numberNamed(size, 'width') / UNITS_PER_PIXEL });
+      if (rowspan === 1) height = Math.max(height, numberNamed(size, 'height') / UNITS_PER_PIXEL);
+      const vertical = attributeNamed(childNamed(source, 'subList'), 'vertAlign') as keyof typeof VERTICAL;
+      return { ...readCell(source), column, colspan, rowspan, verticalAlignment: VERTICAL[vertical] ?? 'top' };
     });
+    return { cells, height };
   });
-  return tableEntry({ rows, headerRows, columnWidths });
+  const columns = Math.min(MAX_COLUMNS, numberNamed(table, 'colCnt'));
+  return tableEntry({ rows, headerRows, columnWidths: columnWidthsOf(columns, widths) });
 }

@@ -5,13 +5,15 @@ import {
   entriesOfParagraph,
   type ImportedDocument,
   type ImportedEntry,
+  type OmissionKind,
   type ParagraphForm,
   type Piece,
 } from '../documentPieces.ts';
-import { finishBlocks } from '../finishBlocks.ts';
+import { finishBlocks, withNotes } from '../finishBlocks.ts';
 import { createImageList, type OfficeArchive } from '../officeArchive.ts';
-import { withListMarks } from '../tableBlock.ts';
-import { attributeNamed, childNamed, childrenNamed } from '../xmlNames.ts';
+import { cellTextOf } from '../tableBlock.ts';
+import { attributeNamed, childNamed, childrenNamed, elementNamed } from '../xmlNames.ts';
+import { createHwpxListPlaces, type NextHwpxListPlace } from './hwpxLists.ts';
 import { openHwpxPackage } from './hwpxPackage.ts';
 import { type HwpxRuns, readHwpxPieces } from './hwpxRuns.ts';
 import {
@@ -24,62 +26,69 @@ import {
 
 interface HwpxContext extends HwpxRuns {
   shapes: HwpxShapes;
+  nextListPlace: NextHwpxListPlace;
+  /** The id of the numbering that the headings of the current section have. */
+  outline: string | undefined;
 }
 
 export async function importHwpxToPageBlocks(archive: OfficeArchive): Promise<ImportedDocument> {
   const { header, sections, pathOf } = openHwpxPackage(archive);
   const { images, addImage } = createImageList(archive);
-  const shapes = readHwpxShapes(header);
+  const omissions: OmissionKind[] = [];
   const fills = readHwpxFills(header);
   const context: HwpxContext = {
-    shapes,
+    shapes: readHwpxShapes(header),
     textShapes: readHwpxTextShapes(header),
+    nextListPlace: createHwpxListPlaces(header),
+    outline: undefined,
     sizeCounts: new Map(),
+    notes: { footNote: [], endNote: [] },
+    omit: (kind) => void omissions.push(kind),
     addImage: (itemId) => addImage(pathOf(itemId)),
     readBody: (element) => entriesOf(element, context),
-    readCell(cell) {
-      const paragraphs = childrenNamed(childNamed(cell, 'subList'), 'p');
-      const shape = shapes.paraKinds.get(attributeNamed(paragraphs[0], 'paraPrIDRef'));
-      const lines = paragraphs.map((paragraph) => ({
-        form: formOf(paragraph, shapes),
-        pieces: readHwpxPieces(paragraph, context),
-      }));
-      return {
-        paragraphs: withListMarks(lines),
-        alignment: shape?.alignment,
-        backgroundColor: fills.get(attributeNamed(cell, 'borderFillIDRef')) ?? null,
-      };
-    },
+    readCell: (cell) => ({
+      ...cellTextOf(
+        childrenNamed(childNamed(cell, 'subList'), 'p').map((paragraph) => readParagraph(paragraph, context)),
+      ),
+      backgroundColor: fills.get(attributeNamed(cell, 'borderFillIDRef')) ?? null,
+    }),
   };
-  const entries = sections.flatMap((section, index) => [
-    ...(index > 0 ? [{ block: { type: 'pageBreak' } }] : []),
-    ...entriesOf(section, context),
-  ]);
-  return { blocks: finishBlocks(entries, context.sizeCounts), images };
+  const entries = sections.flatMap((section, index) => {
+    context.outline = attributeNamed(elementNamed(section, 'secPr'), 'outlineShapeIDRef');
+    return [...(index > 0 ? [{ block: { type: 'pageBreak' } }] : []), ...entriesOf(section, context)];
+  });
+  const { footNote, endNote } = context.notes;
+  const notes = [...footNote, ...endNote].flatMap((note) => entriesOf(childNamed(note, 'subList'), context));
+  return { blocks: finishBlocks(withNotes(entries, notes), context.sizeCounts), images, omissions };
 }
 
-function entriesOf(parent: XmlElement, context: HwpxContext): ImportedEntry[] {
+function entriesOf(parent: XmlElement | undefined, context: HwpxContext): ImportedEntry[] {
   return childrenNamed(parent, 'p').flatMap((paragraph, index) => {
-    const pieces: Piece[] = readHwpxPieces(paragraph, context);
-    const entries = entriesOfParagraph(pieces, formOf(paragraph, context.shapes));
+    const { form, pieces } = readParagraph(paragraph, context);
+    const entries = entriesOfParagraph(pieces, form);
     const shape = context.shapes.paraKinds.get(attributeNamed(paragraph, 'paraPrIDRef'));
     const startsPage = index > 0 && (attributeNamed(paragraph, 'pageBreak') === '1' || shape?.startsPage === true);
     return startsPage ? [{ block: { type: 'pageBreak' } }, ...entries] : entries;
   });
 }
 
-function formOf(paragraph: XmlElement, shapes: HwpxShapes): ParagraphForm {
+function readParagraph(paragraph: XmlElement, context: HwpxContext): { form: ParagraphForm; pieces: Piece[] } {
+  // Read the number first, because the paragraph can contain tables with numbered paragraphs.
+  const form = formOf(paragraph, context);
+  return { form, pieces: readHwpxPieces(paragraph, context) };
+}
+
+function formOf(paragraph: XmlElement, { shapes, nextListPlace, outline }: HwpxContext): ParagraphForm {
   const kind = classifyHwpxParagraph(paragraph, shapes);
+  const list = nextListPlace(shapes.paraKinds.get(attributeNamed(paragraph, 'paraPrIDRef')), outline);
+  const isList = kind.kind === 'list' && list !== undefined;
   // Lists use the indents of the page.
-  const spacing = serializePageSpacing(kind.kind === 'list' ? { ...kind.spacing, left: 0, first: 0 } : kind.spacing);
+  const spacing = serializePageSpacing(isList ? { ...kind.spacing, left: 0, first: 0 } : kind.spacing);
   const alignment = kind.kind === 'list' ? undefined : kind.alignment;
   const props = { ...(spacing && { [PAGE_SPACING_PROP]: spacing }), ...(alignment && { textAlignment: alignment }) };
-  if (kind.kind === 'heading') return { type: 'heading', props: { ...props, level: Math.min(3, kind.level) } };
-  if (kind.kind === 'paragraph') return { type: 'paragraph', props };
-  const { listId = '', headingLevel = 0 } = shapes.paraKinds.get(attributeNamed(paragraph, 'paraPrIDRef')) ?? {};
-  return {
-    type: kind.ordered ? 'numberedListItem' : 'bulletListItem',
-    props,
-    list: { key: `${kind.ordered} ${listId}`, level: headingLevel, isOrdered: kind.ordered },
-  };
+  if (kind.kind === 'heading') {
+    return { type: 'heading', props: { ...props, level: Math.min(3, kind.level) }, ...(list && { list }) };
+  }
+  if (!isList) return { type: 'paragraph', props };
+  return { type: list.number ? 'numberedListItem' : 'bulletListItem', props, list };
 }
