@@ -15,12 +15,12 @@ import { customDraftOf, resolveDimensionSelection } from './brief/dimensions.ts'
 import { EMPTY_HISTORY, recordHistoryEdit, stepHistory } from './furniture/editHistory.ts';
 import { addFurniture, changeMockupLook } from './furniture/furnitureEdits.ts';
 import { kindOfNames } from './furniture/kinds.ts';
-import { duplicateMockup, type Mockup, normalizeMockups } from './furniture/mockups.ts';
+import { clampMockup, duplicateMockup, type Mockup, normalizeMockups } from './furniture/mockups.ts';
 import { snapLiftDrag, snapMove } from './furniture/moving.ts';
 import { mockupTags } from './furniture/tags.ts';
 import { clampCamera, firstCamera, moveCamera } from './room/camera.ts';
 import { captureSizeFor, projectDepthVanishingPoint, surfacePolygonsOf } from './room/capture.ts';
-import { builtDepth, type Space } from './room/roomShape.ts';
+import { faceVertices3D, type Space } from './room/roomShape.ts';
 import { bakeLight, FINE_CELL } from './scene/bakeLight.ts';
 import { lightRequestOf } from './scene/roomLightRequest.ts';
 import { restoreConcept, submitConcept } from './submitConcept.ts';
@@ -286,6 +286,14 @@ it('reopens a result from the history', async () => {
   expect(restored).toEqual(settingsOf(planned));
 });
 
+it('is as deep as the user has entered it, also for furniture', () => {
+  const small: Space = { ...room, widthM: 3.2, depthM: 4.1 };
+  const corners = Object.values(faceVertices3D(small)).flat();
+  expect(Math.max(...corners.map(([, , z]) => z))).toBe(4.1);
+  const wardrobe = chair({ kind: 'wardrobe', widthMm: 4000, depthMm: 600, yaw: 90, z: 9 });
+  expect(clampMockup(wardrobe, small).z).toBe(2.1);
+});
+
 it('lights a room through its window, and darkens the floor below furniture', () => {
   const brief = readConceptBrief({});
   const request = (furnitureMockups: Mockup[]) => ({
@@ -297,7 +305,7 @@ it('lights a room through its window, and darkens the floor below furniture', ()
   const at = ({ width, height, values }: typeof empty, x: number, z: number) => {
     const { widthM } = brief.dimensions;
     const column = Math.floor((x / widthM + 0.5) * width);
-    return values[(Math.floor((1 - z / builtDepth(brief.dimensions)) * height) * width + column) * 4] ?? 0;
+    return values[(Math.floor((1 - z / brief.dimensions.depthM) * height) * width + column) * 4] ?? 0;
   };
   // The window is in the left wall, so the left side is brighter.
   expect(at(empty, -1.4, 2.5)).toBeGreaterThan(1.2 * at(empty, 1.6, 2.5));

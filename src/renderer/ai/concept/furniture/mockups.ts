@@ -1,7 +1,7 @@
 /** The volumes that represent the furniture in the room. */
 import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../../../../shared/records/numbers.ts';
-import { builtDepth, type RoomDimensions } from '../room/roomShape.ts';
+import type { RoomDimensions } from '../room/roomShape.ts';
 import { type FurnitureKindId, furnitureKind, KIND_IDS } from './kinds.ts';
 
 export type Mockup = {
@@ -97,7 +97,7 @@ export function halfExtents({ widthMm, depthMm, yaw }: Mockup): readonly [number
 /** Keeps the piece between the walls. If it is larger than the room, it is centered. */
 export function clampMockup(mockup: Mockup, room: RoomDimensions): Mockup {
   const [hx, hz] = halfExtents(mockup);
-  const [half, deep] = [room.widthM / 2, builtDepth(room)];
+  const [half, deep] = [room.widthM / 2, room.depthM];
   const space = Math.max(0, room.heightM * 1000 - mockup.heightMm);
   return {
     ...mockup,
@@ -170,7 +170,7 @@ export function duplicateMockup(mockups: readonly Mockup[], id: string, room: Ro
  * Finds a free place near the middle of the room, or along the front wall for furniture that usually stands at a wall.
  */
 export function placeMockup(mockup: Mockup, mockups: readonly Mockup[], room: RoomDimensions): Mockup {
-  const deep = builtDepth(room);
+  const deep = room.depthM;
   const first = mockup.heightMm > 1600 || ['sofa', 'sideboard', 'bed'].includes(mockup.kind) ? 0 : deep * 0.45;
   const rows = [0, 0.35, -0.35, 0.7, -0.7, 1.05, 1.5, 2, 2.5, 3].map((row) => first + row);
   const columns = [0, 0.5, -0.5, 1, -1, 1.5, -1.5, 2, -2, 3, -3];

@@ -1,5 +1,5 @@
 /** Calculates how furniture snaps while the user moves or lifts it. */
-import { builtDepth, type RoomDimensions } from '../room/roomShape.ts';
+import type { RoomDimensions } from '../room/roomShape.ts';
 import { furnitureKind } from './kinds.ts';
 import { clampMockup, halfExtents, type Mockup, normalizeYaw } from './mockups.ts';
 
@@ -48,7 +48,7 @@ export function snapMove(
     return near?.place ?? value;
   };
   const x = settle('x', hx, [hx - half, half - hx]);
-  const z = settle('z', hz, [hz, builtDepth(room) - hz]);
+  const z = settle('z', hz, [hz, room.depthM - hz]);
   return { mockup: clampMockup({ ...moved, x, z }, room), guides };
 }
 

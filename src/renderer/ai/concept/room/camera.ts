@@ -5,7 +5,7 @@
  */
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../../../../shared/records/numbers.ts';
-import { builtDepth, type Point3, type RoomDimensions, type Space } from './roomShape.ts';
+import type { Point3, RoomDimensions, Space } from './roomShape.ts';
 
 /** `yaw` is the angle to the right of the room's depth axis, in radians. */
 export type CameraControls = { x: number; z: number; height: number; yaw: number };
@@ -104,10 +104,8 @@ function clampInside(room: RoomDimensions, wanted: CameraControls): CameraContro
   const height = clampNumber(wanted.height, LEAST_HEIGHT, room.heightM - LEAST_HEIGHT);
   // The distance at which the floor and the ceiling become visible.
   const ahead = Math.min(height, room.heightM - height) / REACH;
-  const built = builtDepth(room);
-  const furthest = built + Math.min(ahead, (half - Math.abs(x)) / REACH) * 0.98;
-  const z = clampNumber(wanted.z, FRONT_GAP, Math.max(FRONT_GAP, Math.min(room.depthM, furthest)));
-  const behind = z - built;
+  const z = clampNumber(wanted.z, FRONT_GAP, Math.max(FRONT_GAP, room.depthM));
+  const behind = z - room.depthM;
   const alongFloor = Math.acos(clampNumber((behind * Math.cos(HALF_ANGLE)) / ahead, -1, 1));
   const limit = (toWall: number) => Math.max(0, Math.min(Math.atan2(toWall, behind), alongFloor) - HALF_ANGLE);
   return { x, z, height, yaw: clampNumber(wanted.yaw, -limit(half + x), limit(half - x)) };

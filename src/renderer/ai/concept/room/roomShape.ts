@@ -1,6 +1,6 @@
 /**
  * The room of the wizard, in meters. x goes from wall to wall with 0 in the middle, y up from the floor, and z from the
- * front wall towards the camera. The room is open at the back, so that the camera can stand there.
+ * front wall towards the camera. The room is open at the back, where the camera stands at first.
  *
  * A building is seen from outside. It has the same surfaces: its front is also at z = 0, but its sides lead away from the
  * camera, its ceiling is the roof, and its floor is the ground around it.
@@ -18,13 +18,6 @@ export type RoomDimensions = { widthM: number; depthM: number; heightM: number }
 /** The object that is being planned: a room or a building of this size. */
 export type Space = RoomDimensions & { domain: Domain };
 
-/** The share of the room's depth that has side walls. The camera stands in the remaining part. */
-const BUILT_SHARE = 0.85;
-
-export function builtDepth({ depthM }: RoomDimensions): number {
-  return depthM * BUILT_SHARE;
-}
-
 export function faceVertices3D(space: Space): Record<SurfaceId, readonly Point3[]> {
   return space.domain === 'interior' ? roomVertices(space) : buildingVertices(space);
 }
@@ -41,7 +34,7 @@ function buildingVertices(building: RoomDimensions): Record<SurfaceId, readonly 
 }
 
 function roomVertices(room: RoomDimensions): Record<SurfaceId, readonly Point3[]> {
-  const [half, high, deep] = [room.widthM / 2, room.heightM, builtDepth(room)];
+  const [half, high, deep] = [room.widthM / 2, room.heightM, room.depthM];
   const side = (x: number): Point3[] => [
     [x, 0, 0],
     [x, 0, deep],
@@ -121,7 +114,7 @@ function buildingFrames(building: RoomDimensions): Record<SurfaceId, SurfaceFram
 }
 
 function roomFrames(room: RoomDimensions): Record<SurfaceId, SurfaceFrame> {
-  const [wide, high, deep] = [room.widthM, room.heightM, builtDepth(room)];
+  const { widthM: wide, heightM: high, depthM: deep } = room;
   const half = wide / 2;
   return {
     frontWall: {

@@ -4,7 +4,7 @@ import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
 import type { Size } from '../../../../shared/board/model.ts';
 import { type CameraControls, firstCamera, GATE_ANGLE, poseOf } from '../room/camera.ts';
 import { cropGateOf } from '../room/capture.ts';
-import { builtDepth, type Space } from '../room/roomShape.ts';
+import type { Space } from '../room/roomShape.ts';
 
 export type RoomView = 'camera' | 'around' | 'plan';
 
@@ -106,7 +106,7 @@ export function createRoomCameras(surface: HTMLCanvasElement, onChange: () => vo
 /** Returns the part of the scene that is visible from outside. The floor plan also shows the camera. */
 function shownPart(space: Space, view: RoomView) {
   const { widthM, depthM, heightM, domain } = space;
-  if (domain === 'interior') return { widthM, heightM, from: 0, to: view === 'plan' ? depthM : builtDepth(space) };
+  if (domain === 'interior') return { widthM, heightM, from: 0, to: depthM };
   if (view !== 'plan') return { widthM: widthM * 1.3, heightM, from: -depthM, to: 0 };
   const { x, z } = firstCamera(space);
   return { widthM: 2 * Math.max(widthM, Math.abs(x)) + 2, heightM, from: -depthM, to: z };

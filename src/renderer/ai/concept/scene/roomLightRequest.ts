@@ -2,7 +2,7 @@
 import { type ConceptBrief, spaceOf } from '../brief/conceptBrief.ts';
 import { furnitureKind } from '../furniture/kinds.ts';
 import { bottomOf, type Mockup } from '../furniture/mockups.ts';
-import { builtDepth, type RoomDimensions } from '../room/roomShape.ts';
+import type { RoomDimensions } from '../room/roomShape.ts';
 import type { Blocker, Lamp, LightRequest } from './bakeLight.ts';
 import { ROOM_LIGHTS } from './roomLights.ts';
 
@@ -14,7 +14,7 @@ export function lightRequestOf(
 ): Omit<LightRequest, 'cell'> {
   const room = spaceOf(brief);
   const { openings, furnitureMockups, lightingPreset } = brief;
-  const deep = builtDepth(room);
+  const deep = room.depthM;
   // Larger rooms get several ceiling lamps.
   const [rows, columns] = [Math.max(1, Math.round(deep / 3.5)), Math.max(1, Math.round(room.widthM / 4))];
   const ceiling = Array.from(

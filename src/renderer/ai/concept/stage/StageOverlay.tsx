@@ -4,7 +4,7 @@ import type { Size } from '../../../../shared/board/model.ts';
 import { spaceOf } from '../brief/conceptBrief.ts';
 import type { Guide } from '../furniture/moving.ts';
 import { surfacePolygonsOf } from '../room/capture.ts';
-import { builtDepth, faceVertices3D, type Point3, type RoomDimensions } from '../room/roomShape.ts';
+import { faceVertices3D, type Point3, type RoomDimensions } from '../room/roomShape.ts';
 import { CameraMarker } from './CameraMarker.tsx';
 import { FurnitureGizmo } from './FurnitureGizmo.tsx';
 import { type OverlayProps, pathOf, seenPoints } from './overlayPoints.ts';
@@ -45,7 +45,7 @@ function guideLine({ axis, at }: Guide, room: RoomDimensions): Point3[] {
   return axis === 'x'
     ? [
         [at, 0, 0],
-        [at, 0, builtDepth(room)],
+        [at, 0, room.depthM],
       ]
     : [
         [-half, 0, at],
