@@ -83,7 +83,8 @@ export interface LibraryView {
   errorCode: string | null;
 }
 
-export type LibraryFileAction = 'cancel' | 'pause' | 'resume' | 'dismiss' | 'reselect' | 'show';
+/** "reselect" asks for the source file again. "restart" uploads its current version instead of the one before. */
+export type LibraryFileAction = 'cancel' | 'pause' | 'resume' | 'restart' | 'dismiss' | 'reselect' | 'show';
 export type LibraryImportKind = 'pdf' | 'ppt' | 'pptx' | 'xlsx' | 'xlsm';
 
 interface Target {

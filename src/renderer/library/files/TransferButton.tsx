@@ -20,7 +20,7 @@ import { textOf } from '../../locales/index.ts';
 import { type DownloadActivity, dismissDownload, downloadActivity } from '../../platform/downloads/downloadActivity.ts';
 import { addToast, Button, IconButton, Message, Popover, Progress, SkeletonRows, useEscape } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
-import { libraryErrorText } from './libraryCalls.ts';
+import { downloadErrorText, libraryErrorText } from './libraryCalls.ts';
 import styles from './TransferButton.module.css';
 import { changeTransfer, isActive, transfers } from './transfers.ts';
 
@@ -112,10 +112,21 @@ function TransferList({ uploads, downloads, saved }: Rows) {
   );
 }
 
+/** After these errors, continuing the upload would fail again. Null means that only canceling helps. */
+const NEXT_ACTIONS: Readonly<Record<string, 'reselect' | 'restart' | null>> = {
+  ENOENT: 'reselect',
+  file_library_source_invalid: 'reselect',
+  file_library_name_invalid: 'reselect',
+  file_library_format_unsupported: 'reselect',
+  file_library_file_too_large: 'reselect',
+  file_library_source_changed: 'restart',
+  file_library_board_not_found: null,
+};
+
 function Upload({ row }: { row: UploadRow }) {
   const { t } = useTranslation('fileLibrary');
   const { id, state, errorCode, checkedBytes, bytes, sizeBytes } = row;
-  const isLost = errorCode === 'ENOENT' || errorCode === 'file_library_source_changed';
+  const nextAction = NEXT_ACTIONS[errorCode ?? ''];
   const hasPercent = state === 'uploading' || state === 'checking' || (state === 'paused' && bytes > 0);
   return (
     <li className={styles.transfer}>
@@ -130,15 +141,15 @@ function Upload({ row }: { row: UploadRow }) {
             onClick={() => void changeTransfer(id, 'pause')}
           />
         )}
-        {row.canResume && isLost && (
+        {row.canResume && nextAction && (
           <IconButton
-            icon={FolderOpen}
+            icon={nextAction === 'restart' ? RotateCw : FolderOpen}
             size="sm"
-            label={t('transfers.reselect')}
-            onClick={() => void changeTransfer(id, 'reselect')}
+            label={t(`transfers.${nextAction}`)}
+            onClick={() => void changeTransfer(id, nextAction)}
           />
         )}
-        {row.canResume && !isLost && (
+        {row.canResume && nextAction === undefined && (
           <IconButton
             icon={state === 'failed' ? RotateCw : Play}
             size="sm"
@@ -158,7 +169,11 @@ function Download({ row }: { row: DownloadRow }) {
   return (
     <li className={styles.transfer}>
       <ArrowDownToLine size={16} strokeWidth={1.6} aria-hidden />
-      <Facts row={row} percent={state === 'downloading' && sizeBytes ? (100 * bytes) / sizeBytes : null} />
+      <Facts
+        row={row}
+        percent={state === 'downloading' && sizeBytes ? (100 * bytes) / sizeBytes : null}
+        errorText={downloadErrorText}
+      />
       <span className={styles.actions}>
         {canShow && (
           <IconButton
@@ -234,7 +249,13 @@ function EndButton({ row: { id, canCancel, canDismiss } }: { row: UploadRow | Do
   );
 }
 
-function Facts({ row, percent }: { row: UploadRow | DownloadRow; percent: number | null }) {
+interface FactsProps {
+  row: UploadRow | DownloadRow;
+  percent: number | null;
+  errorText?: (code: string) => string;
+}
+
+function Facts({ row, percent, errorText = libraryErrorText }: FactsProps) {
   const { t } = useTranslation('fileLibrary');
   const { fileName, state, sizeBytes, errorCode } = row;
   const size = sizeBytes > 0 && sizeText(sizeBytes);
@@ -249,7 +270,7 @@ function Facts({ row, percent }: { row: UploadRow | DownloadRow; percent: number
         </span>
       )}
       <span className={styles.details}>{details}</span>
-      {errorCode && state !== 'cancelled' && <span className={styles.failure}>{libraryErrorText(errorCode)}</span>}
+      {errorCode && state !== 'cancelled' && <span className={styles.failure}>{errorText(errorCode)}</span>}
     </div>
   );
 }

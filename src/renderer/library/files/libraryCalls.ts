@@ -43,8 +43,11 @@ export async function fileLibraryRequest(action: string, body: object): Promise<
 
 const ERROR_TEXTS: Readonly<Record<string, TextKey>> = {
   file_library_source_changed: 'fileLibrary:errors.changed',
-  file_library_source_invalid: 'fileLibrary:errors.sourceGone',
+  file_library_source_invalid: 'fileLibrary:errors.sourceInvalid',
   ENOENT: 'fileLibrary:errors.sourceGone',
+  EACCES: 'fileLibrary:errors.sourceLocked',
+  EPERM: 'fileLibrary:errors.sourceLocked',
+  EBUSY: 'fileLibrary:errors.sourceLocked',
   ENOSPC: 'fileLibrary:errors.diskFull',
   file_library_format_unsupported: 'fileLibrary:errors.format',
   file_library_name_invalid: 'fileLibrary:errors.name',
@@ -57,7 +60,7 @@ const ERROR_TEXTS: Readonly<Record<string, TextKey>> = {
   file_library_checksum_mismatch: 'fileLibrary:errors.damaged',
   file_library_part_failed: 'fileLibrary:errors.damaged',
   file_library_item_not_found: 'fileLibrary:errors.gone',
-  file_library_board_not_found: 'fileLibrary:errors.gone',
+  file_library_board_not_found: 'fileLibrary:errors.projectGone',
   file_library_download_missing: 'fileLibrary:errors.gone',
   file_library_item_changed: 'fileLibrary:errors.stale',
   file_library_category_changed: 'fileLibrary:errors.stale',
@@ -71,13 +74,20 @@ const ERROR_TEXTS: Readonly<Record<string, TextKey>> = {
   file_library_completion_in_progress: 'fileLibrary:errors.almostDone',
   file_library_storage_unavailable: 'fileLibrary:errors.server',
   paid_ai_server_timeout: 'fileLibrary:errors.offline',
-  file_library_transfer_failed: 'fileLibrary:errors.offline',
+  file_library_transfer_failed: 'fileLibrary:errors.interrupted',
   file_library_request_failed: 'fileLibrary:errors.offline',
   file_library_download_failed: 'fileLibrary:errors.offline',
 };
 
 export function libraryErrorText(code: string | null): string {
   return textOf(ERROR_TEXTS[code ?? ''] ?? 'fileLibrary:errors.unknown');
+}
+
+/** For a download, the errors of the file system are about the folder in which the file should be saved. */
+const FOLDER_ERRORS = ['ENOENT', 'EACCES', 'EPERM', 'EBUSY', 'EROFS', 'ENOTDIR'];
+
+export function downloadErrorText(code: string): string {
+  return FOLDER_ERRORS.includes(code) ? textOf('fileLibrary:errors.folderUnusable') : libraryErrorText(code);
 }
 
 /**

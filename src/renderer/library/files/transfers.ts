@@ -137,9 +137,10 @@ async function downloadTogether({ boardId, boardName }: DownloadableFile, files:
   return callFileLibrary('file-library:download-many', { scope: await libraryScope(), boardId, boardName, items });
 }
 
-/** Opens the file in the computer's default program for its type. */
-export async function openOutside({ id, boardId, boardName, name }: DownloadableFile): Promise<void> {
-  await notifyOnFailure(
+/** Opens a read-only copy of the file in the computer's default program for its type. */
+export async function openOutside(file: DownloadableFile): Promise<void> {
+  const { id, boardId, boardName, name } = file;
+  const answer = await notifyOnFailure(
     libraryScope().then((scope) =>
       callFileLibrary('file-library:download', {
         ...{ scope, boardId, boardName, id, fileName: name, open: true, waitForCheck: true },
@@ -147,4 +148,12 @@ export async function openOutside({ id, boardId, boardName, name }: Downloadable
     ),
   );
   pollNow();
+  if (!answer) return;
+  addToast({
+    type: 'info',
+    title: textOf('fileLibrary:readOnlyCopy.title', { name }),
+    message: textOf('fileLibrary:readOnlyCopy.message'),
+    actions: [{ label: textOf('fileLibrary:download'), onClick: () => void downloadFiles([file]) }],
+    replaceKey: 'file-library-copy',
+  });
 }

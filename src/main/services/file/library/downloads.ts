@@ -26,6 +26,7 @@ export interface WantedDownload extends LibraryItem {
   destination: string;
   /** Uses a free name instead of replacing an existing file. */
   keepExisting?: boolean;
+  readOnly?: boolean;
   onWritten?: (path: string) => void;
 }
 
@@ -108,7 +109,7 @@ export function createDownloads({
   }
 
   async function run(entry: Entry): Promise<void> {
-    const { scope, boardId, id, destination, stop, keepExisting } = entry;
+    const { scope, boardId, id, destination, stop, keepExisting, readOnly } = entry;
     try {
       const target = readDownloadTarget(await server.call(scope, 'transfer/download', { boardId, id }));
       stop.signal.throwIfAborted();
@@ -118,7 +119,7 @@ export function createDownloads({
       const temp = unfinished.nameFor(destination);
       const download = () =>
         downloadVerifiedFile({
-          ...{ target, destination, temp, fetch, signal: stop.signal, keepExisting },
+          ...{ target, destination, temp, fetch, signal: stop.signal, keepExisting, readOnly },
           isCurrent: () => server.isCurrent(scope),
           onProgress: (bytes) => {
             entry.bytes = bytes;

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -82,6 +82,41 @@ test('stops when the source changes, and continues after the file was restored',
   await writeFile(path, bytes);
   await library.action(scope(), id, 'resume', path);
   await uploadUntil(library, 'registered');
+});
+
+test.each([
+  ['the current version of a changed file', 'restart', 'plan.dwg'],
+  ['another file that the user has chosen', 'resume', 'plan-2.dwg'],
+] as const)('uploads %s in place of an upload that can’t continue', async (_case, action, name) => {
+  const { path } = await makeFile('plan.dwg', 1000);
+  const library = start();
+  remote.hooks.onPart = () => new Promise(() => {});
+  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  await uploadUntil(library, 'uploading');
+  await library.action(scope(), id, 'pause');
+  remote.hooks.onPart = undefined;
+  const { path: current, bytes } = await makeFile(name, 2000);
+  if (action === 'restart') await library.action(scope(), id, 'resume');
+  if (action === 'restart') await uploadUntil(library, 'failed');
+
+  await library.action(scope(), id, action, action === 'resume' ? current : undefined);
+  expect(await uploadUntil(library, 'registered')).toMatchObject({ fileName: name, sizeBytes: 2000 });
+  const { transfers } = await library.snapshot(remote.userId, false);
+  expect(transfers).toHaveLength(1);
+  expect(remote.objects.get(transfers[0]?.id ?? '')?.equals(bytes)).toBe(true);
+});
+
+test('names the reason if the source can’t be read', async () => {
+  const { path } = await makeFile('plan.dwg', 1000);
+  const library = start();
+  remote.hooks.onPart = () => new Promise(() => {});
+  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  await uploadUntil(library, 'uploading');
+  await library.action(scope(), id, 'pause');
+  await rm(path);
+  await mkdir(path);
+  await library.action(scope(), id, 'resume');
+  expect(await uploadUntil(library, 'failed')).toMatchObject({ errorCode: 'file_library_source_invalid' });
 });
 
 test('keeps a paused upload paused after a restart', async () => {
@@ -236,6 +271,8 @@ test('never leaves a damaged or canceled download with its final name', async ()
   const [done = ''] = (await library.snapshot(remote.userId, false)).downloads.map((row) => row.id);
   await library.action(scope(), done, 'dismiss');
 
+  // Colleagues must be able to read files in a shared folder.
+  expect((await stat(destination)).mode & 0o777).toBe(0o666 & ~process.umask());
   const kept = await readFile(destination);
   remote.hooks.beforeAnswer = () => void remote.objects.set(id, randomBytes(500));
   const [damaged = ''] = download().ids;

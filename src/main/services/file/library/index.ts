@@ -94,18 +94,13 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
     const isOfficeEnabled = isOfficeDesktopEnabled(process.env);
     const { accepted, counts } = await sortChosenFiles(paths, { isOfficeEnabled, isChosen });
     const ids: string[] = [];
+    const fitting = accepted.slice(0, await open.uploads.countFreeRows(account));
     // Any number of files can be selected in the dialog, but the queue takes only a limited number at once.
-    for (let from = 0; from < accepted.length; from += MAX_QUEUED_AT_ONCE) {
-      const some = accepted.slice(from, from + MAX_QUEUED_AT_ONCE);
-      try {
-        ids.push(...(await open.enqueue(account, { boardId, boardName, categoryId, paths: some })));
-      } catch (error) {
-        if (codeOf(error) !== 'file_library_queue_full') throw error;
-        // The files before these are queued, so the user has to know how many are missing.
-        return { ids, ...counts, full: accepted.length - from };
-      }
+    for (let from = 0; from < fitting.length; from += MAX_QUEUED_AT_ONCE) {
+      const paths = fitting.slice(from, from + MAX_QUEUED_AT_ONCE);
+      ids.push(...(await open.enqueue(account, { boardId, boardName, categoryId, paths })));
     }
-    return { ids, ...counts };
+    return { ids, ...counts, full: accepted.length - fitting.length };
   }
 
   const windowOf = ({ sender }: ChannelEvent): AppWindow | null => windows.fromPage(sender);
@@ -176,7 +171,9 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
         if (!isLibraryName(name)) throw codedError('file_library_name_invalid');
         const destination = files.join(privateTempFolder('tarvexbrd-library-open'), randomUUID(), name);
         const onWritten = (path: string) => void shell.openPath(path);
-        const { checked } = downloads.download(account, [{ ...item, destination, onWritten }]);
+        // Nobody would find edits in the temporary folder again. A read-only file makes the other program ask where to
+        // save them.
+        const { checked } = downloads.download(account, [{ ...item, destination, onWritten, readOnly: true }]);
         if (waitForCheck === true) await checked;
         return { accepted: true, opening: true };
       }

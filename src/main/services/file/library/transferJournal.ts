@@ -16,7 +16,8 @@ const DISPLAY_ERROR_CODES = new Set([
   ),
   ...['account_changed', 'board_not_found', 'part_invalid', 'part_checksum_invalid', 'original_mismatch'].map(own),
   ...['checksum_mismatch', 'part_mismatch', 'parts_incomplete', 'upload_expired', 'storage_unavailable'].map(own),
-  ...['file_library_uploads_unavailable', 'ENOENT', 'ENOSPC', 'not_authenticated'],
+  ...['source_invalid', 'uploads_unavailable'].map(own),
+  ...['ENOENT', 'EACCES', 'EPERM', 'EBUSY', 'ENOSPC', 'not_authenticated'],
 ]);
 const MAX_RECORDS = 200;
 const MAX_RECORD_BYTES = 16_384;

@@ -21,6 +21,8 @@ export interface UploadTask {
   serverState: TransferState | null;
   /** A file that the user has selected to replace a missing source. It is not checked yet. */
   replacement: Pick<TransferRecord, 'sourcePath' | 'identity'> | null;
+  /** True if a new upload has replaced this one, which is then removed from the list as soon as it is canceled. */
+  isReplaced: boolean;
 }
 
 export function taskFrom(record: TransferRecord, scope: SignedInScope): UploadTask {
@@ -35,6 +37,7 @@ export function taskFrom(record: TransferRecord, scope: SignedInScope): UploadTa
     stop: null,
     serverState: null,
     replacement: null,
+    isReplaced: false,
   };
 }
 

@@ -130,6 +130,8 @@ export function createUploads({
       return;
     }
     task.stop = null;
+    const isObsolete = task.isReplaced && task.record.terminal === 'cancelled';
+    if (isObsolete) await remove(task).catch(() => {}); // If this fails, the user can remove the row.
   }
 
   async function keepErrorCode(task: UploadTask): Promise<void> {
@@ -173,12 +175,99 @@ export function createUploads({
     remote.askedAt = 0;
   }
 
-  async function replaceSource(task: UploadTask, path: string): Promise<void> {
+  async function remove({ record: { userId, id } }: UploadTask): Promise<void> {
+    await journal.remove(userId, id);
+    tasks.delete(id);
+    // The server's last answer may still contain the upload, which would then appear as one of another computer.
+    remote.uploads.delete(id);
+  }
+
+  /** Returns false if this is another file, or another version of it, so that the sent parts can't be used. */
+  async function replaceSource(task: UploadTask, path: string): Promise<boolean> {
     const { sizeBytes, fileName } = task.record;
     const status = await files.lstat(path);
     const isSame = status.size === sizeBytes && nameOf(path) === nameOf(fileName);
-    if (!isSame) throw codedError('file_library_source_changed');
-    task.replacement = { sourcePath: path, identity: sourceIdentity(status) };
+    if (isSame) task.replacement = { sourcePath: path, identity: sourceIdentity(status) };
+    return isSame;
+  }
+
+  async function cancel(scope: SignedInScope, task: UploadTask): Promise<void> {
+    if (!canCancel(task)) throw codedError('file_library_completion_in_progress');
+    task.record.intent = 'cancel';
+    // Abort before saving the record. Otherwise the attempt could complete the upload meanwhile, and the file would
+    // appear anyway.
+    task.stop?.abort();
+    await start(scope, task);
+  }
+
+  async function start(scope: SignedInScope, task: UploadTask): Promise<void> {
+    task.record.paused = false;
+    await save(task);
+    task.scope = server.requireScope(scope);
+    queue(task);
+    pump();
+  }
+
+  /** Uploads the current version of the file, or another file, in place of an upload that can't continue. */
+  async function startOver(scope: SignedInScope, task: UploadTask, path: string): Promise<void> {
+    const { boardId, boardName, categoryId } = task.record;
+    if (!canCancel(task)) throw codedError('file_library_completion_in_progress');
+    try {
+      await enqueue(scope, { boardId, boardName, categoryId, paths: [path] });
+    } catch (error) {
+      // If the file was moved meanwhile, the row must offer to choose it again.
+      if (codeOf(error) === 'ENOENT') task.errorCode = 'ENOENT';
+      throw error;
+    }
+    task.isReplaced = true;
+    await cancel(scope, task);
+  }
+
+  async function enqueue(
+    scope: SignedInScope,
+    { boardId, boardName = '', categoryId, paths }: NewUploads,
+  ): Promise<string[]> {
+    server.requireScope(scope);
+    if (!boardId || paths.length < 1 || paths.length > MAX_FILES) throw codedError('file_library_input_invalid');
+    if (paths.length > (await countFreeRows(scope))) throw codedError('file_library_queue_full');
+    // One invalid file refuses the whole selection, before anything is queued.
+    const sources = await Promise.all(
+      paths.map(async (sourcePath) => {
+        if (!files.isAbsolute(sourcePath)) throw codedError('file_library_source_invalid');
+        const status = await files.lstat(sourcePath);
+        return { sourcePath, identity: sourceIdentity(status), sizeBytes: status.size };
+      }),
+    );
+    const ids: string[] = [];
+    try {
+      for (const source of sources) {
+        const record: TransferRecord = {
+          ...{ version: 1, userId: scope.userId, id: randomUUID(), boardId, boardName, categoryId, ...source },
+          ...{ fileName: nameOf(source.sourcePath), checksumSha256: null, intent: 'upload' },
+          ...{ admissionRequested: false, terminal: null, createdAt: new Date().toISOString() },
+          ...{ lastErrorCode: null, paused: false },
+        };
+        const task = taskFrom(record, scope);
+        await save(task).catch((error) => {
+          // The upload was not queued, so closing the program must not try to save it again.
+          unsaved.delete(record.id);
+          throw error;
+        });
+        server.requireScope(scope);
+        queue(task);
+        tasks.set(record.id, task);
+        ids.push(record.id);
+      }
+    } finally {
+      pump();
+    }
+    return ids;
+  }
+
+  async function countFreeRows(scope: SignedInScope): Promise<number> {
+    await load(scope);
+    const rows = tasks.values().reduce((sum, { record }) => sum + Number(record.userId === scope.userId), 0);
+    return Math.max(0, MAX_ROWS - rows);
   }
 
   server.onAccountChange(() => {
@@ -196,45 +285,8 @@ export function createUploads({
       return [...own.map(rowOf), ...others.map(remoteRow)];
     },
 
-    async enqueue(scope: SignedInScope, { boardId, boardName = '', categoryId, paths }: NewUploads): Promise<string[]> {
-      server.requireScope(scope);
-      await load(scope);
-      if (!boardId || paths.length < 1 || paths.length > MAX_FILES) throw codedError('file_library_input_invalid');
-      const rows = tasks.values().filter(({ record }) => record.userId === scope.userId);
-      if ([...rows].length + paths.length > MAX_ROWS) throw codedError('file_library_queue_full');
-      // One invalid file refuses the whole selection, before anything is queued.
-      const sources = await Promise.all(
-        paths.map(async (sourcePath) => {
-          if (!files.isAbsolute(sourcePath)) throw codedError('file_library_source_invalid');
-          const status = await files.lstat(sourcePath);
-          return { sourcePath, identity: sourceIdentity(status), sizeBytes: status.size };
-        }),
-      );
-      const ids: string[] = [];
-      try {
-        for (const source of sources) {
-          const record: TransferRecord = {
-            ...{ version: 1, userId: scope.userId, id: randomUUID(), boardId, boardName, categoryId, ...source },
-            ...{ fileName: nameOf(source.sourcePath), checksumSha256: null, intent: 'upload' },
-            ...{ admissionRequested: false, terminal: null, createdAt: new Date().toISOString() },
-            ...{ lastErrorCode: null, paused: false },
-          };
-          const task = taskFrom(record, scope);
-          await save(task).catch((error) => {
-            // The upload was not queued, so closing the program must not try to save it again.
-            unsaved.delete(record.id);
-            throw error;
-          });
-          server.requireScope(scope);
-          queue(task);
-          tasks.set(record.id, task);
-          ids.push(record.id);
-        }
-      } finally {
-        pump();
-      }
-      return ids;
-    },
+    enqueue,
+    countFreeRows,
 
     async action(scope: SignedInScope, id: string, action: LibraryFileAction, path?: string): Promise<void> {
       server.requireScope(scope);
@@ -245,38 +297,29 @@ export function createUploads({
         return cancelRemote(scope, id);
       }
       const { record } = task;
+      // A paused attempt may still be waiting for its last request. The next one starts after it.
+      const isRunning = task.queued || task.stop?.signal.aborted === false;
       if (action === 'dismiss') {
         if (!record.terminal) throw codedError('file_library_upload_not_terminal');
-        await journal.remove(record.userId, id);
-        tasks.delete(id);
-        // The server's last answer may still contain the upload, which would then appear as one of another computer.
-        remote.uploads.delete(id);
-        return;
-      }
-      if (action === 'cancel') {
-        if (!canCancel(task)) throw codedError('file_library_completion_in_progress');
-        record.intent = 'cancel';
-        // Abort before saving the record. Otherwise the attempt could complete the upload meanwhile, and the file would
-        // appear anyway.
-        task.stop?.abort();
+        await remove(task);
+      } else if (action === 'cancel') {
+        await cancel(scope, task);
       } else if (action === 'pause') {
         if (!isMoving(task) || !canCancel(task)) throw codedError('file_library_action_invalid');
         record.paused = true;
         pause(task);
-        return save(task);
+        await save(task);
+      } else if (isRunning || record.terminal) {
+        throw codedError('file_library_action_invalid');
+      } else if (action === 'restart') {
+        await startOver(scope, task, task.replacement?.sourcePath ?? record.sourcePath);
+      } else if (action !== 'resume') {
+        throw codedError('file_library_action_invalid');
+      } else if (path && !(await replaceSource(task, path))) {
+        await startOver(scope, task, path);
       } else {
-        // A paused attempt may still be waiting for its last request. The next one starts after it.
-        const isRunning = task.stop?.signal.aborted === false;
-        if (action !== 'resume' || isRunning || task.queued || record.terminal) {
-          throw codedError('file_library_action_invalid');
-        }
-        if (path) await replaceSource(task, path);
+        await start(scope, task);
       }
-      record.paused = false;
-      await save(task);
-      task.scope = server.requireScope(scope);
-      queue(task);
-      pump();
     },
 
     moving: () => tasks.values().reduce((sum, task) => sum + Number(isMoving(task) && server.isCurrent(task.scope)), 0),

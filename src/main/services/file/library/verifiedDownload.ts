@@ -26,6 +26,7 @@ export interface VerifiedDownload extends VerifiedRead {
   onPublishing?: () => void;
   /** Saves the file as "plan (1).pdf" instead of replacing "plan.pdf". */
   keepExisting?: boolean;
+  readOnly?: boolean;
 }
 
 const DOWNLOAD_LIMIT_MS = 60 * 60_000;
@@ -37,14 +38,13 @@ const LINK_UNSUPPORTED = ['EPERM', 'ENOTSUP', 'EXDEV', 'EINVAL', 'ENOSYS', 'EISD
 
 /** Returns the path of the written file. */
 export async function downloadVerifiedFile(download: VerifiedDownload): Promise<string> {
-  const { destination, temp, signal, isCurrent, onPublishing, keepExisting = false } = download;
+  const { destination, temp, signal, isCurrent, onPublishing, keepExisting = false, readOnly = false } = download;
   const body = receive(download, DOWNLOAD_LIMIT_MS, download.onProgress);
+  // Files in a shared folder must be readable by colleagues, so the system decides about the other permissions.
+  const mode = readOnly ? 0o444 : 0o666;
+  const file = files.createWriteStream(temp, { flags: 'wx', flush: true, highWaterMark: WRITE_BYTES, mode });
   try {
-    await pipeline(body, files.createWriteStream(temp, { flags: 'wx', mode: 0o600, highWaterMark: WRITE_BYTES }), {
-      signal,
-    });
-    const handle = await files.open(temp, 'r+');
-    await handle.sync().finally(() => handle.close());
+    await pipeline(body, file, { signal });
     if (!isCurrent()) throw codedError('file_library_account_changed');
     signal.throwIfAborted();
     onPublishing?.();
