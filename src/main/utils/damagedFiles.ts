@@ -1,6 +1,6 @@
 /**
- * Moves damaged files of unfinished work into a folder next to them. One damaged file must never block the others, and
- * support or a newer release may still be able to read it.
+ * Journals and outboxes store unfinished work in small files. One damaged file must never block the others, so it is
+ * moved into a folder next to them: support or a newer release may still be able to read it.
  */
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
@@ -8,19 +8,53 @@ import { type LocalFileStorage, localFileStorageService } from '../services/stor
 const DAMAGED_FOLDER = 'damaged';
 /** Each entry can contain an image, so only the latest ones are kept. */
 const MAX_KEPT = 32;
+/** With these errors, the computer is busy or short of something. The same file may be readable a moment later. */
+const TEMPORARY_CODES = [
+  ...['EMFILE', 'ENFILE', 'ENOMEM', 'EAGAIN', 'EBUSY', 'EINTR', 'ETIMEDOUT'],
+  ...['ENOSPC', 'EDQUOT', 'EROFS'],
+];
 
 type Files = Pick<LocalFileStorage, 'basename' | 'dirname' | 'join' | 'makeDir' | 'readDir' | 'removeDir' | 'rename'>;
 
-/** Never throws: callers skip the entry in any case, also if it can't be moved. */
+/**
+ * Reads one entry. If it is damaged, its files are set aside, and null is returned. Throws if the entry can't be read
+ * at the moment, because setting it aside would lose sound work.
+ */
+export async function readOrSetAside<Result>(
+  paths: readonly string[],
+  read: () => Promise<Result>,
+  files?: Files,
+): Promise<Result | null> {
+  try {
+    return await read();
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    await setAsideDamaged(paths, error, files);
+    return null;
+  }
+}
+
+/** Returns whether an error that occurred while reading an entry means that the entry is damaged. */
+export function isDamage(error: unknown): boolean {
+  // Errors without a code are bugs of this program.
+  return codeOf(error) !== null && !isTemporary(error);
+}
+
+function isTemporary(error: unknown): boolean {
+  const code = codeOf(error) ?? '';
+  const isAccountGone = /_account_(changed|signed_out)$/.test(code);
+  return TEMPORARY_CODES.includes(code) || isAccountGone || (error instanceof Error && isTemporary(error.cause));
+}
+
+/** Never throws: callers skip the entry in any case, also if it can't be moved. Paths that don't exist are ignored. */
 export async function setAsideDamaged(
   paths: readonly string[],
   reason: unknown,
   files: Files = localFileStorageService,
 ): Promise<void> {
-  const code = codeOf(reason) ?? messageOf(reason);
+  console.warn('[files] damaged unfinished work is set aside:', codeOf(reason) ?? messageOf(reason));
   for (const path of paths) {
     const name = files.basename(path);
-    console.warn('[files] damaged unfinished work is set aside:', code, files.basename(files.dirname(path)), name);
     try {
       const folder = files.join(files.dirname(path), DAMAGED_FOLDER);
       await files.makeDir(folder, { recursive: true, mode: 0o700 });
@@ -29,7 +63,8 @@ export async function setAsideDamaged(
       const kept = (await files.readDir(folder)).sort();
       for (const old of kept.slice(0, -MAX_KEPT)) await files.removeDir(files.join(folder, old));
     } catch (error) {
-      console.warn('[files] a damaged file could not be moved:', codeOf(error) ?? messageOf(error));
+      if (codeOf(error) === 'ENOENT') continue;
+      console.warn('[files] a damaged file could not be moved:', name, codeOf(error) ?? messageOf(error));
     }
   }
 }

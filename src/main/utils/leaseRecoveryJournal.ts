@@ -5,11 +5,11 @@
  */
 import type { z } from 'zod';
 import { createKeyedQueue } from '../../shared/async/keyedQueue.ts';
-import { codedError, codeOf } from '../../shared/errors/codedError.ts';
+import { codedError } from '../../shared/errors/codedError.ts';
 import { readExact } from '../../shared/records/exactRecord.ts';
 import { isUuid } from '../../shared/records/shapes.ts';
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
-import { setAsideDamaged } from './damagedFiles.ts';
+import { readOrSetAside } from './damagedFiles.ts';
 import { createDurableFiles } from './durableFiles.ts';
 
 /** Ordered from the first state to the last. */
@@ -113,7 +113,7 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
   async function loadStates(userId: string, writeId: string, { create = false } = {}): Promise<Journaled[]> {
     if (!(await openUserFolder(userId, create))) return [];
     const paths = LEASE_STATES.map((state) => statePath(userId, writeId, state));
-    try {
+    const read = async () => {
       const records: Journaled[] = [];
       for (const path of paths) {
         const record = await readState(path);
@@ -121,13 +121,8 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
       }
       assertLineage(records);
       return records;
-    } catch (error) {
-      if (!Object.values(codes).includes(codeOf(error) ?? '')) throw error;
-      const stored = await Promise.all(paths.map(files.statusOf));
-      const damaged = paths.filter((_path, index) => stored[index]);
-      await setAsideDamaged(damaged, error, storage);
-      return [];
-    }
+    };
+    return (await readOrSetAside(paths, read, storage)) ?? [];
   }
 
   async function readState(path: string): Promise<Journaled | null> {

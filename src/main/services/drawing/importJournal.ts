@@ -8,9 +8,9 @@ import {
   assertDrawingPageId,
 } from '../../../shared/drawing/drawingIds.ts';
 import type { DrawingManifest } from '../../../shared/drawing/drawingManifest.ts';
-import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
-import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import { setAsideDamaged } from '../../utils/damagedFiles.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { parsedJson, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { readOrSetAside } from '../../utils/damagedFiles.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import type { DrawingFiles } from './drawingFiles.ts';
 import * as paths from './drawingPaths.ts';
@@ -61,15 +61,10 @@ export function createDrawingImportJournal({
       for (const item of await localFiles.readDir(folder, { withFileTypes: true })) {
         const file = localFiles.join(folder, item.name);
         // A damaged entry only leaves some unused files behind, so the document can still be opened.
-        if (item.isFile()) await reconcileFile(manifest, file).catch((error) => setAsideIfDamaged(file, error));
+        if (item.isFile()) await readOrSetAside([file], () => reconcileFile(manifest, file), localFiles);
       }
     }
     settled.add(manifest.id);
-  }
-
-  function setAsideIfDamaged(file: string, error: unknown): Promise<void> {
-    if (codeOf(error)?.startsWith('drawing_')) return setAsideDamaged([file], error, localFiles);
-    throw error;
   }
 
   async function reconcileFile(manifest: DrawingManifest, file: string): Promise<void> {
@@ -80,7 +75,7 @@ export function createDrawingImportJournal({
     }
     // Other programs add files of their own, for example ".DS_Store".
     if (!name.endsWith('.json')) return;
-    const entry = normalizeEntry(await localFiles.readJson(file));
+    const entry = normalizeEntry(parsedJson(await localFiles.readFile(file, 'utf8')));
     if (entry.documentId !== manifest.id) throw codedError('drawing_document_import_journal_invalid');
     const page = manifest.pages.find(({ id }) => id === entry.pageId);
     if (page && page.importBatchId !== entry.importBatchId)

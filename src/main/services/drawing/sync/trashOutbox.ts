@@ -3,7 +3,7 @@
  * server may be unreachable at that moment.
  */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
-import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { listOf, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 import type { LeaseCalls } from './leaseCalls.ts';
@@ -30,7 +30,9 @@ export function createTrashOutbox({ parts, server }: { parts: SyncParts; server:
   const underWay = new Set<string>();
 
   async function read({ repository }: ScopedDrawingRepository): Promise<string[]> {
-    const { documentIds } = recordOf(await files.readJson(pathOf(repository.rootDir)));
+    // Throws if the file can't be read at the moment. Otherwise, the next change would overwrite the other deletions.
+    const bytes = await durable.read(pathOf(repository.rootDir), { unsafe: 'drawing_trash_outbox_unsafe' });
+    const { documentIds } = recordOf(parsedJson(String(bytes)));
     return [...new Set(listOf(documentIds).filter((id) => typeof id === 'string'))];
   }
 

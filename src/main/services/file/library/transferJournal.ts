@@ -1,11 +1,11 @@
 /** Stores every upload in a small file, so that it continues after a quit or a crash. */
 import { z } from 'zod';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
-import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
 import { parsedJson } from '../../../../shared/records/looseValues.ts';
 import { isUuid, sha256Hex, uuid } from '../../../../shared/records/shapes.ts';
-import { setAsideDamaged } from '../../../utils/damagedFiles.ts';
+import { readOrSetAside } from '../../../utils/damagedFiles.ts';
 import { durableFiles } from '../../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
@@ -89,15 +89,9 @@ export function createTransferJournal(baseDir: string) {
       const names = (await files.readDir(folder)).filter((name) => isUuid(name.replace(/\.json$/, '')));
       const records = names.filter((name) => name.endsWith('.json'));
       if (records.length > MAX_RECORDS) throw codedError('file_library_journal_full');
-      const read = records.map(async (name) => {
+      const read = records.map((name) => {
         const path = files.join(folder, name);
-        try {
-          return await readOwn(path, userId);
-        } catch (error) {
-          if (!codeOf(error)?.startsWith('file_library_')) throw error;
-          await setAsideDamaged([path], error);
-          return null;
-        }
+        return readOrSetAside([path], () => readOwn(path, userId));
       });
       return (await Promise.all(read)).filter((record) => record !== null);
     },

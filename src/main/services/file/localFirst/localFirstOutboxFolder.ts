@@ -6,6 +6,7 @@ import { randomBytes } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
+import { isDamage } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
 import {
@@ -130,7 +131,8 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
     let record: OutboxRecord;
     try {
       record = await readFile(folder, current.name);
-    } catch {
+    } catch (error) {
+      if (!isDamage(error)) throw error;
       return 'corrupt';
     }
     await deleteFiles(

@@ -2,7 +2,6 @@
 import { randomBytes } from 'node:crypto';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
-import { setAsideDamaged } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
 import {
@@ -16,6 +15,8 @@ import {
 
 const MAX_RECORD_BYTES = 32 * 1024;
 const MAX_HEAD_BYTES = 8 * 1024;
+/** The head shows that a newer record has existed. */
+export const ROLLBACK_DETECTED = 'team_pending_image_journal_rollback_detected';
 
 /** The file names of one image. */
 export interface OperationFiles {
@@ -116,7 +117,7 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
     async function read({ operationId, records: names, hasHead }: OperationFiles): Promise<StoredOperation | null> {
       const head = hasHead ? await readHead(operationId) : null;
       if (head?.state === 'terminal') return { record: null, head, isEnded: true };
-      const rollback = () => codedError('team_pending_image_journal_rollback_detected');
+      const rollback = () => codedError(ROLLBACK_DETECTED);
       if (names.length === 0) {
         if (head) throw rollback();
         return null;
@@ -160,9 +161,8 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
         return operations;
       },
 
-      setAside({ operationId, records, hasHead }: OperationFiles, reason: unknown): Promise<void> {
-        const names = [...records, ...(hasHead ? [headName(operationId)] : [])];
-        return setAsideDamaged(names.map(pathOf), reason, storage);
+      pathsOf({ operationId, records }: OperationFiles): string[] {
+        return [...records, headName(operationId)].map(pathOf);
       },
 
       async publishRecord(record: TeamPendingImageRecord): Promise<TeamPendingImageRecord> {

@@ -3,11 +3,18 @@
  * instead of starting a second one.
  */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
-import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
+import { readOrSetAside, setAsideDamaged } from '../../../utils/damagedFiles.ts';
+import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import { type LocalFileStorage, localFileStorageService } from '../../storage/localFileStorageService.ts';
-import { createPendingImageFiles, type OperationFiles, type PendingImageFolder } from './pendingImageFiles.ts';
+import {
+  createPendingImageFiles,
+  type OperationFiles,
+  type PendingImageFolder,
+  ROLLBACK_DETECTED,
+} from './pendingImageFiles.ts';
 import {
   exactIdentity,
   GENESIS_DIGEST,
@@ -57,6 +64,7 @@ export function createTeamPendingImageReplayJournal({
   const baseDir = storage.join(userDataDir, JOURNAL_DIR_NAME);
   const assetRoot = storage.join(userDataDir, 'assets', 'images');
   const folderOf = createPendingImageFiles(storage, baseDir, assetRoot);
+  const files = createDurableFiles(storage);
 
   function withAccount<Result>(userId: string, task: (folder: PendingImageFolder) => Promise<Result>): Promise<Result> {
     const folder = folderOf(userId);
@@ -70,27 +78,14 @@ export function createTeamPendingImageReplayJournal({
       // Temporary files are left by a crash. If even the first write was interrupted, the image has no other files.
       await folder.removeTemporary(own);
       if (own.records.length > 0) continue;
-      const head = own.hasHead ? await unlessDamaged(folder, own, () => folder.readHead(own.operationId)) : null;
+      const head = own.hasHead
+        ? await readOrSetAside(folder.pathsOf(own), () => folder.readHead(own.operationId))
+        : null;
       if (head?.state === 'terminal') await folder.removeEnded(own);
-      else if (head) await folder.setAside(own, codedError('team_pending_image_journal_rollback_detected'));
+      else if (head) await setAsideDamaged(folder.pathsOf(own), codedError(ROLLBACK_DETECTED), storage);
       operations.delete(own.operationId);
     }
     return operations;
-  }
-
-  /** Sets a damaged image aside and returns null, so that it doesn't block the others. */
-  async function unlessDamaged<Result>(
-    folder: PendingImageFolder,
-    own: OperationFiles,
-    read: () => Promise<Result>,
-  ): Promise<Result | null> {
-    try {
-      return await read();
-    } catch (error) {
-      if (!codeOf(error)?.startsWith('team_pending_image_journal_')) throw error;
-      await folder.setAside(own, error);
-      return null;
-    }
   }
 
   async function readBoard(
@@ -100,7 +95,7 @@ export function createTeamPendingImageReplayJournal({
   ): Promise<TeamPendingImageRecord[]> {
     const records = [];
     for (const own of operations.values()) {
-      const stored = await unlessDamaged(folder, own, () => folder.read(own));
+      const stored = await readOrSetAside(folder.pathsOf(own), () => folder.read(own));
       if (stored?.record?.boardId === boardId) records.push(stored.record);
     }
     return records;
@@ -120,15 +115,10 @@ export function createTeamPendingImageReplayJournal({
 
   /** Returns the bytes of the image if they still match the record. */
   async function readImage({ localPath, sizeBytes, sourceAssetId }: TeamPendingImageRecord): Promise<Uint8Array> {
-    const unavailable = () => codedError('team_pending_image_journal_source_unavailable');
-    const paths = await Promise.all([storage.realpath(assetRoot), storage.realpath(localPath)]).catch(() => null);
-    if (!paths) throw unavailable();
-    const [realRoot, realPath] = paths;
+    const [realRoot, realPath] = await Promise.all([storage.realpath(assetRoot), storage.realpath(localPath)]);
     if (!realPath.startsWith(realRoot + storage.sep)) throw codedError('team_pending_image_journal_source_unsafe');
-    const status = await storage.lstat(localPath).catch(() => null);
-    if (!status?.isFile() || status.size !== sizeBytes) throw unavailable();
-    const bytes = await storage.readFile(localPath);
-    const isSame = bytes.length === sizeBytes && (await sha256Of(bytes)) === sourceAssetId;
+    const bytes = await files.read(localPath, { unsafe: 'team_pending_image_journal_source_unavailable' });
+    const isSame = bytes?.length === sizeBytes && (await sha256Of(bytes)) === sourceAssetId;
     if (!isSame) throw codedError('team_pending_image_journal_source_mismatch');
     return bytes;
   }
@@ -142,7 +132,7 @@ export function createTeamPendingImageReplayJournal({
         const operations = await scan(folder);
         const own = operations.get(input.operationId);
         if (!own && operations.size >= maxAccountEntries) throw backpressure();
-        const stored = own ? await unlessDamaged(folder, own, () => folder.read(own)) : null;
+        const stored = own ? await readOrSetAside(folder.pathsOf(own), () => folder.read(own)) : null;
         if (stored?.isEnded) throw codedError('team_pending_image_journal_terminal');
         const current = stored?.record ?? null;
         const record = nextRecord(input, current, now());
@@ -173,7 +163,7 @@ export function createTeamPendingImageReplayJournal({
         const images = [];
         for (const record of records) {
           const own = operations.get(record.operationId);
-          const bytes = own && (await unlessDamaged(folder, own, () => readImage(record)));
+          const bytes = own && (await readOrSetAside(folder.pathsOf(own), () => readImage(record)));
           if (bytes) images.push({ record, bytes });
         }
         return images.sort((one, other) => (one.record.createdAt < other.record.createdAt ? -1 : 1));
@@ -188,7 +178,7 @@ export function createTeamPendingImageReplayJournal({
       return withAccount(image.userId, async (folder) => {
         // Read only this image's own files: other damaged ones must not prevent removing it.
         const own = (await folder.list()).get(image.operationId);
-        const stored = own ? await unlessDamaged(folder, own, () => folder.read(own)) : null;
+        const stored = own ? await readOrSetAside(folder.pathsOf(own), () => folder.read(own)) : null;
         if (!own || !stored) return { ok: true, duplicate: true };
         const identityDigest = terminalIdentityDigest(image, terminal);
         if (stored.isEnded) {

@@ -3,12 +3,12 @@
  * Damaged uploads are set aside, so that the others continue. Files of other programs are ignored.
  */
 import { randomUUID } from 'node:crypto';
-import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
-import { setAsideDamaged } from '../../../utils/damagedFiles.ts';
+import { isDamage, setAsideDamaged } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
-import { conflict, corrupt, createOperationFolders } from './operationFolder.ts';
+import { conflict, createOperationFolders } from './operationFolder.ts';
 import {
   type NewOperation,
   newPreparedRecord,
@@ -58,6 +58,7 @@ const FINALIZED_TTL_MS = 60_000;
 /** The images of deleted nodes that are kept in case a deletion is undone. */
 const MAX_CANCELLED = 64;
 const ID = '([0-9a-f-]{36})';
+/** In the order in which they are read: leftovers are compared with their operation. */
 const ENTRY_NAMES: readonly [Kind, RegExp][] = [
   ['operation', new RegExp(`^${ID}()$`)],
   ['staging', new RegExp(`^${ID}\\.staging-${ID}$`)],
@@ -79,61 +80,52 @@ export function createAccountFolders(
     const account = storage.join(baseDir, accountId);
     const pathOf = (name: string) => storage.join(account, name);
 
-    async function listEntries(): Promise<Map<string, Entry[]>> {
+    async function listEntries(): Promise<Entry[]> {
       const entries = (await folders.list(account)).flatMap((name) => parseEntry(name) ?? []);
       if (entries.length > 3 * caps.maxRecords) throw backpressure();
-      const groups = Map.groupBy(entries, ({ operationId }) => operationId);
-      return new Map([...groups].sort(([one], [other]) => (one < other ? -1 : 1)));
+      const rank = ({ kind }: Entry) => ENTRY_NAMES.findIndex(([known]) => known === kind);
+      return entries.sort((one, other) =>
+        one.operationId === other.operationId ? rank(one) - rank(other) : one.operationId < other.operationId ? -1 : 1,
+      );
     }
 
     /** With `repair`, interrupted writes and deletions are completed. Without it, nothing is changed. */
     async function read({ repair }: { repair: boolean }): Promise<AccountContent> {
       const content: AccountContent = { records: new Map(), staged: new Map(), residue: { sources: 0, bytes: 0 } };
-      for (const [operationId, group] of await listEntries()) {
+      for (const entry of await listEntries()) {
         try {
-          await readOperation(operationId, group, content, repair);
+          await readEntry(entry, content, repair);
         } catch (error) {
           if (!isDamage(error)) throw error;
-          content.records.delete(operationId);
-          if (repair) await setAside(group, error);
+          // Only this folder is damaged. A leftover must not take the sound upload with it.
+          if (repair) await setAsideDamaged([pathOf(entry.name)], error, storage);
         }
       }
       return content;
     }
 
-    function setAside(group: readonly Pick<Entry, 'name'>[], reason: unknown): Promise<void> {
-      const paths = group.map(({ name }) => pathOf(name));
-      return setAsideDamaged(paths, reason, storage);
-    }
-
-    async function readOperation(
-      operationId: string,
-      group: readonly Entry[],
-      content: AccountContent,
-      repair: boolean,
-    ): Promise<void> {
-      if (!isPossible(group.map(({ kind }) => kind))) throw corrupt();
-      const named = (kind: Kind) => group.find((entry) => entry.kind === kind);
-      const deleted = named('deleted');
-      if (deleted) {
-        await operations.checkDeleted(pathOf(deleted.name), accountId, operationId, deleted.detail);
-        if (repair) await folders.removeThrough(pathOf(deleted.name), deleted.name);
-        return;
+    async function readEntry(entry: Entry, content: AccountContent, repair: boolean): Promise<void> {
+      const { name, kind, operationId, detail } = entry;
+      const folder = pathOf(name);
+      if (kind === 'operation') {
+        const record = await operations.read(folder, operationId, { repair });
+        if (record.accountId !== accountId) throw conflict();
+        content.records.set(operationId, record);
+      } else if (kind === 'deleted') {
+        await operations.checkDeleted(folder, accountId, operationId, detail);
+        if (repair) await folders.removeThrough(folder, name);
+      } else {
+        await readStaging(entry, content, repair);
       }
-      const record = named('operation') ? await operations.read(pathOf(operationId), operationId, { repair }) : null;
-      if (record && record.accountId !== accountId) throw conflict();
-      if (record) content.records.set(operationId, record);
-      const staging = named('discardedStaging') ?? named('staging');
-      if (staging) await readStaging(staging, record, content, repair);
     }
 
     async function readStaging(
       { name, kind, operationId, detail }: Entry,
-      record: OperationRecord | null,
       { records, staged, residue }: AccountContent,
       repair: boolean,
     ): Promise<void> {
       const folder = pathOf(name);
+      const record = records.get(operationId) ?? null;
       const sourceBytes = await operations.checkStaging(folder);
       const complete =
         kind === 'staging' && !record ? await operations.readStaging(folder, accountId, operationId) : null;
@@ -241,7 +233,7 @@ export function createAccountFolders(
       for (const prior of reserved) {
         const retry = records.get(prior.retryOperationId ?? '');
         if (retry && !isRetryOf(retry, prior)) {
-          await setAside([{ name: prior.operationId }], retryCollision());
+          await setAsideDamaged([pathOf(prior.operationId)], retryCollision(), storage);
           records.delete(prior.operationId);
           continue;
         }
@@ -303,11 +295,6 @@ function byAcknowledgement(one: OperationRecord, other: OperationRecord): number
   return key(one) < key(other) ? -1 : 1;
 }
 
-/** Returns false for errors of the disk, after which the same upload may be readable again. */
-function isDamage(error: unknown): boolean {
-  return codeOf(error)?.startsWith('team_asset_upload_v2_') === true;
-}
-
 /** Returns null for names that the store doesn't use. */
 function parseEntry(name: string): Entry | null {
   for (const [kind, pattern] of ENTRY_NAMES) {
@@ -316,11 +303,4 @@ function parseEntry(name: string): Entry | null {
     if (kind === 'operation' || kind === 'deleted' || isUuid(detail)) return { name, kind, operationId, detail };
   }
   return null;
-}
-
-/** An operation has at most one folder of each kind, and none besides one that is being deleted. */
-function isPossible(kinds: readonly Kind[]): boolean {
-  const distinct = new Set(kinds);
-  if (distinct.size < kinds.length || (distinct.has('staging') && distinct.has('discardedStaging'))) return false;
-  return !distinct.has('deleted') || kinds.length === 1;
 }

@@ -310,6 +310,14 @@ describe('a folder with unexpected content', () => {
     expect(aside).toHaveLength(2 - left.length);
   });
 
+  it('keeps an upload whose leftover from a crash is damaged', async () => {
+    await open().start(image());
+    const leftover = `${FIRST}.staging-${uuid(99)}`;
+    fs.mkdirSync(account(leftover, 'head.json'), { recursive: true });
+    expect((await open().list(listing)).map(({ operationId }) => operationId)).toEqual([FIRST]);
+    expect(fs.readdirSync(account('damaged'))).toEqual([expect.stringContaining(leftover)]);
+  });
+
   it('completes a folder that was never moved into place', async () => {
     const { record: first } = await open().start(image());
     const staging = account(`${FIRST}.staging-${uuid(99)}`);

@@ -21,6 +21,7 @@ import {
   viewerVersion,
   vrTeamSource,
 } from '../../../../shared/vr/publishing/publishShapes.ts';
+import { readOrSetAside } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import { vrRootDir } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as storage } from '../account/vrScopedLocalFileStorageService.ts';
@@ -174,16 +175,11 @@ export function createVrIncrementalPublishRecoveryJournal() {
 
   async function list(userId: string): Promise<IncrementalPublishJournalEntry[]> {
     const folder = await userFolder(userId);
+    if (!folder) return [];
     const entries = [];
-    for (const clientRequestId of folder ? (await storage.readDir(folder)).filter(isUuid).sort() : []) {
-      const request = { userId, clientRequestId };
-      const entry = await load(request).catch(async (error) => {
-        // An unreadable record can't be continued, and it would block every later publication.
-        if (!codeOf(error)?.startsWith('vr_incremental_recovery_')) throw error;
-        console.warn('[vr] an unfinished publication can not be read and is given up:', codeOf(error));
-        await retire(request);
-        return null;
-      });
+    for (const clientRequestId of (await storage.readDir(folder)).filter(isUuid).sort()) {
+      const path = storage.join(folder, clientRequestId);
+      const entry = await readOrSetAside([path], () => load({ userId, clientRequestId }), storage);
       if (entry) entries.push(entry);
     }
     return entries;

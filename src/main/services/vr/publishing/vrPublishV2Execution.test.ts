@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { expect, it } from 'vitest';
+import fs from 'node:fs';
+import path from 'node:path';
+import { expect, it, vi } from 'vitest';
 import { createPublicVrProjectConfig } from '../../../../shared/vr/publicForm.ts';
 import { runVrAccountOperation } from '../account/vrAccountScope.ts';
+import { vrRootDir } from '../account/vrPaths.ts';
 import { setUpVrAccount, USERS } from '../testVrAccount.ts';
 import { createVrPublishV2Execution } from './vrPublishV2Execution.ts';
 import { CURRENT_VIEWER_VERSION } from './vrPublishV2Package.ts';
@@ -24,4 +27,11 @@ it('lists the files that an interrupted publication needs, even if its tour has 
       createdAt: new Date().toISOString(),
     });
     expect(await listPinnedAssetIds()).toEqual(['vr_asset_a']);
+
+    // A damaged record must not block later publications, and its tour is kept.
+    const folder = path.join(vrRootDir(), 'vr-publish-v2-recovery', userId);
+    fs.truncateSync(path.join(folder, `${idempotencyKey}.intent.json`), 10);
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    expect(await listPinnedAssetIds()).toEqual([]);
+    expect([fs.readdirSync(folder), fs.readdirSync(path.join(folder, 'damaged')).length]).toEqual([['damaged'], 2]);
   }));

@@ -15,6 +15,7 @@ import {
   viewerVersion,
   vrTeamSource,
 } from '../../../../shared/vr/publishing/publishShapes.ts';
+import { readOrSetAside } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import { vrRootDir } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as storage } from '../account/vrScopedLocalFileStorageService.ts';
@@ -99,11 +100,9 @@ export function createVrPublishV2RecoveryJournal() {
     return stored.at(-1) ?? null;
   }
 
-  async function remove(userId: string, key: string): Promise<void> {
-    const folder = await userFolder(userId);
-    if (!folder) return;
-    // Remove the tour last, because a crash in between must not leave a record without it.
-    for (const kind of [...STATES, 'config'] as const) await storage.removeDir(pathOf(folder, key, kind));
+  /** The tour is last, because a crash while removing the files must not leave a record without it. */
+  function pathsOf(folder: string, key: string): string[] {
+    return ([...STATES, 'config'] as const).map((kind) => pathOf(folder, key, kind));
   }
 
   return Object.freeze({
@@ -140,13 +139,7 @@ export function createVrPublishV2RecoveryJournal() {
       );
       const records = [];
       for (const key of [...keys].sort()) {
-        const record = await load(userId, key).catch(async (error) => {
-          // An unreadable record can't be continued, and it would block every later publication.
-          if (!/^vr_publish_(recovery|team_source)_/.test(codeOf(error) ?? '')) throw error;
-          console.warn('[vr] an unfinished publication can not be read and is given up:', codeOf(error));
-          await remove(userId, key);
-          return null;
-        });
+        const record = await readOrSetAside(pathsOf(folder, key), () => load(userId, key), storage);
         if (record) records.push(record);
       }
       return records;
@@ -167,7 +160,10 @@ export function createVrPublishV2RecoveryJournal() {
       return bytes;
     },
 
-    remove,
+    async remove(userId: string, key: string): Promise<void> {
+      const folder = await userFolder(userId);
+      for (const path of folder ? pathsOf(folder, key) : []) await storage.removeDir(path);
+    },
   });
 }
 
