@@ -24,12 +24,15 @@ export function createSheetKind({
   invoke: InvokeMain;
   lists: SheetLists;
 }): DocumentKind<WorkbookSnapshot> {
-  /** The last known change time of each sheet. The list has no revisions, so the times are compared instead. */
-  const changeTimes = new Map<string, string | null>();
+  /**
+   * The sheets that were read or saved. The list has no revisions, so the times of the last change are compared instead.
+   * The list may be missing, for example if the connection was lost when the sheet was opened.
+   */
+  const known = new Map<string, Pick<SheetRecord, 'boardId' | 'updatedAt'>>();
 
   function adopt(sheet: SheetRecord): number {
     lists.adopt(sheet);
-    changeTimes.set(sheet.id, sheet.updatedAt);
+    known.set(sheet.id, { boardId: sheet.boardId, updatedAt: sheet.updatedAt });
     return sheet.revision;
   }
 
@@ -61,8 +64,9 @@ export function createSheetKind({
       return { ...lease, success: true, holderProfile: profile ?? null };
     },
     async hasNewerRevision(sheetId) {
-      const row = await lists.refreshRow(sheetId);
-      return row !== null && row.updatedAt !== changeTimes.get(sheetId);
+      const sheet = known.get(sheetId);
+      const row = sheet && (await lists.refreshRow(sheetId, sheet.boardId));
+      return Boolean(row) && row?.updatedAt !== known.get(sheetId)?.updatedAt;
     },
     fingerprint: (snapshot) => textFingerprint(JSON.stringify(snapshot)),
     parseContent: (value) => (isRecord(value) && isRecord(value.sheets) ? (value as WorkbookSnapshot) : null),

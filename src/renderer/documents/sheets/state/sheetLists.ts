@@ -88,10 +88,8 @@ export function createSheetLists({
     },
 
     /** Returns null if the sheet is not listed, or if the list could not be read. */
-    async refreshRow(sheetId: string): Promise<SheetListEntry | null> {
-      const boardId = find(sheetId)?.boardId;
-      if (!boardId || !(await load(boardId))) return null;
-      return find(sheetId) ?? null;
+    async refreshRow(sheetId: string, boardId: string): Promise<SheetListEntry | null> {
+      return (await load(boardId)) ? (find(sheetId) ?? null) : null;
     },
 
     /** Returns null if the server could not be reached. It no longer knows sheets that were deleted for good. */

@@ -13,6 +13,35 @@ afterEach(() => {
   setCurrentAccount({ userId: null, sessionIncarnation: 0 });
 });
 
+const noDrafts = () =>
+  createDrafts('sheet', {
+    read: async () => undefined,
+    write: async () => {},
+    remove: async () => {},
+    removeAllOf: async () => {},
+  });
+
+test('shows the changes of others even if the list of sheets could not be read at first', async () => {
+  const sheet = { id: 's', boardId: 'b', title: 'Costs', revision: 1, updatedAt: 'monday' };
+  let isListed = false;
+  const invoke = async (channel: string) => {
+    if (channel === 'sheets:list') return { success: isListed, error: 'offline', sheets: [sheet], more: false };
+    return {
+      success: true,
+      locked: false,
+      sheet: { ...sheet, snapshot: { sheetOrder: [sheet.updatedAt], sheets: {} } },
+    };
+  };
+  const { session, lists } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts: noDrafts() });
+  const stop = session.watch();
+  await Promise.all([lists.load('b'), session.openDocument('s')]);
+  Object.assign(sheet, { revision: 2, updatedAt: 'tuesday', title: 'Prices' });
+  isListed = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([session.content()?.sheetOrder, lists.find('s')?.title]).toEqual([['tuesday'], 'Prices']);
+  stop();
+});
+
 test('sends a sheet that is too large only once, and lets others edit it after a pause', async () => {
   const snapshot = { sheetOrder: [], sheets: {} };
   const sheet = { id: 's', boardId: 'b', title: 'Costs', revision: 1, updatedAt: null, snapshot };
@@ -24,13 +53,7 @@ test('sends a sheet that is too large only once, and lets others edit it after a
     server.saves += 1;
     return { success: false, error: 'sheet_too_large' };
   };
-  const drafts = createDrafts('sheet', {
-    read: async () => undefined,
-    write: async () => {},
-    remove: async () => {},
-    removeAllOf: async () => {},
-  });
-  const { session, store } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts });
+  const { session, store } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts: noDrafts() });
   const stop = session.watch();
   await session.openDocument('s');
   session.change({ sheetOrder: ['large'], sheets: {} });
