@@ -38,13 +38,13 @@ export async function confirmLargePictures(files: readonly Blob[]): Promise<read
 }
 
 /**
- * Converts files to supported images, and shows the progress if that takes long. Also returns how many files are
- * unreadable.
+ * Converts files to supported images, and shows the progress if that takes long. Also returns the files that are no
+ * images, or unreadable ones.
  */
 export async function preparePictures(
   assets: Pick<BoardAssets, 'prepareImage'>,
   files: readonly Blob[],
-): Promise<{ pictures: ReadPicture[]; unreadable: number }> {
+): Promise<{ pictures: ReadPicture[]; refused: Blob[] }> {
   const startedAt = performance.now();
   let done = 0;
   const showProgress = () =>
@@ -56,10 +56,13 @@ export async function preparePictures(
     if (performance.now() - startedAt > PROGRESS_DELAY_MS) showProgress();
     return picture;
   });
-  const pictures = (await Promise.all(work)).filter((picture) => picture !== null);
+  const prepared = await Promise.all(work);
   clearTimeout(slow);
   dismissToast('canvas:notices.picturesPreparing');
-  return { pictures, unreadable: files.length - pictures.length };
+  return {
+    pictures: prepared.filter((picture) => picture !== null),
+    refused: files.filter((_, index) => !prepared[index]),
+  };
 }
 
 async function prepare(assets: Pick<BoardAssets, 'prepareImage'>, file: Blob): Promise<ReadPicture | null> {

@@ -10,6 +10,7 @@ import { imageNodeSize, newPicture } from '../nodes/picture/newPicture.ts';
 import { confirmLargePictures, preparePictures, type ReadPicture, readPictures } from './importPictures.ts';
 import type { ArrivingPicture } from './PastePreview.tsx';
 import type { ClipboardItemContent } from './readTransfer.ts';
+import { reportRefusedFiles } from './refusedFiles.ts';
 
 const GAP = 24;
 /** The distance of new images from the window's edge, in pixels. */
@@ -59,12 +60,12 @@ export async function addPictures(
   const wanted = await confirmLargePictures(others);
   if (wanted.length) {
     await bringIn(async () => {
-      const { pictures, unreadable: count } = await preparePictures(assets, wanted);
+      const { pictures, refused } = await preparePictures(assets, wanted);
       const rows = placeImages(pictures, at, first.length ? bottomOf(first) : below);
       const next = moveToFreePlace(canvas, rows);
       bringIntoView(canvas, next);
       await savePictures(canvas, next, merge, outcome);
-      if (count) showBoardNotice('canvas:notices.pictureUnreadable', { type: 'warning' }, { count });
+      reportRefusedFiles(refused);
     });
   }
   showFailures(outcome.failures);

@@ -1,0 +1,20 @@
+import { expect, test, vi } from 'vitest';
+import { addToast } from '../../ui/index.ts';
+import { reportRefusedFiles } from './refusedFiles.ts';
+
+vi.mock('../../ui/index.ts', () => ({ addToast: vi.fn() }));
+vi.mock('../../locales/index.ts', () => ({
+  textOf: (key: string, values = {}) => [key.split('.').at(-1), ...Object.values(values)].join(' '),
+}));
+
+test('tells how to save the files that a board does not take', () => {
+  const names = ['계약서.doc', '메모.rtf', '도면.dxf', 'photo.heic', 'backup.zip', 'a.doc', 'b.doc'];
+  reportRefusedFiles([...names.map((name) => new File([], name)), new Blob([], { type: 'image/png' })]);
+  const shown = vi.mocked(addToast).mock.calls.map(([{ title, message }]) => [title, message]);
+  expect(shown).toEqual([
+    ['refusedMore 계약서.doc, 메모.rtf, a.doc 1', 'refusedFormat DOCX'],
+    ['도면.dxf', 'refusedFormat DWG'],
+    ['photo.heic', 'refusedImage'],
+    ['backup.zip', 'refusedFile'],
+  ]);
+});

@@ -1,0 +1,39 @@
+/** Names the files that could not be added to a board, and tells the user how to add them. */
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+
+/** The formats that the programs behind these files can save, and that boards support. */
+const FORMATS: readonly (readonly [extensions: RegExp, format: string])[] = [
+  [/\.(docm?|dot[xm]?|rtf|odt|pages|wps)$/i, 'DOCX'],
+  [/\.(xlsb|xlt[xm]?|numbers)$/i, 'XLSX'],
+  [/\.(pps[xm]?|pptm|pot[xm]?|odp|key)$/i, 'PPTX'],
+  [/\.(dxf|dwt|dgn)$/i, 'DWG'],
+  [/\.(ai|eps|indd|pub|vsdx?|xps)$/i, 'PDF'],
+];
+const IMAGE = /\.(jpe?g|png|gif|webp|bmp|tiff?|hei[cf]|avif|svg|ico|jfif|raw|dng|cr[23]|nef|arw|orf|rw2|raf)$/i;
+
+const MAX_NAMES = 3;
+
+export function reportRefusedFiles(files: readonly Blob[]): void {
+  for (const [reason, refused] of Map.groupBy(files, reasonOf)) {
+    const message =
+      reason === 'refusedImage' || reason === 'refusedFile'
+        ? textOf(`canvas:notices.${reason}`)
+        : textOf('canvas:notices.refusedFormat', { format: reason });
+    addToast({ type: 'warning', title: namesOf(refused), message, duration: 0, replaceKey: `refused ${reason}` });
+  }
+}
+
+function reasonOf(file: Blob): string {
+  const name = file instanceof File ? file.name : '';
+  const format = FORMATS.find(([extensions]) => extensions.test(name))?.[1];
+  if (format) return format;
+  return file.type.startsWith('image/') || !name || IMAGE.test(name) ? 'refusedImage' : 'refusedFile';
+}
+
+function namesOf(files: readonly Blob[]): string {
+  const all = files.flatMap((file) => (file instanceof File ? [file.name] : []));
+  const names = all.slice(0, MAX_NAMES).join(', ');
+  const count = all.length - MAX_NAMES;
+  return count > 0 ? textOf('canvas:notices.refusedMore', { names, count }) : names;
+}
