@@ -177,6 +177,7 @@ const pages: English<typeof korean> = {
       page_import_docx_invalid: 'This isn’t a Word document.',
       page_import_hwpx_invalid: 'This isn’t a Hangul (HWPX) document.',
       page_import_hwp: 'Save the document as HWPX in Hangul, then import it again.',
+      page_import_doc: 'Save the document as DOCX in Word, then import it again.',
       office_file_damaged: 'This file is damaged and can’t be opened.',
       office_file_encrypted: 'This file is password-protected. Remove the password, then import the file again.',
       office_file_too_large: 'The file contains too much to be imported.',

@@ -163,6 +163,7 @@ const pages = {
       page_import_docx_invalid: 'Word 문서가 아니에요.',
       page_import_hwpx_invalid: '한글(HWPX) 문서가 아니에요.',
       page_import_hwp: '한글에서 HWPX 형식으로 저장한 다음 다시 가져와 주세요.',
+      page_import_doc: 'Word에서 DOCX 형식으로 저장한 다음 다시 가져와 주세요.',
       office_file_damaged: '파일이 손상되어 읽을 수 없어요.',
       office_file_encrypted: '암호가 걸린 파일이에요. 암호를 푼 다음 다시 가져와 주세요.',
       office_file_too_large: '파일 내용이 너무 커서 가져올 수 없어요.',

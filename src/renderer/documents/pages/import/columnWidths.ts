@@ -46,7 +46,7 @@ const MAX_WORD = 16;
  */
 export function withRoomForWords(widths: readonly number[], textsOf: (column: number) => readonly string[]): number[] {
   const needed = widths.map((_, column) => {
-    const words = textsOf(column).flatMap((text) => text.match(/[!-~₩]+/g) ?? []);
+    const words = textsOf(column).flatMap((text) => text.match(/[!-~¡-ÿ₩]+/g) ?? []);
     return Math.max(0, ...words.filter((word) => word.length <= MAX_WORD).map(widthOfText)) + CELL_PADDING;
   });
   if (widths.some((width) => width <= 0)) return [...widths];

@@ -8,8 +8,9 @@ const TIME_LIMIT_MS = 60_000;
 
 export function readDocument(file: File): Promise<ImportedDocument> {
   const { promise, resolve, reject } = Promise.withResolvers<ImportedDocument>();
-  // The old binary HWP format is not supported.
+  // The old binary formats are not supported.
   if (/\.hwp$/i.test(file.name)) return Promise.reject(codedError('page_import_hwp'));
+  if (/\.(doc|dot|rtf|odt)$/i.test(file.name)) return Promise.reject(codedError('page_import_doc'));
   if (file.size > MAX_BYTES) return Promise.reject(codedError('office_file_too_large'));
   const worker = new Worker(new URL('./importWorker.ts', import.meta.url), { type: 'module' });
   const timer = setTimeout(() => reject(codedError('office_file_too_large')), TIME_LIMIT_MS);
