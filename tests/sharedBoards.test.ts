@@ -190,6 +190,18 @@ it('acknowledges an edit only after it was written to the database', async () =>
 it.for([
   ['settled', '/api/collaboration/solo/settle', { boardId: BOARD }, CANVAS],
   [
+    'searched for other cards of cut documents',
+    '/rest/v1/rpc/rpc_board_documents_trash_cut',
+    { p_document_ids: [], p_target_board_id: BOARD, p_cut_node_ids: [] },
+    CANVAS,
+  ],
+  [
+    'searched for a picture that may be replaced',
+    '/api/assets/reference-usage',
+    { assetId: 'a'.repeat(64), boardId: BOARD, nodeId: 'sofa' },
+    CANVAS,
+  ],
+  [
     'copied',
     '/rest/v1/rpc/rpc_project_duplicate',
     { p_source_board_id: BOARD, p_new_board_id: 'board_copy', p_title: 'Copy' },
@@ -208,6 +220,30 @@ it.for([
   await allow();
   await call(mina, route, body);
   expect(await rowOf(canvas)).toContain(name);
+});
+
+it('keeps an image document that a member has added right before being removed', async () => {
+  const there = await join(jun);
+  await cloud.sql(
+    `insert into api.image_documents (id, user_id, save_id, doc, preview) values ('new', $1, 's', $2, $2)`,
+    [...[jun.user.id, {}]],
+  );
+  const data = { imageDocRef: { docId: 'new', saveId: 's' } };
+  there.edit({ type: 'nodes.add', nodes: [{ ...node('image'), type: 'imageDocNode', data }] });
+  await vi.waitFor(() => expect(there.last('sync')).toMatchObject({ durableSequence: 1 }), PATIENCE);
+  const [member] = await cloud.sql<{ state_version: number; source_invite_id: string }>(
+    'select state_version, source_invite_id from board_memberships where board_id = $1',
+    [BOARD],
+  );
+  const removal = { p_board_id: BOARD, p_target_user_id: jun.user.id };
+  const expected = {
+    p_expected_state_version: member?.state_version,
+    p_expected_source_invite_id: member?.source_invite_id,
+  };
+  await call(mina, '/rest/v1/rpc/revoke_board_access', { ...removal, ...expected });
+  const kept = await cloud.sql(`select user_id from internal.image_document_on($1, 'new')`, [BOARD]);
+  expect(kept).toEqual([{ user_id: mina.user.id }]);
+  await share('active');
 });
 
 it('stays connected with a renewed token, and disconnects when the account changes', async () => {

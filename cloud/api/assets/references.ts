@@ -5,6 +5,7 @@
 import { z } from 'zod';
 import { sha256Hex } from '../../../src/shared/records/shapes.ts';
 import type { CloudUser, Database, RouteFamily } from '../../contract.ts';
+import { flushAccountEdits } from '../collaboration/index.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { assetId, boardId, findAsset } from './objects.ts';
 
@@ -24,6 +25,7 @@ export const referenceRoutes: RouteFamily['routes'] = {
   async 'POST /api/assets/reference-usage'({ user, body }, cloud) {
     const request = requireBody(usageBody, body, 'asset_reference_usage_request_invalid');
     const found = (await findAsset(cloud.database, user.id, request.assetId)) !== undefined;
+    await flushAccountEdits(cloud, user.id);
     await cloud.database.sql(
       `select internal.settle_board_references(id) from public.boards
          where (user_id = $1 or id = $2 and $1 in (select internal.board_people(id))) and deleted_at is null

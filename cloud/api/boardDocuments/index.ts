@@ -10,6 +10,7 @@ import {
 import type { Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
 import { findOnBoard } from '../assets/boards.ts';
 import { assetId, boardId, findStoredAsset, upsertAsset } from '../assets/objects.ts';
+import { flushAccountEdits } from '../collaboration/index.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { requireWriteLease } from '../writeLease/leases.ts';
 
@@ -208,6 +209,7 @@ async function settle(
 
 /** Cancels the upload and deletes its file, unless the owner already had that file or uses it elsewhere by now. */
 async function cancelUpload(cloud: Cloud, upload: UploadRow): Promise<void> {
+  if (upload.state === 'finalized') await flushAccountEdits(cloud, upload.owner_user_id);
   const removed = await cloud.database.transaction(async (database) => {
     await database.sql(`update api.board_document_uploads set state = 'cancelled' where id = $1`, [upload.id]);
     if (upload.state === 'prepared') return [{ object_key: objectKey(upload) }];

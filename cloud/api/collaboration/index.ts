@@ -16,6 +16,8 @@ import { type NewestBody, readReceipt, seedDocuments } from './storedDocuments.t
 const SOCKET_PATH = '/api/collaboration';
 const MAX_SHOWN_PEOPLE = 3;
 const MAX_LINKS_WITH_GUESTS = 200;
+const UNSTORED_BOARDS = `select distinct d.board_id as id from api.collaboration_updates u
+  join board_collaboration_documents d on d.name = u.name`;
 
 const boardId = z.string().min(1).max(200);
 const revision = z.int().min(0);
@@ -45,6 +47,15 @@ function roomsOf(cloud: Cloud): Rooms {
  */
 export async function flushBoardEdits(cloud: Cloud, boardId: string): Promise<void> {
   await roomsOf(cloud).flush(boardId);
+}
+
+/** Writes all pending edits of the projects that the account can see to their rows. */
+export async function flushAccountEdits(cloud: Cloud, userId: string): Promise<void> {
+  const behind = await cloud.database.sql<{ id: string }>(
+    `${UNSTORED_BOARDS} where $1 in (select internal.board_people(d.board_id))`,
+    [userId],
+  );
+  for (const { id } of behind) await flushBoardEdits(cloud, id);
 }
 
 /** Disconnects everybody who may no longer read the board that they have open. */
@@ -78,8 +89,19 @@ const flushFirst: ProcedureMiddleware = async ({ input }, run, cloud) => {
   return run();
 };
 
-/** Disconnects a removed person immediately, without delaying the answer. */
-const reviewAfterwards: ProcedureMiddleware = async (_call, run, cloud) => {
+/** The documents of cut cards may be on any project of the account. */
+const flushAllFirst: ProcedureMiddleware = async ({ user }, run, cloud) => {
+  await flushAccountEdits(cloud, user.id);
+  return run();
+};
+
+/**
+ * Stores the edits of people who lose their access: the project keeps only those image documents of them that its row
+ * shows. Then disconnects them immediately, without delaying the answer.
+ */
+const endAccess: ProcedureMiddleware = async ({ user }, run, cloud) => {
+  // Removing somebody must also work if the disk is full.
+  await flushAccountEdits(cloud, user.id).catch((error) => console.error('[cloud] Edits were not stored:', error));
   const answer = await run();
   void endLostConnections(cloud);
   return answer;
@@ -141,10 +163,14 @@ export const family: RouteFamily = {
     rpc_board_canvas_copy: flushFirst,
     rpc_board_files_keep: flushFirst,
     read_board_nodes_naming: flushFirst,
-    revoke_board_access: reviewAfterwards,
-    leave_board_access: reviewAfterwards,
-    revoke_project_access: reviewAfterwards,
-    leave_project_access: reviewAfterwards,
+    rpc_board_documents_trash_cut: flushAllFirst,
+    revoke_board_access: endAccess,
+    leave_board_access: endAccess,
+    revoke_project_access: endAccess,
+    leave_project_access: endAccess,
+    // The members of a shared folder lose the projects that leave it.
+    move_board_cas: endAccess,
+    delete_project_move_boards: endAccess,
     /**
      * Disconnect everybody and write all edits before a project becomes private, because from then on clients use the
      * row again.
@@ -171,10 +197,7 @@ export const family: RouteFamily = {
  * If the cloud was killed, some edits are only in the log. Lists and copies read the rows, so write those edits there.
  */
 async function flushAfterCrash(cloud: Cloud): Promise<void> {
-  const behind = await cloud.database.sql<{ id: string }>(
-    `select distinct d.board_id as id from api.collaboration_updates u
-     join board_collaboration_documents d on d.name = u.name`,
-  );
+  const behind = await cloud.database.sql<{ id: string }>(UNSTORED_BOARDS);
   for (const { id } of behind) await flushBoardEdits(cloud, id);
 }
 

@@ -175,6 +175,7 @@ test('rejects edits that hide the id of a picture in parts of a text', async () 
   const { connect, close } = await openServer(cloud);
   const { provider } = connect('cv_lobby', token);
   await vi.waitFor(() => expect(provider.isSynced).toBe(true), 10_000);
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { nodes } = documentTypes(provider.document).collections;
   const node = { id: 'a', type: 'mediaNode', position: { x: 0, y: 0 }, data: {} };
   provider.document.transact(() => {
@@ -185,6 +186,7 @@ test('rejects edits that hide the id of a picture in parts of a text', async () 
   });
   await vi.waitFor(() => expect(provider.isSynced).toBe(false), 10_000);
   expect(await cloud.database.sql('select from api.collaboration_updates')).toEqual([]);
+  warned.mockRestore();
   await close();
   await stop();
 });

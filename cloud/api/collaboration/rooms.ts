@@ -202,8 +202,9 @@ export function openRooms(cloud: Cloud) {
       // Updates may also name pictures that are already on the board. Only new ones were added by this user.
       const newPictures = [...named.difference(known)];
       await logUpdate(database, place, { update: repaired, userId, newPictures, imageDocuments });
-      // Store the board soon: project lists show its pictures, and the row defines which pictures are in use.
-      if (newPictures.length) storeThrottle.end(document.name);
+      // Store the board soon: project lists show its pictures, and the row defines which pictures and documents people can
+      // open.
+      if (newPictures.length || imageDocuments.length) storeThrottle.end(document.name);
       Y.applyUpdate(document, repaired, { source: 'connection', connection });
       for (const id of named) known.add(id);
     } catch (error) {
