@@ -172,6 +172,25 @@ test('copies the documents of a copied board, and deletes them with the board', 
   expect(await documents()).toEqual([first]);
 });
 
+test.each([
+  ['is also on a project of somebody else', false],
+  ['was only added by somebody who knew its id', true],
+])('keeps a document when a project is deleted, if it %s', async (_case, isPlanted) => {
+  const [owner, colleague] = [await signUp(), await signUp()];
+  await ask(owner, 'create', save('first'));
+  const [own, other] = [`board_deleted_${people}`, `board_of_colleague_${people}`];
+  await createBoard(owner, own);
+  if (isPlanted) await place(own, colleague);
+  else {
+    await createBoard(colleague, other);
+    await share(other, owner);
+    await sql('delete from api.placed_image_documents where board_id = $1', [other]);
+    await place(other, owner);
+  }
+  await sql('delete from boards where id = $1', [own]);
+  expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'first' });
+});
+
 test('opens a document on a shared copy of a board that was copied before the document was created', async () => {
   const [owner, member] = [await signUp(), await signUp()];
   await createBoard(owner, 'board_early');

@@ -49,12 +49,15 @@ begin
 end $$;
 
 -- Deletes a document of an account together with the last project that shows it. Documents of a team are deleted with
--- their project.
+-- their project. Documents stay if somebody else has added them to the project.
 create function internal.forget_image_documents() returns trigger
 language plpgsql security definer set search_path = public as $$
 begin
   delete from api.image_documents d using board_canvases c, internal.image_documents_on(c.nodes_json) as doc_id
   where c.board_id = old.id and d.user_id = old.user_id and d.id = doc_id
+    and old.id = all (select p.board_id from api.placed_image_documents p where p.doc_id = d.id and p.user_id = d.user_id)
+    and (not exists (select from api.placed_image_documents p where p.doc_id = d.id and p.board_id = old.id)
+      or exists (select from api.placed_image_documents p where p.doc_id = d.id and p.board_id = old.id and p.user_id = d.user_id))
     and not exists (select from board_canvases other join boards b on b.id = other.board_id
       where b.user_id = old.user_id and b.id <> old.id and position(to_json(doc_id)::text in other.nodes_json::text) > 0);
   return old;
