@@ -2,9 +2,13 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { OfficeFileRecord, OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
-import { codeOf } from '../../../shared/errors/codedError.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { onDocumentsRestored } from '../../board/clipboard/cutDocuments.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
+import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
 import { callOffice } from './officeCalls.ts';
 
 interface OfficeFacts {
@@ -19,23 +23,33 @@ interface OfficeRows {
   rowsByBoard: Readonly<Record<string, readonly OfficeFileRow[]>>;
   /** The key is the file id. Null means that the file was deleted. */
   facts: Readonly<Record<string, OfficeFacts | null>>;
+  /** Why the account can't read a file: it was deleted, or is in a project that the account can't open. */
+  missing: Readonly<Record<string, 'gone' | 'hidden'>>;
 }
 
 /** All cards of a board request the list at the same time, so requests within this time share one read. */
 const FRESH_MS = 1_000;
 /** Reload regularly, because other people save new versions. */
 const LOOK_AGAIN_MS = 20_000;
-const NONE: OfficeRows = { rowsByBoard: {}, facts: {} };
+/** The server refuses longer lists. */
+const MOST_MISSING = 200;
+const NONE: OfficeRows = { rowsByBoard: {}, facts: {}, missing: {} };
 
 export const officeRows = createStore<OfficeRows>(() => NONE);
 
 const readAt = new Map<string, number>();
 const reading = new Set<string>();
+/** The files whose absence has to be explained, by project. Their cards appear together, so one request is enough. */
+const unexplained = new Map<string, Set<string>>();
+const explaining = createDebouncedRun(explainMissing, { delayMs: 50, maxWaitMs: 500 });
 
 onAccountCleanup(() => {
   readAt.clear();
   officeRows.setState(NONE);
 });
+
+// The cards of restored files would go on saying that their file was deleted.
+onDocumentsRestored(refreshOfficeRows);
 
 export async function loadOfficeRows(boardId: string): Promise<void> {
   readAt.set(boardId, Date.now());
@@ -53,16 +67,7 @@ export function refreshOfficeRows(boardId: string): void {
 
 /** Reloads the list of a project regularly while a screen shows it. */
 export function useFreshOfficeRows(boardId: string): void {
-  useEffect(() => {
-    const look = () => document.visibilityState === 'visible' && refreshOfficeRows(boardId);
-    look();
-    const timer = setInterval(look, LOOK_AGAIN_MS);
-    addEventListener('focus', look);
-    return () => {
-      clearInterval(timer);
-      removeEventListener('focus', look);
-    };
-  }, [boardId]);
+  useChecksWhileVisible(() => refreshOfficeRows(boardId), boardId, LOOK_AGAIN_MS);
 }
 
 /** Returns the data for the card of a file: undefined until it is loaded, null if the file was deleted. */
@@ -81,6 +86,35 @@ export function useOfficeFacts(boardId: string, fileId: string): OfficeFacts | n
     if (isOutdated && fileId) void readFacts(fileId, updatedAt);
   }, [isOutdated, fileId, updatedAt, readFor, unansweredFor]);
   return facts;
+}
+
+/** Returns why the file of a card can't be shown. Pass null if it can. */
+export function useMissingReason(boardId: string, fileId: string | null): 'gone' | 'hidden' | undefined {
+  const reason = useStore(officeRows, ({ missing }) => (fileId ? missing[fileId] : undefined));
+  // After a failure, retry when the project's list is loaded again.
+  const rows = useStore(officeRows, ({ rowsByBoard }) => rowsByBoard[boardId]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => {
+    if (!fileId || reason) return;
+    unexplained.set(boardId, (unexplained.get(boardId) ?? new Set()).add(fileId));
+    explaining.schedule();
+  }, [boardId, fileId, reason, rows]);
+  return reason;
+}
+
+function explainMissing(): void {
+  for (const [boardId, fileIds] of unexplained) {
+    const officeFileIds = [...fileIds].slice(0, MOST_MISSING);
+    unexplained.delete(boardId);
+    invokeMain('sheets:card-targets-deleted', { boardId, officeFileIds }).then(
+      (answer) => {
+        if (!answer.success) return;
+        const reasons = officeFileIds.map((id) => [id, answer.officeFiles.includes(id) ? 'gone' : 'hidden'] as const);
+        officeRows.setState(({ missing }) => ({ missing: { ...missing, ...Object.fromEntries(reasons) } }));
+      },
+      (error: unknown) => console.warn('[office] missing files could not be explained:', messageOf(error)),
+    );
+  }
 }
 
 async function readFacts(fileId: string, updatedAt: string | null): Promise<void> {

@@ -1,6 +1,6 @@
 /** Keeps the open document up to date while other computers save it. */
-import { useEffect } from 'react';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
 import type { ImageDocSession } from '../document/session.ts';
 import type { EditorUi } from '../editor/imageEditor.ts';
 import { useImageEditor } from './editorContext.ts';
@@ -9,22 +9,12 @@ const CHECK_MS = 15_000;
 
 export function useNewerVersions(session: ImageDocSession): void {
   const { editor } = useImageEditor();
-  useEffect(() => {
-    const check = () => {
-      if (document.hidden) return;
-      session
-        .loadNewerVersion(() => hasOpenChange(editor.ui.getState()))
-        // Without a connection, this fails each time. Saving reports the error.
-        .catch((error) => console.warn('[image editor] no check for a newer version:', messageOf(error)));
-    };
-    check();
-    const timer = setInterval(check, CHECK_MS);
-    addEventListener('focus', check);
-    return () => {
-      clearInterval(timer);
-      removeEventListener('focus', check);
-    };
-  }, [session, editor]);
+  const check = () =>
+    session
+      .loadNewerVersion(() => hasOpenChange(editor.ui.getState()))
+      // Without a connection, this fails each time. Saving reports the error.
+      .catch((error) => console.warn('[image editor] no check for a newer version:', messageOf(error)));
+  useChecksWhileVisible(check, session, CHECK_MS);
 }
 
 /** Returns whether the user is in the middle of a change that is not part of the document yet. */

@@ -7,6 +7,7 @@ import { chooseFiles, useMainEvent } from '../../../bridge/index.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { useAccountName } from '../../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
+import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
 import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isDeck } from '../deck/isDeck.ts';
@@ -109,10 +110,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   }, [workspace, canvasVersion, fail]);
   useShortcuts(workspace);
   useMainEvent('drawing-document:server-status-changed', session.followServer);
-  useEffect(() => {
-    const timer = setInterval(() => void session.follow(), FOLLOW_MS);
-    return () => clearInterval(timer);
-  }, [session]);
+  useChecksWhileVisible(session.follow, session, FOLLOW_MS);
 
   /** The PDF is created from the saved pages, so it would lack changes that could not be saved. */
   async function saveForPdf(): Promise<void> {
