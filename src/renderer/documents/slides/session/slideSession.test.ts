@@ -15,6 +15,7 @@ function createStore() {
     ...{ title: '평면도', overlayJson: {} as object, canvasBackground: background('#ffffff') },
   };
   const calls: string[] = [];
+  const created: Record<string, unknown>[] = [];
   const loading = { run: async (_request: Record<string, unknown>): Promise<void> => {} };
   const answer = () => ({
     previewError: null,
@@ -24,13 +25,14 @@ function createStore() {
       id: 'drawing_1',
       activePageId: 'page_1',
       recovered: false,
-      page: { canvasBackground: stored.canvasBackground },
+      page: { id: 'page_1', canvasBackground: stored.canvasBackground, chromeOverrides: {} },
       masterPage: { revision: stored.masterRevision },
-      pages: [{ id: 'page_1', thumbnailUrl: 'shown' }],
+      pages: [{ id: 'page_1', title: 'Page 1', thumbnailUrl: 'shown' }],
     },
   });
   const ask = async (channel: string, request: Record<string, unknown>) => {
     const { operation, expectedRevision, expectedPageRevision } = request;
+    if (operation === 'create-page') created.push(request);
     calls.push(String(operation ?? channel.replace('drawing-document:', '')));
     if (channel === 'drawing-document:load') await loading.run(request);
     if (channel !== 'drawing-document:save') return answer();
@@ -51,14 +53,14 @@ function createStore() {
     }
     return answer();
   };
-  return { stored, calls, loading, ask: ask as unknown as Ask };
+  return { stored, calls, created, loading, ask: ask as unknown as Ask };
 }
 
 async function openSession() {
   const store = createStore();
   const place = { documentSpace: { kind: 'personal' }, id: 'drawing_1' } as const;
   const session = createSlideSession(place, { isReadOnly: false, ...(store.ask && { ask: store.ask }) });
-  const drawn = { objects: ['first'] };
+  const drawn: { objects: (string | object)[] } = { objects: ['first'] };
   /** The version that the canvas shows. Null if it always shows the current one. */
   const canvas: { version: number | null } = { version: null };
   const inserts = { running: Promise.resolve() };
@@ -227,7 +229,7 @@ test('saves the master page after the slides were renamed elsewhere, but asks if
   const { session, stored, drawn } = await openSession();
   await session.openMaster(true);
   stored.revision = 5;
-  drawn.objects.push('logo');
+  drawn.objects.push({ type: 'i-text', sornMasterBinding: 'page-number', text: 'page-number' });
   session.changed();
   expect(await session.flush()).toBe(true);
   stored.revision = 9;
@@ -298,6 +300,18 @@ test('does not load a newer version over changes that could not be saved', async
   await session.claimAgain();
   expect(calls).not.toContain('load');
   expect(session.store.getState()).toMatchObject({ canvasVersion, saveState: 'failed' });
+});
+
+test('keeps an edited master page as an additional page if the user leaves without choosing a version', async () => {
+  const { session, stored, drawn, created } = await openSession();
+  await session.openMaster(true);
+  stored.masterRevision += 1;
+  drawn.objects.push({ type: 'i-text', sornMasterBinding: 'page-number', text: 'page-number' });
+  session.changed();
+  expect(await session.flush()).toBe(false);
+  expect(session.store.getState().saveState).toBe('conflict');
+  expect(await session.saveBeforeLeaving()).toBe(true);
+  expect(created).toMatchObject([{ overlayJson: { objects: [{ text: '1' }] } }]);
 });
 
 test('allows edits again as soon as the server does', async () => {

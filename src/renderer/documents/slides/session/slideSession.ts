@@ -8,9 +8,12 @@ import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { DrawingChange, DrawingDocumentSaved } from '../../../../shared/channels/drawingDocument.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
+import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { i18n } from '../../../locales/index.ts';
+import { pageTextsOf, unlockedOverlay } from '../canvas/overlay.ts';
 import { noteClosingSlides, waitForClosingSlides } from './closingSlides.ts';
 import { callDrawings } from './drawingCalls.ts';
 import { CLOSED_SLIDES, type PageSource, type SlideState } from './slideState.ts';
@@ -76,6 +79,7 @@ export function createSlideSession(
     { isMasterOpen = get().isMasterOpen, refillsCanvas = true } = {},
   ): Promise<void> {
     const { document } = await ask('drawing-document:load', { ...place, editToken, pageId: pageId ?? null });
+    isReloadDue = false;
     if (!refillsCanvas && isSamePage(document, get().document)) return set({ document });
     newBackground = null;
     isPageDirty = false;
@@ -308,15 +312,18 @@ export function createSlideSession(
   }
 
   /**
-   * If the user leaves without choosing one of two versions of the page, the canvas becomes an additional page. Returns
-   * whether that succeeded.
+   * If the user leaves without choosing one of two versions of a page or of the master page, the canvas becomes an
+   * additional page. Returns whether that succeeded.
    */
   async function keepBothVersions(): Promise<boolean> {
     const { document, isMasterOpen, saveState } = get();
-    if (saveState !== 'conflict' || isMasterOpen || !document || !source || !isOnCanvas()) return false;
+    if (saveState !== 'conflict' || !document || !source || !isOnCanvas()) return false;
     const { overlayJson, measure } = source.content();
     const { title, canvasBackground } = document.page;
-    const page = { operation: 'create-page', title, canvasBackground, overlayJson, measure } as const;
+    const content = isMasterOpen
+      ? { title: i18n.t('markup:pages.master'), overlayJson: masterAsPage(document, overlayJson) }
+      : { title, overlayJson, canvasBackground };
+    const page = { operation: 'create-page', measure, ...content } as const;
     try {
       await runQueued(() =>
         saveWithRevisionRetry(({ revision, activePageId }) => ({ ...page, activePageId, expectedRevision: revision })),
@@ -507,8 +514,19 @@ export function createSlideSession(
   };
 }
 
+/** Returns whether the canvas looks the same. Edits of other pages must not interrupt a user who reads or copies. */
 function isSamePage(document: PublicDrawingDocument, shown: PublicDrawingDocument | null): boolean {
-  const versionOf = ({ activePageId, revision, pageRevision, masterPage }: PublicDrawingDocument) =>
-    [activePageId, revision, pageRevision, masterPage.revision].join();
-  return shown !== null && versionOf(document) === versionOf(shown);
+  const shownParts = ({ activePageId, pageRevision, masterPage, pageSetup, title, pages }: PublicDrawingDocument) => {
+    // The master page shows the titles and the number of the page.
+    const titles = pages.map((page) => [page.id, page.title]);
+    return JSON.stringify([activePageId, pageRevision, masterPage.revision, pageSetup, title, titles]);
+  };
+  return shown !== null && shownParts(document) === shownParts(shown);
+}
+
+/** The master page stores the names of its fields instead of their texts, which a normal page would show. */
+function masterAsPage(document: PublicDrawingDocument, overlayJson: LooseRecord): LooseRecord {
+  const { pageSetup, page } = document;
+  const texts = pageTextsOf(document, page);
+  return { ...overlayJson, objects: unlockedOverlay(overlayJson, createPageCoordinateFrame(pageSetup), texts) };
 }
