@@ -110,7 +110,7 @@ export async function runOfficeFiles({ seed, steps, editors, advance }: Document
           person.copy = null;
           return null;
         },
-        noteSaved: async () => {},
+        noteSynced: async () => {},
       },
       editor: { open: async () => ({ exited }) },
       fetchImpl: async (url, init) => {

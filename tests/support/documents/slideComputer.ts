@@ -19,7 +19,7 @@ import { type LooseRecord, listOf, recordOf } from '../../../src/shared/records/
 
 const BOARD = 'board_1';
 const WINDOW = 1;
-/** Some operations on open files are not counted. They need a few turns of the event loop. */
+/** Between two file operations, the program needs a few turns of the event loop. */
 const QUIET_TURNS = 30;
 export const SPACE = { kind: 'team', boardId: BOARD } as const;
 /** The time that the canvas needs to load the images of a page. */
@@ -149,13 +149,11 @@ export function startSlideComputer(
   };
 }
 
-let runningFileOperations = 0;
-
 /** File operations take real time. Without waiting for them, a busy computer would miss the deadlines of a run. */
 export async function waitForFiles(): Promise<void> {
   for (let quietTurns = 0; quietTurns < QUIET_TURNS; quietTurns += 1) {
     await nextTurn();
-    if (runningFileOperations > 0) quietTurns = 0;
+    if (process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq'))) quietTurns = 0;
   }
 }
 
@@ -166,10 +164,7 @@ function filesUntil(isKilled: () => boolean): LocalFileStorage {
     const call = operation as (...given: unknown[]) => Promise<unknown>;
     const run = async (...given: unknown[]) => {
       if (isKilled()) return new Promise(() => {});
-      runningFileOperations += 1;
-      return call(...given).finally(() => {
-        runningFileOperations -= 1;
-      });
+      return call(...given);
     };
     return [name, isAsync ? run : operation];
   });

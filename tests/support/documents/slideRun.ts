@@ -83,6 +83,7 @@ export async function runSlides({ seed, steps, editors, advance }: DocumentRun):
   function noteSaved(computer: SlideComputer): void {
     const state = computer.state();
     const shown = computer.shownTexts();
+    if (!state) outdatedSince.delete(computer.name);
     if (!state || !SAVED.includes(state.saveState) || !shown) return;
     for (const text of shown) if (!removed.has(text)) saved.add(text);
     const stored = server.documents.get(id);
@@ -96,8 +97,10 @@ export async function runSlides({ seed, steps, editors, advance }: DocumentRun):
     const before = outdatedSince.get(computer.name);
     const since = !isCurrent && before?.shown === shown.join() ? before.time : time;
     outdatedSince.set(computer.name, { time: since, shown: shown.join() });
-    if (time - since > (isFollowing ? FOLLOW_MS : SEND_MS))
-      outdated.add(`${computer.name} sees [${shown}] instead of [${expected}]`);
+    if (time - since <= (isFollowing ? FOLLOW_MS : SEND_MS)) return;
+    const problem = `${computer.name} sees [${shown}] instead of [${expected}]`;
+    if (!outdated.has(problem)) log.push(`  ${(time / 1000).toFixed(1)} s: ${problem}`);
+    outdated.add(problem);
   }
 
   async function open(computer: SlideComputer): Promise<void> {
