@@ -13,7 +13,7 @@ import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { NodeToolbar } from '../../board/toolbar/NodeToolbar.tsx';
 import { ToolRail } from '../../board/tools/ToolRail.tsx';
 import { createLiveBackEnd } from '../../project/live/liveBackEnd.ts';
-import { createRecentPictures } from '../../project/live/recentPictures.ts';
+import { createRecentPictures } from '../../project/pictures/recentPictures.ts';
 import { useIsPhone } from '../../ui/index.ts';
 import { BrandMark } from '../frame/BrandMark.tsx';
 import styles from './GuestPage.module.css';

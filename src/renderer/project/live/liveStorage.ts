@@ -5,6 +5,7 @@ import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { accountAssets, createAccountAssets, type StoredAssets } from '../pictures/accountAssets.ts';
 import { isReadableOnBoard } from '../pictures/isReadableOnBoard.ts';
+import { createRecentPictures, type RecentPictures } from '../pictures/recentPictures.ts';
 import { createTeamUploadClient } from '../pictures/team/teamUploads.ts';
 import type { PictureUploadClient } from '../pictures/uploadClient.ts';
 import type { BoardStorage } from '../session/boardSession.ts';
@@ -13,7 +14,6 @@ import { createBoardProfiles } from './boardProfiles.ts';
 import { createLiveBackEnd } from './liveBackEnd.ts';
 import { createLiveBody } from './liveBody.ts';
 import { type BoardCollaborationState, isFinal } from './liveState.ts';
-import { createRecentPictures, type RecentPictures } from './recentPictures.ts';
 import { createUnsentEdits, type LivePlace } from './unsentEdits.ts';
 
 export interface LiveStorageOptions {

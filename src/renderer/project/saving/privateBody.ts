@@ -7,6 +7,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
+import type { BoardRecord } from '../../../shared/board/records.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardRows, SaveLatch } from './boardRows.ts';
 import { fingerprintOf, isSameFingerprint, reconcileBody, unsyncedEditsOf, withAncestor } from './bodyFingerprints.ts';
@@ -47,6 +48,8 @@ export interface OpenedBody extends Pick<LocalBodyInfo, 'revision' | 'lifecycleV
   content: BoardContent;
   /** The server's content before the unsynced edits, if it is known. */
   base?: BoardContent | null;
+  /** When the server has saved the content, if it was just read from there. */
+  savedAt?: BoardRecord['updatedAt'];
 }
 
 export interface PrivateBodyOptions {

@@ -12,6 +12,7 @@ import type { HeldWork } from '../../platform/closing/index.ts';
 import { createBoardDocumentUploads } from '../files/boardDocumentUploads.ts';
 import { createBoardAssets, type StoredAssets } from '../pictures/accountAssets.ts';
 import { createBoardPictures, type PictureProgress } from '../pictures/boardPictures.ts';
+import { createRecentPictures } from '../pictures/recentPictures.ts';
 import type { PictureUploadClient } from '../pictures/uploadClient.ts';
 import { createPrivateBody, type PrivateBodyOptions, type SavingState } from '../saving/privateBody.ts';
 import type { Opening } from './opening.ts';
@@ -104,7 +105,14 @@ export function createBoardSession(
 
 export function createRowStorage(options: Omit<PrivateBodyOptions, 'onForeignContent'>): BoardStorage {
   const { place, opened, localBodies } = options;
-  const body = createPrivateBody({ ...options, onForeignContent: (content) => backEnd.adopt(content) });
+  const recent = createRecentPictures(opened.content, opened.savedAt);
+  const body = createPrivateBody({
+    ...options,
+    onForeignContent(content) {
+      recent.follow(content);
+      backEnd.adopt(content);
+    },
+  });
   const backEnd = createMemoryBackEnd({ boardId: place.boardId, body: opened.content, persist: body.change });
   if (opened.unsaved) void body.save();
   return {
@@ -119,7 +127,7 @@ export function createRowStorage(options: Omit<PrivateBodyOptions, 'onForeignCon
       },
     },
     backEnd,
-    stored: createBoardAssets(place.boardId),
+    stored: { ...createBoardAssets(place.boardId), isArriving: recent.has },
     people: null,
   };
 }

@@ -53,11 +53,9 @@ function openServerBoard(board: BoardRecord, isOwn: boolean): Opening {
   const content = toBoardContent(board);
   if (!isOwn) return { kind: 'view', content, reason: 'shared' };
   if (isBoardSchemaFromFuture(board)) return { kind: 'view', content, reason: 'newer-format' };
-  const { revision = null, lifecycleVersion = null } = board;
-  return {
-    kind: 'edit',
-    body: { content, revision, lifecycleVersion, ancestors: [fingerprintOf(board.id, content)], unsaved: false },
-  };
+  const { revision = null, lifecycleVersion = null, updatedAt: savedAt } = board;
+  const ancestors = [fingerprintOf(board.id, content)];
+  return { kind: 'edit', body: { content, revision, lifecycleVersion, ancestors, savedAt, unsaved: false } };
 }
 
 export function canvasesOf(board: BoardRecord): readonly BoardCanvasEntry[] {

@@ -1,14 +1,24 @@
-/** Pictures that others have just added to a shared board: the node arrives at once, the picture only after its upload. */
+/**
+ * Pictures that somebody else, or another computer of the account, has just added to a board: the node arrives at once,
+ * the picture only after its upload.
+ */
 import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
+import type { BoardRecord } from '../../../shared/board/records.ts';
 
 const UPLOADED_WITHIN_MS = 180_000;
 
 export type RecentPictures = ReturnType<typeof createRecentPictures>;
 
-export function createRecentPictures({ nodes }: BoardContent, now: () => number = Date.now) {
+/** `savedAt` is the time of the last save on the server, if it is known: its pictures may still be uploading, too. */
+export function createRecentPictures(
+  { nodes }: BoardContent,
+  savedAt: BoardRecord['updatedAt'] = null,
+  now: () => number = Date.now,
+) {
   let last: readonly BoardNode[] = nodes;
   const known = new Set(nodes.flatMap(assetsOf));
-  const addedAt = new Map<string, number>();
+  const lastSave = new Date(savedAt ?? 0).getTime();
+  const addedAt = new Map([...known].map((assetId) => [assetId, lastSave]));
   return {
     /** Call it after every edit of somebody else. */
     follow({ nodes }: BoardContent): void {
