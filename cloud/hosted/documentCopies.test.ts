@@ -116,8 +116,13 @@ async function cutAndPaste(source: Source, target: string): Promise<string[]> {
     'select kind from internal.documents() where id = any($1) and deleted_at is not null',
     [source.ids],
   );
-  // Another card still shows the page.
-  expect(trashed).toEqual(target.startsWith('board_own') ? [{ kind: 'sheet' }] : []);
+  // Another card still shows the page, which links to the office file.
+  const expected = target.startsWith('board_own') ? ['sheet', 'file'] : [];
+  expect(trashed.map(({ kind }) => kind)).toEqual(expected);
+  for (const [index, kind] of Object.entries({ 1: 'sheet', 4: 'file' })) {
+    const isRestored = await call(source.user, 'rpc_board_item_restore', kind, source.ids[Number(index)]);
+    expect(isRestored.success === true).toBe(expected.length > 0);
+  }
   return copies;
 }
 

@@ -21,7 +21,7 @@ language sql stable as $$
   select id, 'page', board_id, sort_order, deleted_at from public.pages
   union all select id, 'sheet', board_id, 0, deleted_at from api.sheets
   union all select id, 'slides', board_id, 0, deleted_at from api.drawing_documents
-  union all select id, 'office', board_id, 0, null from api.office_files
+  union all select id, 'office', board_id, 0, deleted_at from api.office_files
   union all select id::text, 'file', board_id, 0, removed_at from api.file_library_files
 $$;
 

@@ -85,7 +85,8 @@ create function internal.count_documents(p_board_id text) returns jsonb language
     'sheets', (select count(*) from api.sheets where board_id = p_board_id and deleted_at is null),
     'slides', (select count(*) from api.drawing_documents where board_id = p_board_id and deleted_at is null),
     -- Word and Hangul files count as documents, like pages.
-    'office', (select count(*) from api.office_files where board_id = p_board_id and kind in ('hwp', 'hwpx', 'docx')))
+    'office', (select count(*) from api.office_files where board_id = p_board_id and deleted_at is null
+      and kind in ('hwp', 'hwpx', 'docx')))
 $$;
 
 create function read_board_list_summaries(p_board_ids text[], p_from date, p_utc_offset_minutes integer)

@@ -148,8 +148,8 @@ begin
 end $$;
 
 -- Moves the originals to the trash after their cards were cut and pasted in another project. Documents stay if another
--- card shows them, somebody is editing them, or they belong to somebody else. Returns the ids of the slides, which the
--- program has to delete itself because it has copies of them.
+-- card or page refers to them, somebody is editing them, or they belong to somebody else. Returns the ids of the slides,
+-- which the program has to delete itself because it has copies of them.
 create function rpc_board_documents_trash_cut(p_document_ids text[], p_target_board_id text, p_cut_node_ids text[],
   p_source_board_id text default null) returns jsonb language plpgsql security definer set search_path = public as $$
 declare
@@ -157,25 +157,34 @@ declare
   v_document record;
   v_page pages;
   v_slides text[] := '{}';
+  v_is_page boolean;
 begin
-  for v_document in
-    select d.id, d.kind from internal.documents() d
-    where d.id = any(p_document_ids) and d.deleted_at is null and d.board_id <> p_target_board_id
-      and d.kind in ('page', 'sheet', 'slides') and internal.may_edit_board(d.board_id, v_account)
-      and internal.goes_with_card(d.board_id, p_source_board_id)
-      and (internal.board_for_copy(d.board_id, p_target_board_id)).id is not null
-      and (internal.live_edit_lease(d.id)).item_id is null
-      and not exists (select from board_canvases c, json_array_elements(c.nodes_json) as node
-        where c.board_id = d.board_id and c.deleted_at is null and position(to_json(d.id)::text in node::text) > 0
-          and node ->> 'id' <> all(p_cut_node_ids))
-  loop
-    case v_document.kind
-      when 'page' then
-        update pages set deleted_at = now(), updated_at = clock_timestamp() where id = v_document.id returning * into v_page;
-        perform internal.note_page_pictures(v_page);
-      when 'sheet' then update api.sheets set deleted_at = now(), updated_at = clock_timestamp() where id = v_document.id;
-      when 'slides' then v_slides := v_slides || v_document.id;
-    end case;
+  -- Pages come first, because files stay as long as a page links to them.
+  foreach v_is_page in array '{true,false}'::boolean[] loop
+    for v_document in
+      select d.id, d.kind from internal.documents() d
+      where d.id = any(p_document_ids) and (d.kind = 'page') = v_is_page and d.deleted_at is null and d.board_id <> p_target_board_id
+        and internal.may_edit_board(d.board_id, v_account)
+        and internal.goes_with_card(d.board_id, p_source_board_id)
+        and (internal.board_for_copy(d.board_id, p_target_board_id)).id is not null
+        and (internal.live_edit_lease(d.id)).item_id is null
+        and not exists (select from board_canvases c, json_array_elements(c.nodes_json) as node
+          where c.board_id = d.board_id and c.deleted_at is null and position(to_json(d.id)::text in node::text) > 0
+            and node ->> 'id' <> all(p_cut_node_ids))
+        and (v_is_page or not exists (select from pages p where p.board_id = d.board_id and p.deleted_at is null
+          and position(to_json(d.id)::text in p.content::text) > 0))
+    loop
+      case v_document.kind
+        when 'page' then
+          update pages set deleted_at = now(), updated_at = clock_timestamp() where id = v_document.id returning * into v_page;
+          perform internal.note_page_pictures(v_page);
+        when 'sheet' then update api.sheets set deleted_at = now(), updated_at = clock_timestamp() where id = v_document.id;
+        when 'slides' then v_slides := v_slides || v_document.id;
+        when 'office' then update api.office_files set deleted_at = now() where id = v_document.id;
+        when 'file' then
+          update api.file_library_files set removed_at = now(), revision = revision + 1 where id::text = v_document.id;
+      end case;
+    end loop;
   end loop;
   return jsonb_build_object('success', true, 'slides', v_slides);
 end $$;

@@ -19,7 +19,7 @@ $$;
 
 -- Returns nothing if the account can't see the file, as for a missing file.
 create function internal.readable_office_file(p_file_id text, p_account uuid) returns setof api.office_files language sql stable as $$
-  select * from api.office_files where id = p_file_id and p_account in (select internal.board_people(board_id))
+  select * from api.office_files where id = p_file_id and deleted_at is null and p_account in (select internal.board_people(board_id))
 $$;
 
 -- Locks and returns the file, or the reason why this account can't change it.
@@ -27,7 +27,7 @@ create function internal.office_file_for_editing(p_file_id text, p_account uuid,
 language plpgsql set search_path = public as $$
 begin
   select f.* into file from api.office_files f join boards b on b.id = f.board_id and b.deleted_at is null
-  where f.id = p_file_id for update of f;
+  where f.id = p_file_id and f.deleted_at is null for update of f;
   refusal := case
     when file.id is null or internal.board_role(file.board_id, p_account) is null then 'office_file_not_found'
     when not internal.may_edit_board(file.board_id, p_account) then 'office_file_edit_forbidden' end;
@@ -113,7 +113,7 @@ returns jsonb language sql stable security definer set search_path = public as $
   with listed as (
     select f as file, row_number() over (order by f.updated_at desc, f.id desc) as place
     from api.office_files f join internal.readable_boards(p_board_ids, 'auth_required') b on b.id = f.board_id
-    where f.kind = any(p_kinds) and (p_before_updated_at is null or (f.updated_at, f.id) < (p_before_updated_at, p_before_id))
+    where f.kind = any(p_kinds) and f.deleted_at is null and (p_before_updated_at is null or (f.updated_at, f.id) < (p_before_updated_at, p_before_id))
     order by f.updated_at desc, f.id desc limit least(greatest(p_limit, 1), 200) + 1
   )
   select jsonb_build_object('success', true, 'more', count(*) > least(greatest(p_limit, 1), 200), 'files', coalesce(

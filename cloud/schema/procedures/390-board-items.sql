@@ -9,12 +9,27 @@ language sql security definer set search_path = public as $$
     else internal.refusal('item_copy_input_invalid') end
 $$;
 
+create function internal.restore_office_file(p_file_id text) returns boolean language plpgsql as $$
+begin
+  update api.office_files set deleted_at = null where id = p_file_id and internal.is_restorable(board_id, deleted_at);
+  return found;
+end $$;
+
+create function internal.restore_library_file(p_file_id text) returns boolean language plpgsql as $$
+begin
+  update api.file_library_files set removed_at = null, revision = revision + 1
+  where id::text = p_file_id and internal.is_restorable(board_id, removed_at);
+  return found;
+end $$;
+
 create function rpc_board_item_restore(p_kind text, p_item_id text) returns jsonb
 language sql security definer set search_path = public as $$
   select case when case p_kind
     when 'page' then internal.restore_page(p_item_id)
     when 'sheet' then internal.restore_sheet(p_item_id)
-    when 'slides' then internal.restore_drawing(p_item_id) end
+    when 'slides' then internal.restore_drawing(p_item_id)
+    when 'office' then internal.restore_office_file(p_item_id)
+    when 'file' then internal.restore_library_file(p_item_id) end
   then '{"success": true}' else internal.refusal('item_not_in_trash') end
 $$;
 
@@ -41,8 +56,8 @@ language sql stable security definer set search_path = public as $$
   select case when internal.signed_in_account() not in (select internal.board_people(p_board_id)) then internal.refusal('board_not_found')
   else jsonb_build_object('success', true,
     'sheets', array(select id from api.sheets where id = any(p_sheet_ids) and board_id = p_board_id and deleted_at is not null),
-    -- Deleted office files have no row.
-    'officeFiles', array(select id from unnest(p_office_file_ids) as id where id not in (select id from api.office_files)),
+    -- Office files that users have deleted have no row.
+    'officeFiles', array(select id from unnest(p_office_file_ids) as id where id not in (select id from api.office_files where deleted_at is null)),
     'pages', array(select id from pages where id = any(p_page_ids) and board_id = p_board_id and deleted_at is not null),
     'slides', array(select id from api.drawing_documents where id = any(p_slide_ids) and board_id = p_board_id and deleted_at is not null))
   end

@@ -4,6 +4,9 @@ import type { Call } from './form.ts';
 
 export type BoardItemKind = 'page' | 'sheet' | 'slides';
 
+/** Files are only in the trash if their cards were cut and pasted in another project. */
+export type RestorableKind = BoardItemKind | 'office' | 'file';
+
 export interface TrashedItem {
   kind: BoardItemKind;
   id: string;
@@ -21,7 +24,7 @@ export interface ItemTrashCalls {
   'item-trash:list': Call<{ boardIds: readonly string[] }, { success: true; items: readonly TrashedItem[] } | Failure>;
   /** Slides also need their document space. */
   'item-trash:restore': Call<
-    { kind: BoardItemKind; itemId: string } & Partial<DrawingRequest>,
+    { kind: RestorableKind; itemId: string } & Partial<DrawingRequest>,
     { success: true } | Failure
   >;
 }

@@ -11,6 +11,7 @@ const MAX_BOARD_IDS = 200;
 const MAX_ID = 200;
 const MAX_TITLE = 300;
 const KINDS: readonly unknown[] = ['page', 'sheet', 'slides'] satisfies BoardItemKind[];
+const RESTORABLE_KINDS: readonly unknown[] = [...KINDS, 'office', 'file'];
 
 type Failure = { success: false; error: string };
 
@@ -58,7 +59,7 @@ export async function listTrash(boardIds: unknown): Promise<{ success: true; ite
 
 export async function restoreItem(sent: unknown): Promise<{ success: true } | Failure> {
   const { kind, itemId, ...given } = recordOf(sent);
-  if (!isItemKind(kind) || trimmed(itemId) === '') return refusal('item_restore_input_invalid');
+  if (!RESTORABLE_KINDS.includes(kind) || trimmed(itemId) === '') return refusal('item_restore_input_invalid');
   if (kind === 'slides') {
     // Restore through the service for drawing documents, because the deletion may not have been sent yet.
     const reply = await (await drawingDocuments()).restoreFromTrash({ ...given, id: itemId });

@@ -2,7 +2,7 @@
  * Moves documents along with their cards: when a card was cut and pasted in another project, its original goes to the
  * trash. If the cut is undone afterwards, the original is restored.
  */
-import type { BoardItemKind } from '../../../shared/channels/itemTrash.ts';
+import type { RestorableKind } from '../../../shared/channels/itemTrash.ts';
 import type { DrawingSpace } from '../../../shared/drawing/drawingDocument.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { teamBoardId } from '../../../shared/teams/teamValues.ts';
@@ -12,15 +12,16 @@ import type { OpenBoard } from '../store/openBoard.ts';
 import type { BoardClip } from './boardClip.ts';
 import { documentIdOf } from './prepareNodes.ts';
 
-/** Files have no trash, so their originals stay in the project. */
-const TRASHED_KINDS: Readonly<Record<string, BoardItemKind>> = {
+const DOCUMENT_KINDS: Readonly<Record<string, RestorableKind>> = {
   noteNode: 'page',
   sheetNode: 'sheet',
   slideDocumentNode: 'slides',
+  officeFileNode: 'office',
+  fileLinkNode: 'file',
 };
 
 interface CutDocument {
-  kind: BoardItemKind;
+  kind: RestorableKind;
   boardId: string;
   isInTrash: boolean;
 }
@@ -39,7 +40,7 @@ onAccountCleanup(() => {
 /** Call it right before the nodes are removed. */
 export function noteCutDocuments({ boardId, nodes }: BoardClip): void {
   for (const node of nodes) {
-    const [id, kind] = [documentIdOf(node), TRASHED_KINDS[node.type]];
+    const [id, kind] = [documentIdOf(node), DOCUMENT_KINDS[node.type]];
     if (!id || !kind) continue;
     cutDocuments.set(id, { kind, boardId, isInTrash: false });
     cutNodeIds.add(node.id);
