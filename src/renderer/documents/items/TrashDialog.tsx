@@ -14,7 +14,7 @@ export interface Restorable {
 }
 
 export interface TrashDialogProps<Item extends Restorable> {
-  texts: { title: string; empty: string; failed: string };
+  texts: { title: string; empty: string; failed: string; hint?: string };
   titleOf: (item: Item) => string;
   list: () => Promise<readonly Item[]>;
   restore: (item: Item) => Promise<unknown>;
@@ -29,6 +29,7 @@ export function TrashDialog<Item extends Restorable>(props: TrashDialogProps<Ite
   const items = loaded.status === 'ready' ? loaded.value : [];
   return (
     <Dialog open onClose={onClose} title={texts.title}>
+      {texts.hint && <p className={styles.hint}>{texts.hint}</p>}
       <ListState
         status={loaded.status}
         failure={texts.failed}

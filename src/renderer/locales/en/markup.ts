@@ -109,6 +109,7 @@ const markup: English<typeof korean> = {
     failed: 'Couldn’t update the pages. Try again.',
     trash: {
       title: 'Deleted pages',
+      hint: 'You can only restore pages on the computer where they were deleted.',
       empty: 'No deleted pages',
       failed: 'Couldn’t load the deleted pages.',
       untitled: 'Untitled page',
@@ -136,6 +137,7 @@ const markup: English<typeof korean> = {
     picture: 'Image',
     table: 'Table',
     bubble: 'Speech bubble',
+    figure: 'Person or car',
     areas: 'Areas',
     marqueeRect: 'Rectangle area',
     marqueeEllipse: 'Ellipse area',
@@ -217,6 +219,7 @@ const markup: English<typeof korean> = {
     bubble: 'Speech bubble',
     review: 'Review comment',
     stamp: 'Stamp',
+    figure: 'Person or car',
     measure: 'Measurement',
     group: 'Group',
     other: 'Object',

@@ -103,6 +103,7 @@ const markup = {
     failed: '쪽을 바꾸지 못했어요. 다시 시도해 주세요.',
     trash: {
       title: '삭제한 쪽',
+      hint: '쪽을 삭제한 컴퓨터에서만 복원할 수 있어요.',
       empty: '삭제한 쪽이 없어요',
       failed: '삭제한 쪽을 불러오지 못했어요.',
       untitled: '이름 없는 쪽',
@@ -130,6 +131,7 @@ const markup = {
     picture: '이미지',
     table: '표',
     bubble: '말풍선',
+    figure: '사람·자동차',
     areas: '영역',
     marqueeRect: '사각 영역',
     marqueeEllipse: '원형 영역',
@@ -211,6 +213,7 @@ const markup = {
     bubble: '말풍선',
     review: '검토 의견',
     stamp: '도장',
+    figure: '사람·자동차',
     measure: '치수',
     group: '그룹',
     other: '개체',

@@ -200,7 +200,12 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
             onClick={() => void session.openMaster(!isMasterOpen)}
           />
           <TrashButton
-            texts={{ title: t('pages.trash.title'), empty: t('pages.trash.empty'), failed: t('pages.trash.failed') }}
+            texts={{
+              title: t('pages.trash.title'),
+              hint: t('pages.trash.hint'),
+              empty: t('pages.trash.empty'),
+              failed: t('pages.trash.failed'),
+            }}
             titleOf={({ title }) => givenPageTitle(title) || t('pages.trash.untitled')}
             list={pageTrash.list}
             restore={({ id }) => attempt(pageTrash.restore(id))}
