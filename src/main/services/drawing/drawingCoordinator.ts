@@ -224,6 +224,7 @@ export function createDrawingDocumentCoordinator({
         const scoped = capture(payload);
         const documentId = assertDrawingDocumentId(payload.id);
         const onlyIfRestorable = payload.trash === true;
+        await sync?.assertNotEdited(scoped, documentId);
         // The trash restores the server's version, so unsent edits have to be sent first.
         if (onlyIfRestorable) await sync?.prepareTrash(scoped, documentId).catch(logFailure);
         const answer = await inQueue(scoped, documentId, async () => {

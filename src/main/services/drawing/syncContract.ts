@@ -77,6 +77,11 @@ export interface DrawingServerSync {
   /** Returns false if the last `serverOnlyDocuments` may lack some, because the server didn't answer. */
   hasServerLists(scoped: ScopedDrawingRepository, boardId: string | null): boolean;
 
+  /**
+   * Called before a document is deleted. Throws "markup_edit_locked" if somebody edits it in another program: their edits
+   * would end up in the trash.
+   */
+  assertNotEdited(scoped: ScopedDrawingRepository, documentId: string): Promise<void>;
   /** Called before a document is moved to the project trash. Sends the changes that the server lacks. */
   prepareTrash(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
   /**

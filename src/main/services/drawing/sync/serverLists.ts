@@ -50,7 +50,7 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
     const lists = await Promise.all(sourcesOf(scoped, boardId).map((source) => readRows(scoped, source, openContext)));
     if (openContext.isUsed()) void pushUnsynced(scoped, localIds).catch(() => {});
 
-    const hidden = new Set([...localIds, ...(await outbox.read(scoped))]);
+    const hidden = new Set([...localIds, ...(await outbox.ids(scoped))]);
     return lists.flat().flatMap((row) => {
       if (typeof row.id !== 'string' || hidden.has(row.id)) return [];
       hidden.add(row.id);

@@ -18,6 +18,7 @@ beforeEach(async () => {
  * trash.
  */
 async function remove({ sync, scoped, repository }: TestComputer, { onlyIfRestorable = false } = {}): Promise<boolean> {
+  await sync.assertNotEdited(scoped, id);
   if (onlyIfRestorable) await sync.prepareTrash(scoped, id);
   const isRecorded = await sync.beforeLocalDelete(scoped, id, { onlyIfRestorable });
   if (onlyIfRestorable && !isRecorded) return false;
@@ -41,6 +42,36 @@ test('sends a deletion without a connection later, and hides the document until 
   expect(await listed(restarted)).toEqual([id]);
   await restarted.open(id);
   expect(await restarted.textOf(id)).toBe('first');
+});
+
+test('does not delete slides that somebody else is editing', async () => {
+  const other = openComputer(server, { email: 'colleague@example.com' });
+  await other.open(id);
+  await other.sync.holdLease(other.scoped, id);
+  await expect(remove(computer, { onlyIfRestorable: true })).rejects.toThrow('markup_edit_locked');
+  await other.sync.dropLease(id);
+  expect(await remove(computer, { onlyIfRestorable: true })).toBe(true);
+  expect(server.documents.get(id)?.deleted).toBe(true);
+});
+
+test.each([
+  ['drops', 'was edited', true],
+  ['sends', 'was only open', false],
+])('%s a deletion from an offline period if the document %s since', async (_, __, isEdited) => {
+  const other = openComputer(server, { email: 'colleague@example.com' });
+  await other.open(id);
+  server.fault('rpc_', 'refuse', Infinity);
+  await remove(computer);
+  server.clearFaults();
+  await other.sync.holdLease(other.scoped, id);
+  if (isEdited) {
+    await other.write(id, 'written meanwhile');
+    await other.push(id);
+  }
+  expect(await listed(computer)).toEqual(isEdited ? [id] : []);
+  await other.sync.dropLease(id);
+  await computer.sync.afterLocalDelete(computer.scoped);
+  expect(server.documents.get(id)?.deleted).toBe(!isEdited);
 });
 
 test('withdraws an unsent deletion when the document is restored', async () => {

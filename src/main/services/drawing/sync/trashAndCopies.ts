@@ -1,20 +1,24 @@
 /** Deletes, restores and copies documents on the server, after sending local changes. */
+import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
 import { cleanTextOrNull } from '../../../../shared/drawing/drawingValues.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import type { EditLease } from './editLease.ts';
+import type { LeaseAnswer } from './leaseCalls.ts';
 import { isMissing } from './missingDocuments.ts';
 import type { PushReply } from './push.ts';
 import { canRetryMediaUpload, hasUnsyncedMedia } from './pushOutcome.ts';
 import type { PushSchedule } from './pushSchedule.ts';
 import { serverError } from './serverCalls.ts';
 import type { ServerLists } from './serverLists.ts';
-import { SCOPE_UNSUPPORTED } from './syncCodes.ts';
+import { SCOPE_UNSUPPORTED, SERVER_TIMEOUT } from './syncCodes.ts';
 import { isEligible, type SyncParts } from './syncParts.ts';
 import { type DrawingServerSyncState, isSynced } from './syncState.ts';
 import type { TrashOutbox } from './trashOutbox.ts';
 
 const MAX_TITLE_LENGTH = 120;
+const LEASE_WAIT_MS = 5_000;
 
 export interface TrashParts {
   parts: SyncParts;
@@ -28,6 +32,8 @@ export interface TrashParts {
 
 export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pushNow, linkDocument }: TrashParts) {
   const { calls, states, statuses } = parts;
+  /** The server's revisions of documents that are about to be deleted. */
+  const deletedRevisions = new Map<string, number>();
 
   function hasUnsentEdits(documentId: string, state: DrawingServerSyncState): boolean {
     return !isSynced(state) || state.dirty || schedule.isWaiting(documentId);
@@ -37,7 +43,28 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
     return !(await states.read(repository.rootDir, documentId)) && !(await repository.hasLocalCopy(documentId));
   }
 
+  /** Returns null if there is no server copy, or if the server does not answer. */
+  async function askForLease(scoped: ScopedDrawingRepository, documentId: string): Promise<LeaseAnswer | null> {
+    const state = await states.read(scoped.repository.rootDir, documentId);
+    if (state && !isSynced(state)) return null;
+    // After a push of this computer has ended, because it uses the lease, too.
+    return parts.queued(scoped, documentId, async () => {
+      const answer = await lease.leaseToken(await calls.contextFor(scoped), documentId);
+      await lease.giveBack(documentId);
+      return answer;
+    });
+  }
+
   return {
+    async assertNotEdited(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
+      if (!isEligible(scoped)) return;
+      const deadline = { ms: LEASE_WAIT_MS, code: SERVER_TIMEOUT };
+      // Without an answer, the deletion is sent later, unless somebody has edited the document by then.
+      const answer = await withDeadline(() => askForLease(scoped, documentId), deadline).catch(() => null);
+      if (answer?.kind === 'locked') throw codedError('markup_edit_locked');
+      if (answer?.kind === 'granted' && answer.revision !== null) deletedRevisions.set(documentId, answer.revision);
+    },
+
     async prepareTrash(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
       if (!isEligible(scoped)) return;
       const state = await states.read(scoped.repository.rootDir, documentId);
@@ -63,7 +90,11 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
       statuses.forget(documentId);
       schedule.forgetRetry(documentId);
       if (!serverOnly && !mayBeOnServer) return false;
-      await outbox.add(scoped, documentId);
+      const known = [state?.serverRevision, deletedRevisions.get(documentId)].filter((revision) => revision != null);
+      deletedRevisions.delete(documentId);
+      // After a lost answer, the newest revision may come from this computer.
+      const revision = state?.unanswered || known.length === 0 ? null : Math.max(...known);
+      await outbox.add(scoped, { id: documentId, revision });
       return true;
     },
 
@@ -81,7 +112,7 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
       if (!isEligible(scoped)) return { ok: false, error: SCOPE_UNSUPPORTED };
       return outbox.afterFlush(scoped, async () => {
         lists.forget(scoped);
-        if ((await outbox.read(scoped)).includes(id)) {
+        if ((await outbox.ids(scoped)).includes(id)) {
           // The server never received the deletion.
           await outbox.withdraw(scoped, id);
           return { ok: true };

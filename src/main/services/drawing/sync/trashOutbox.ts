@@ -3,7 +3,7 @@
  * server may be unreachable at that moment.
  */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
-import { listOf, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
+import { finiteNumberOf, listOf, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 import type { LeaseCalls } from './leaseCalls.ts';
@@ -19,6 +19,12 @@ const TRASH_OUTBOX_FILE = 'server-sync-trash.json';
  */
 const SETTLING_ERRORS: readonly unknown[] = [DOCUMENT_NOT_FOUND, EDIT_FORBIDDEN];
 
+interface Deletion {
+  id: string;
+  /** The server's revision when the user deleted the document. Null if it is unknown. */
+  revision: number | null;
+}
+
 export type TrashOutbox = ReturnType<typeof createTrashOutbox>;
 
 export function createTrashOutbox({ parts, server }: { parts: SyncParts; server: LeaseCalls }) {
@@ -29,21 +35,24 @@ export function createTrashOutbox({ parts, server }: { parts: SyncParts; server:
   /** Deletions whose local folder is being removed right now and may still exist. */
   const underWay = new Set<string>();
 
-  async function read({ repository }: ScopedDrawingRepository): Promise<string[]> {
+  async function read({ repository }: ScopedDrawingRepository): Promise<Deletion[]> {
     // Throws if the file can't be read at the moment. Otherwise, the next change would overwrite the other deletions.
     const bytes = await durable.read(pathOf(repository.rootDir), { unsafe: 'drawing_trash_outbox_unsafe' });
-    const { documentIds } = recordOf(parsedJson(String(bytes)));
-    return [...new Set(listOf(documentIds).filter((id) => typeof id === 'string'))];
+    const { documentIds, revisions } = recordOf(parsedJson(String(bytes)));
+    const ids = new Set(listOf(documentIds).filter((id) => typeof id === 'string'));
+    return [...ids].map((id) => ({ id, revision: finiteNumberOf(recordOf(revisions)[id]) }));
   }
 
-  function change(scoped: ScopedDrawingRepository, changed: (ids: string[]) => string[]): Promise<void> {
+  function change(scoped: ScopedDrawingRepository, changed: (deletions: Deletion[]) => Deletion[]): Promise<void> {
     const { rootDir } = scoped.repository;
     return changes.run(rootDir, async () => {
       const before = await read(scoped);
-      const documentIds = changed(before);
-      if (documentIds.join() === before.join()) return;
+      const after = changed(before);
+      if (JSON.stringify(after) === JSON.stringify(before)) return;
+      const documentIds = after.map(({ id }) => id);
+      const revisions = Object.fromEntries(after.map(({ id, revision }) => [id, revision]));
       await files.makeDir(rootDir, { recursive: true });
-      await durable.replace(pathOf(rootDir), JSON.stringify({ documentIds }));
+      await durable.replace(pathOf(rootDir), JSON.stringify({ documentIds, revisions }));
     });
   }
 
@@ -51,14 +60,14 @@ export function createTrashOutbox({ parts, server }: { parts: SyncParts; server:
     return files.join(rootDir, TRASH_OUTBOX_FILE);
   }
 
-  async function add(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
-    underWay.add(keyOf(scoped, documentId));
-    await change(scoped, (ids) => [...ids.filter((id) => id !== documentId), documentId]);
+  async function add(scoped: ScopedDrawingRepository, deletion: Deletion): Promise<void> {
+    underWay.add(keyOf(scoped, deletion.id));
+    await change(scoped, (deletions) => [...deletions.filter(({ id }) => id !== deletion.id), deletion]);
   }
 
   async function withdraw(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
     underWay.delete(keyOf(scoped, documentId));
-    await change(scoped, (ids) => ids.filter((id) => id !== documentId));
+    await change(scoped, (deletions) => deletions.filter(({ id }) => id !== documentId));
   }
 
   function flush(scoped: ScopedDrawingRepository): Promise<void> {
@@ -66,22 +75,31 @@ export function createTrashOutbox({ parts, server }: { parts: SyncParts; server:
   }
 
   async function flushNow(scoped: ScopedDrawingRepository): Promise<void> {
-    const ids = await read(scoped);
-    if (ids.length === 0) return;
+    const deletions = await read(scoped);
+    if (deletions.length === 0) return;
     const context = await calls.contextFor(scoped);
     const settled = new Set<string>();
-    for (const id of ids) if (await settle(context, id).catch(() => false)) settled.add(id);
-    await change(scoped, (current) => current.filter((id) => !settled.has(id)));
+    for (const deletion of deletions) {
+      if (await settle(context, deletion).catch(() => false)) settled.add(deletion.id);
+    }
+    await change(scoped, (current) => current.filter(({ id }) => !settled.has(id)));
   }
 
-  async function settle(context: CallContext, documentId: string): Promise<boolean> {
+  async function settle(context: CallContext, { id: documentId, revision }: Deletion): Promise<boolean> {
     const key = keyOf(context.scoped, documentId);
     // If the folder still exists, the program ended before removing it, so the document was not deleted.
     if (await context.scoped.repository.hasLocalCopy(documentId)) return !underWay.has(key);
     underWay.delete(key);
 
     const lease = await server.acquire(context, documentId);
-    if (lease.kind !== 'granted') return lease.kind === 'refused' && SETTLING_ERRORS.includes(lease.error);
+    if (lease.kind === 'refused') return SETTLING_ERRORS.includes(lease.error);
+    // Somebody has edited the document since it was deleted here. Their work must stay, and lists show it again.
+    const isEdited = revision !== null && lease.revision !== null && lease.revision > revision;
+    if (lease.kind === 'locked') return isEdited;
+    if (isEdited) {
+      await server.release(context, documentId, lease.token);
+      return true;
+    }
     const answer = await calls.rpc(context, 'rpc_markup_document_trash', server.proof(documentId, lease.token));
     if (answer.success === true) return true;
     await server.release(context, documentId, lease.token);
@@ -89,7 +107,7 @@ export function createTrashOutbox({ parts, server }: { parts: SyncParts; server:
   }
 
   return {
-    read,
+    ids: async (scoped: ScopedDrawingRepository) => (await read(scoped)).map(({ id }) => id),
     add,
     withdraw,
     flush,

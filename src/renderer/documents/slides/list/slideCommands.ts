@@ -8,6 +8,7 @@ import { i18n } from '../../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../../ui/index.ts';
 import { type CopyTarget, itemCopyRequest } from '../../items/itemCopies.ts';
+import { describeSlideError } from '../errorTexts.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 
@@ -74,7 +75,8 @@ export async function deleteSlides(boardId: string, { id, title }: { id: string;
     return deleted || trashed;
   } catch (error) {
     console.warn('[slides] could not be deleted:', error);
-    addToast({ type: 'error', message: i18n.t('markup:documents.removeFailed') });
+    const message = `${i18n.t('markup:documents.removeFailed')} ${describeSlideError(error)}`;
+    addToast({ type: 'error', message });
     return false;
   }
 }
