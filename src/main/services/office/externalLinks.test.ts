@@ -43,22 +43,26 @@ const svgWith = (link: string) =>
 
 function openDocument(kind: 'text' | 'spreadsheet' | 'presentation'): Parts {
   const type = `application/vnd.oasis.opendocument.${kind}`;
-  const image = (link: string) =>
+  const frame = (link: string) =>
     `<draw:frame svg:width="3cm" svg:height="3cm"><draw:image xlink:href="${link}"/></draw:frame>`;
-  const shapes = [...links, 'Pictures/own.svg'].map(image).join('');
+  const shapes = [...links, 'Pictures/own.svg'].map(frame).join('');
   const text = `<text:p><text:a xlink:href="${KEPT}">Catalog</text:a></text:p>`;
+  const [image = '', address = ''] = links;
+  const forms = `<office:forms><form:form><form:button form:image-data="${image}"/><form:properties><form:property form:property-name="ImageURL" office:string-value="${address}"/></form:properties></form:form><xforms:model id="m"><xforms:instance id="i" src="${address}"/></xforms:model></office:forms>`;
   const body = {
-    text: `${text}<text:p>${shapes}</text:p>`,
+    text: `${forms}${text}<text:p>${shapes}</text:p>`,
     spreadsheet: `<table:table table:name="A"><table:shapes>${shapes}</table:shapes><table:table-row><table:table-cell>${text}</table:table-cell></table:table-row></table:table>`,
     presentation: `<draw:page>${shapes}<draw:frame svg:width="9cm" svg:height="2cm"><draw:text-box>${text}</draw:text-box></draw:frame></draw:page>`,
   }[kind];
   const name = (prefix: string, rest: string) => `xmlns:${prefix}="urn:oasis:names:tc:opendocument:xmlns:${rest}:1.0"`;
-  const names = `${name('office', 'office')} ${name('table', 'table')} ${name('text', 'text')} ${name('draw', 'drawing')} ${name('svg', 'svg-compatible')} xmlns:xlink="http://www.w3.org/1999/xlink"`;
+  const names = `${name('office', 'office')} ${name('table', 'table')} ${name('text', 'text')} ${name('draw', 'drawing')} ${name('svg', 'svg-compatible')} ${name('form', 'form')} ${name('config', 'config')} xmlns:xforms="http://www.w3.org/2002/xforms" xmlns:xlink="http://www.w3.org/1999/xlink"`;
+  const table = `<config:config-item config:name="BitmapTableURL" config:type="string">${address}</config:config-item>`;
   return {
     mimetype: type,
     'content.xml': `<office:document-content ${names}><office:body><office:${kind}>${body}</office:${kind}></office:body></office:document-content>`,
-    'Pictures/own.svg': svgWith(links[0] ?? ''),
-    'META-INF/manifest.xml': `<m:manifest ${name('m', 'manifest')}><m:file-entry m:full-path="/" m:media-type="${type}"/><m:file-entry m:full-path="content.xml" m:media-type="text/xml"/><m:file-entry m:full-path="Pictures/own.svg" m:media-type="image/svg+xml"/></m:manifest>`,
+    'settings.xml': `<office:document-settings ${names}><office:settings><config:config-item-set config:name="ooo:configuration-settings">${table}</config:config-item-set></office:settings></office:document-settings>`,
+    'Pictures/own.svg': svgWith(image),
+    'META-INF/manifest.xml': `<m:manifest ${name('m', 'manifest')}><m:file-entry m:full-path="/" m:media-type="${type}"/><m:file-entry m:full-path="content.xml" m:media-type="text/xml"/><m:file-entry m:full-path="settings.xml" m:media-type="text/xml"/><m:file-entry m:full-path="Pictures/own.svg" m:media-type="image/svg+xml"/></m:manifest>`,
   };
 }
 
@@ -200,6 +204,18 @@ test('finds links in embedded files and in unusual spellings', async () => {
     const result = await removeExternalLinks(file).catch(() => 'refused');
     expect([name, result]).toEqual([name, expected]);
   }
+});
+
+test('keeps texts that look like links, and reports nothing for a document that was made from a template', async () => {
+  const file = join(folder, 'template.ods');
+  const root = 'xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0"';
+  const texts = `<office:document-content ${root}><table:table-cell office:string-value="${KEPT}"/><text:bibliography-mark text:url="${KEPT}"/></office:document-content>`;
+  const settings = `<office:document-settings ${root}><config:config-item config:name="BitmapTableURL">$(user)/config/standard.sob</config:config-item></office:document-settings>`;
+  const meta = `<office:document-meta ${root}><meta:template xlink:href="../Report.ott"/></office:document-meta>`;
+  writeFileSync(file, zip({ 'content.xml': texts, 'settings.xml': settings, 'meta.xml': meta }));
+  expect(await removeExternalLinks(file)).toBe(false);
+  const parts = Object.values(unzipSync(readFileSync(file))).map((part) => strFromU8(part));
+  expect(parts).toEqual([texts, settings, meta.replace('../Report.ott', 'about:blank')]);
 });
 
 test.skipIf(!existsSync(LIBRE_OFFICE))(

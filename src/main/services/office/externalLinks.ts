@@ -11,7 +11,18 @@ import { walkXmlTags } from '../../../shared/office/xmlTags.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 
 type Archive = Awaited<ReturnType<typeof files.loadZipArchive>>;
-type LinkedElement = { element: string; attributes: readonly XmlAttribute[] };
+
+interface LinkedElement {
+  element: string;
+  attributes: readonly XmlAttribute[];
+  contentStart: number;
+}
+
+interface Link {
+  start: number;
+  end: number;
+  replacement: string;
+}
 
 interface Removal {
   /** True if some links were removed. */
@@ -38,9 +49,21 @@ const MAX_DEPTH = 3;
 const RELATIONSHIPS = /(^|\/)_rels\/([^/]*)\.rels$/;
 /** These elements use a link only when the user clicks them. The shapes are from old Word files. */
 const CLICKABLE =
-  /^(?:a|area-[a-z]+|event-listener|hyperlink|hlink(?:Click|Hover|MouseOver)|shape|rect|roundrect|oval|line|polyline|arc|curve|group)$/;
+  /^(?:a|area-[a-z]+|bibliography-mark|event-listener|hyperlink|hlink(?:Click|Hover|MouseOver)|shape|rect|roundrect|oval|line|polyline|arc|curve|group)$/;
 /** Refers to another workbook. Its last values are stored in this one, and LibreOffice is set to never update them. */
 const WORKBOOK = 'externalBook';
+/** The main parts of OpenDocument files. Word files have parts with some of these names, but another first element. */
+const DOCUMENT_PART = /(?:^|\/)(?:content|styles|settings|meta)\.xml$/i;
+/** These attributes of OpenDocument files always contain an address, which can be relative. */
+const ADDRESS = /^(?:href|image-data|src|resource|schema|action|archive|base|datasource)$/;
+/** These attributes contain text, except in the settings of form controls and plug-ins. */
+const TEXT = /^xmlns|(?:value|title|label|transformation)$/;
+const SETTING = /^(?:property|list-property|param)$/;
+const ABSOLUTE = /^\s*(?:(?:[a-z][a-z\d+.-]*:)?[\\/]{2}|file:|[a-z]:[\\/])/i;
+/** The template that a document was created from, and similar information. */
+const INVISIBLE = /^(?:template|auto-reload|document.*)$/;
+/** The address of a color or pattern table that belongs to the program, not to the file. */
+const OWN_TABLE = /^\s*(?:\$\(|$)/;
 /** No program can load anything from this address. */
 const NOWHERE = 'about:blank';
 /** The types of links whose content users see. A hyperlink is removed only if it is used for an image. */
@@ -103,11 +126,11 @@ async function cleanEntry(archive: Archive, entry: ReturnType<Archive['entries']
   const content = isPacked ? await promisify(gunzip)(bytes, { maxOutputLength: MAX_XML_BYTES }) : bytes;
   if (isPacked && !isXml(latin1(content.subarray(0, START_BYTES)))) return null;
   const { text, encode } = decodeXml(content);
-  const links = RELATIONSHIPS.test(entry.name)
+  const { links, isVisible } = RELATIONSHIPS.test(entry.name)
     ? await linksOfRelationships(archive, entry.name, text)
-    : { addresses: linksOfElements(text), isVisible: true };
-  if (links.addresses.length === 0) return null;
-  return { content: encode(withoutAddresses(text, links.addresses)), isVisible: links.isVisible };
+    : linksOfElements(text, entry.name);
+  if (links.length === 0) return null;
+  return { content: encode(withoutLinks(text, links)), isVisible };
 }
 
 /** Parsers ignore white space before the first tag. In UTF-16, there is a zero byte beside each character. */
@@ -134,19 +157,33 @@ function decodeXml(content: Uint8Array): { text: string; encode: (text: string) 
 }
 
 /** Finds the links of OpenDocument files and of vector images. */
-function linksOfElements(text: string): XmlAttribute[] {
-  if (!text.includes('href')) return [];
-  const found: XmlAttribute[] = [];
-  visitElements(text, ({ element, attributes }) => {
+function linksOfElements(text: string, partName: string) {
+  const links: Link[] = [];
+  let isVisible = false;
+  let isDocument: boolean | null = DOCUMENT_PART.test(partName) ? null : false;
+  if (isDocument === false && !text.includes('href')) return { links, isVisible };
+  visitElements(text, ({ element, attributes, contentStart }) => {
+    // The first element decides.
+    isDocument ??= element.startsWith('document');
     if (CLICKABLE.test(element)) return;
-    found.push(...attributes.filter(({ name, value }) => localName(name) === 'href' && leadsOutside(value)));
+    const found = attributes.filter(({ name, value }) =>
+      (isDocument ? ADDRESS.test(localName(name)) : localName(name) === 'href')
+        ? leadsOutside(value)
+        : isDocument && ABSOLUTE.test(value) && (SETTING.test(element) || !TEXT.test(name)),
+    );
+    links.push(...found.map(linkOf));
+    isVisible ||= found.length > 0 && !INVISIBLE.test(element);
+    if (!isDocument || element !== 'config-item' || !attributes.some(({ value }) => /url$/i.test(value))) return;
+    const contentEnd = text.indexOf('</', contentStart);
+    if (OWN_TABLE.test(text.slice(contentStart, contentEnd))) return;
+    links.push({ start: contentStart, end: contentEnd, replacement: '' });
   });
-  return found;
+  return { links, isVisible };
 }
 
 /**
- * Finds the links of Word, Excel and PowerPoint files, which are listed beside the part that uses them. Whether one is a hyperlink depends on the elements that use it:
- * office programs ignore the type that it states.
+ * Finds the links of Word, Excel and PowerPoint files, which are listed beside the part that uses them. Whether one is a
+ * hyperlink depends on the elements that use it: office programs ignore the type that it states.
  */
 async function linksOfRelationships(archive: Archive, name: string, text: string) {
   const external: { id: string; type: string; target: XmlAttribute | undefined }[] = [];
@@ -156,7 +193,7 @@ async function linksOfRelationships(archive: Archive, name: string, text: string
     const target = attributes.find((attribute) => attribute.name === 'Target');
     external.push({ id: attributeValue('Id'), type: attributeValue('Type'), target });
   });
-  if (external.length === 0) return { addresses: [], isVisible: false };
+  if (external.length === 0) return { links: [], isVisible: false };
 
   const ids = new Set(external.map(({ id }) => id));
   const loaded = new Set<string>();
@@ -169,7 +206,7 @@ async function linksOfRelationships(archive: Archive, name: string, text: string
     ({ id, target }) => target && target.value !== NOWHERE && (!source || loaded.has(id)),
   );
   return {
-    addresses: removed.flatMap(({ target }) => target ?? []),
+    links: removed.flatMap(({ target }) => (target ? linkOf(target) : [])),
     isVisible: removed.some(({ type }) => VISIBLE_TYPE.test(type)),
   };
 }
@@ -179,7 +216,8 @@ function visitElements(text: string, visit: (found: LinkedElement) => void): voi
   const source = doctype ? text.replace(doctype, () => ' '.repeat(doctype.length)) : text;
   walkXmlTags(source, 0, source.length, ({ kind, name, start, end }) => {
     if (kind === 'close') return undefined;
-    visit({ element: localName(name), attributes: attributesOf({ name, source, start, contentStart: end }) });
+    const attributes = attributesOf({ name, source, start, contentStart: end });
+    visit({ element: localName(name), attributes, contentStart: end });
     return undefined;
   });
 }
@@ -194,11 +232,13 @@ function leadsOutside(address: string): boolean {
   return start.startsWith(GZIP) || isXml(start);
 }
 
-function withoutAddresses(text: string, addresses: readonly XmlAttribute[]): string {
+const linkOf = ({ name, start, end }: XmlAttribute): Link => ({ start, end, replacement: ` ${name}="${NOWHERE}"` });
+
+function withoutLinks(text: string, links: readonly Link[]): string {
   let changed = '';
   let at = 0;
-  for (const { name, start, end } of addresses) {
-    changed += `${text.slice(at, start)} ${name}="${NOWHERE}"`;
+  for (const { start, end, replacement } of links) {
+    changed += text.slice(at, start) + replacement;
     at = end;
   }
   return changed + text.slice(at);
