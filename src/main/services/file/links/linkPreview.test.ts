@@ -9,9 +9,18 @@ const PUBLIC = '93.184.215.14';
 const HOSTS: Record<string, string[]> = { 'shop.example': [PUBLIC], 'inside.example': [PUBLIC, '10.0.0.7'] };
 const html = (head: string) => `<!doctype html><HTML><head>${head}</HEAD ><body>${'x'.repeat(600 * 1024)}`;
 
-type Page = { status?: number; type?: string; location?: string; body?: string };
+type Page = { status?: number; type?: string; location?: string; body?: string | Buffer };
+/** "원목 마루" in EUC-KR. */
+const KOREAN_TITLE = Buffer.from('bff8b8f120b8b6b7e7', 'hex');
+const koreanPage = (meta: string) =>
+  Buffer.concat([Buffer.from(`<head>${meta}<title>`), KOREAN_TITLE, Buffer.from('</title></head>')]);
 const PAGES: Record<string, Page> = {
   '/oak': { body: html('<title>Oak &amp; ash</title><meta property="og:image" content="/oak.jpg">') },
+  '/korean-header': { type: 'text/html; charset=EUC-KR', body: koreanPage('') },
+  '/korean-meta': {
+    type: 'text/html',
+    body: koreanPage('<meta http-equiv="Content-Type" content="text/html; charset=euc-kr">'),
+  },
   '/moved': { status: 301, location: '/oak' },
   '/loop': { status: 302, location: '/loop' },
   '/plain': { status: 302, location: 'http://shop.example/oak' },
@@ -51,6 +60,10 @@ it('shows a page with its own texts and a small image, also after redirects', as
     siteName: '',
     imageDataUrl: expect.stringMatching(/^data:image\/webp;base64,/),
   });
+});
+
+it.each(['korean-header', 'korean-meta'])('reads a title in the encoding of the page (%s)', async (page) => {
+  expect(await preview(`https://shop.example/${page}`)).toMatchObject({ title: '원목 마루' });
 });
 
 it.each([

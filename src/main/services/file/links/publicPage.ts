@@ -4,6 +4,7 @@ import { request as sendHttps } from 'node:https';
 import { isIP } from 'node:net';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { decodeKoreanText } from '../../sheets/files/engine/koreanEncoding.ts';
 import {
   createPinnedLookup,
   type HostAddress,
@@ -28,6 +29,9 @@ const HEADERS = {
   'accept-encoding': 'identity',
   'user-agent': 'Tarvexbrd/1.0 link-preview',
 };
+const CHARSET = /charset=["']?\s*([\w-]+)/i;
+const META_CHARSET = /<meta[^>]+charset=["']?\s*([\w-]+)/i;
+const KOREAN_CHARSET = /^(?:euc-kr|ks_c_5601-1987|(?:cp|ms|x-windows-|windows-)949)$/i;
 const HEAD_END = /<\/head[\t\n\f\r ]*>/i;
 /**
  * An end tag may be split between two chunks. Its first part is at most this long, except with an unusual number of
@@ -69,7 +73,7 @@ async function requestPublicHtml(address: URL, { lookup, request = sendHttps }: 
       call.end();
     });
     try {
-      return readLocation(response, target) ?? { html: await readHead(response) };
+      return readLocation(response, target) ?? { html: await readHead(response, response.headers['content-type']) };
     } finally {
       response.destroy();
     }
@@ -109,7 +113,7 @@ function readLocation(response: IncomingMessage, target: HostAddress): { locatio
 }
 
 /** Reads up to the end tag of the head. The rest of the page is not downloaded. */
-export async function readHead(body: AsyncIterable<Uint8Array>): Promise<string> {
+export async function readHead(body: AsyncIterable<Uint8Array>, contentType = ''): Promise<string> {
   const pieces: Buffer[] = [];
   let size = 0;
   let tail = '';
@@ -126,5 +130,16 @@ export async function readHead(body: AsyncIterable<Uint8Array>): Promise<string>
     if (size === MAX_HTML_BYTES) throw codedError('link_preview_too_large');
     tail = text.slice(-HEAD_END_REACH);
   }
-  return Buffer.concat(pieces).toString('utf8');
+  return decodeHtml(Buffer.concat(pieces), contentType);
+}
+
+/** Many Korean shops still use EUC-KR, whose titles would be unreadable as UTF-8. */
+function decodeHtml(html: Buffer, contentType: string): string {
+  const charset = CHARSET.exec(contentType)?.[1] ?? META_CHARSET.exec(html.toString('latin1'))?.[1] ?? 'utf-8';
+  if (KOREAN_CHARSET.test(charset)) return decodeKoreanText(html);
+  try {
+    return new TextDecoder(charset).decode(html);
+  } catch {
+    return html.toString('utf8'); // The declared encoding doesn't exist.
+  }
 }
