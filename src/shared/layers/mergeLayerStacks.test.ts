@@ -51,6 +51,7 @@ it.each([
   ],
   ['the first layers of both people', null, stack([a]), stack([b]), ['a', 'b']],
   ['a removed layer and a new one', stack([a, b]), stack([b]), stack([a, b, c]), ['b', 'c']],
+  ['two removed layers, with which all are gone', stack([a, b]), stack([b]), stack([a]), ['(a)']],
   ['an undone first layer and the layer of somebody else', stack([a]), null, stack([a, b]), ['b']],
   [
     'more layers than an image can have',

@@ -19,7 +19,8 @@ export function mergeLayerStacks(base: PlainValue, mine: PlainValue, theirs: Pla
   const shown = mergeRecordLists(shownLayers(before), shownLayers(own), shownLayers(other), ({ layerId }) => layerId);
   const merged = withinLimit(shown, other);
   const newest = merged.at(-1);
-  if (!newest) return theirs;
+  // Each person has removed the layers that the other one kept. A stack can't be empty, so those layers are hidden.
+  if (!newest) return { ...other, view: { ...other.view, visibleLayerIds: [] } } as PlainValue;
   const stack = before && own ? mergeRecords(before, own, other) : other;
   const view = before && own ? mergeRecords(before.view, own.view, other.view) : other.view;
   const hasVersion = merged.some(({ layerId }) => layerId === view.versionLayerId);
