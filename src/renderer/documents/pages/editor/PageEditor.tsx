@@ -35,6 +35,7 @@ import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pageP
 import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { showBlocks } from './showBlocks.ts';
 import { slashMenuItems } from './slashMenu.tsx';
+import { pasteCorrected } from './typing/foreignClipboard.ts';
 import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
 import { quickTyping } from './typing/quickTyping.ts';
@@ -79,7 +80,9 @@ export default function PageEditor(props: PageEditorProps) {
       },
       resolveFileUrl: showPicture,
       pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
-        pasteWithPictures(event, target as unknown as PageEditorCore) || defaultPasteHandler(),
+        pasteCorrected(event, target as unknown as PageEditorCore) ||
+        pasteWithPictures(event, target as unknown as PageEditorCore) ||
+        defaultPasteHandler(),
       extensions: [
         followTables(),
         rowResizing(),

@@ -1,0 +1,22 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import { correctedHtml } from './foreignClipboard.ts';
+
+const bullet = (font: string, letter: string) =>
+  `<p style="mso-list:l0 level1 lfo1"><span style="font-family:${font}"><span style="mso-list:Ignore">${letter}<span>&nbsp;</span></span></span>Oak</p>`;
+
+test.each([
+  ['a Wingdings bullet', bullet('Wingdings', 'l'), bullet('Wingdings', '•').replace('<span>&nbsp;</span>', '')],
+  ['a number', bullet('Arial', '1.'), bullet('Arial', '1.')],
+  ['other text', '<p>l Oak</p>', '<p>l Oak</p>'],
+])('corrects the bullets of Word: %s', (_, html, corrected) => {
+  expect(correctedHtml({ html, text: '' }, false)).toBe(corrected);
+});
+
+test('converts cells that were copied as text to a table, but only within a table', () => {
+  const copied = { html: '', text: 'Oak\t<b>\r\n"two\nlines"\t1,200\r\n' };
+  const rows = '<tr><td>Oak</td><td>&lt;b&gt;</td></tr><tr><td>two<br>lines</td><td>1,200</td></tr>';
+  expect(correctedHtml(copied, true)).toBe(`<table><tbody>${rows}</tbody></table>`);
+  expect(correctedHtml(copied, false)).toBe('');
+  expect(correctedHtml({ html: '', text: 'Oak' }, true)).toBe('');
+});

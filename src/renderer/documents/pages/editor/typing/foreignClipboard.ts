@@ -1,0 +1,58 @@
+/**
+ * Corrects the content of other programs that the editor would misread. The corrected content is pasted instead, so that
+ * it takes the same way as any other.
+ */
+import { isInTable } from 'prosemirror-tables';
+import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
+import type { PageEditorCore } from '../pageSchema.tsx';
+
+/** Returns false if nothing has to be corrected. */
+export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
+  const view = editor.prosemirrorView;
+  if (!clipboardData || !view) return false;
+  const html = clipboardData.getData('text/html');
+  const text = clipboardData.getData('text/plain');
+  const corrected = correctedHtml({ html, text }, isInTable(view.state));
+  if (corrected === html) return false;
+  const content = new DataTransfer();
+  content.setData('text/html', corrected);
+  content.setData('text/plain', text);
+  for (const file of clipboardData.files) content.items.add(file);
+  view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData: content, bubbles: true, cancelable: true }));
+  return true;
+}
+
+export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
+  if (html) return withBullets(html);
+  return isInCell && text.includes('\t') ? tableOf(text) : '';
+}
+
+/** Word writes its bullets as letters of a symbol font. In any other font, "●" is the letter "l". */
+function withBullets(html: string): string {
+  if (!/mso-list:\s*ignore/i.test(html) || !/wingdings|symbol|webdings/i.test(html)) return html;
+  // Parsing does not run scripts or load any resources.
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (const mark of body.querySelectorAll<HTMLElement>(
+    '[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]',
+  )) {
+    const fonts = [mark.closest('[style*="font-family"]'), ...mark.querySelectorAll('[style*="font-family"]')];
+    if (fonts.some((font) => /wingdings|symbol|webdings/i.test(font?.getAttribute('style') ?? '')))
+      mark.textContent = '•';
+  }
+  return body.innerHTML;
+}
+
+/** Spreadsheets and text editors separate cells with tabs. */
+function tableOf(text: string): string {
+  const table = document.implementation.createHTMLDocument('').createElement('table');
+  for (const line of textToLines(text)) {
+    const row = table.insertRow();
+    for (const cell of line) {
+      const lines = cell
+        .split('\n')
+        .flatMap((words, index) => (index > 0 ? [document.createElement('br'), words] : words));
+      row.insertCell().append(...lines);
+    }
+  }
+  return table.outerHTML;
+}
