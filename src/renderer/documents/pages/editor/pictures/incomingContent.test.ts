@@ -107,6 +107,19 @@ test.each([
   expect(shown(editor)).toEqual(['first', 'second', 'tarvexbrd-asset:saved-png', 'below']);
 });
 
+test('pastes a photo into the table cell with the cursor', async () => {
+  const editor = openEditor();
+  const rows = [{ cells: ['Oak', ''] }];
+  const table = { id: 'table', type: 'table', content: { type: 'tableContent', rows } } as never;
+  editor.replaceBlocks(['second'], [table]);
+  editor.setTextCursorPosition('table', 'start');
+  pasteWithPictures(clipboard({}, [new File(['png'], 'image.png', { type: 'image/png' })]), editor);
+  await waitForInserts();
+  const image = '{"type":"inlineImage","props":{"url":"tarvexbrd-asset:saved-png"';
+  await vi.waitUntil(() => JSON.stringify(editor.getBlock('table')).includes(image));
+  expect(editor.document.map(({ type }) => type)).not.toContain('image');
+});
+
 test('a closing window waits until all pasted images are in the page', async () => {
   const editor = openEditor();
   const files = ['oak.png', 'ash.png'].map((name) => new File(['png'], name, { type: 'image/png' }));

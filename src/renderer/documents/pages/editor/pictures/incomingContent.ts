@@ -3,13 +3,14 @@
  */
 import { createExtension, trackPosition } from '@blocknote/core';
 import type { ResolvedPos } from 'prosemirror-model';
+import { cellAround } from 'prosemirror-tables';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { captureAccountScope } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
-import { insertPictures, requireOpenPage } from './insertPictures.ts';
+import { insertPictures, insertPicturesInCell, requireOpenPage } from './insertPictures.ts';
 import {
   outsideAddress,
   type PasteNotice,
@@ -58,7 +59,9 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
   const html = data.getData('text/html');
   // Word copies a single image both as a file and as an address, which pages must not read.
   if (images.length > 0 && (!html || hasOnlyLocalImages(html))) {
-    void insertPictures(editor, images, blockIdAt(editor.prosemirrorState.doc.resolve(range.from)));
+    const place = editor.prosemirrorState.doc.resolve(range.from);
+    if (cellAround(place)) void insertPicturesInCell(editor, images, range.from);
+    else void insertPictures(editor, images, blockIdAt(place));
     return true;
   }
   const words = data.getData('text/plain');

@@ -12,6 +12,9 @@ import { uploadPageImage } from './pagePictures.ts';
 const FILES = 'image/png,image/jpeg,image/webp,image/gif';
 /** In pixels, about the height of two lines. */
 const INLINE_WIDTH = 48;
+const MAX_CELL_WIDTH = 240;
+/** The padding on both sides of a cell. */
+const CELL_PADDING = 20;
 
 /** Inserts the selected images below the block that has the cursor now. */
 export function choosePictureFor(editor: PageEditorCore): void {
@@ -21,19 +24,37 @@ export function choosePictureFor(editor: PageEditorCore): void {
 
 /** Inserts the selected images into the current line. */
 export async function chooseInlinePicture(editor: PageEditorCore): Promise<void> {
-  const position = trackPosition(editor, editor.prosemirrorState.selection.from, 'right');
-  for (const file of await chooseFiles(FILES)) {
+  const { from } = editor.prosemirrorState.selection;
+  const position = trackPosition(editor, from, 'right');
+  await insertInlinePictures(editor, await chooseFiles(FILES), position, INLINE_WIDTH);
+  editor.focus();
+}
+
+/** Images in a table cell belong to its text. As blocks, they would be placed below the table. */
+export async function insertPicturesInCell(editor: PageEditorCore, files: readonly File[], at: number): Promise<void> {
+  const position = trackPosition(editor, at, 'right');
+  const place = editor.prosemirrorView?.domAtPos(at).node;
+  const cell = (place instanceof Element ? place : place?.parentElement)?.closest('td, th');
+  const width = Math.min(MAX_CELL_WIDTH, (cell?.clientWidth ?? 0) - CELL_PADDING);
+  await insertInlinePictures(editor, files, position, Math.max(INLINE_WIDTH, width));
+}
+
+async function insertInlinePictures(
+  editor: PageEditorCore,
+  files: readonly File[],
+  position: () => number,
+  previewWidth: number,
+): Promise<void> {
+  for (const file of files) {
     const url = await savePicture(editor, file);
     const image = editor.pmSchema.nodes[PAGE_INLINE_IMAGE_TYPE];
     if (!url || !image) continue;
     editor.transact((change) => {
       // Images within a line need a block that can contain text.
       const place = change.doc.resolve(position());
-      if (place.parent.inlineContent)
-        change.insert(place.pos, image.create({ url, name: file.name, previewWidth: INLINE_WIDTH }));
+      if (place.parent.inlineContent) change.insert(place.pos, image.create({ url, name: file.name, previewWidth }));
     });
   }
-  editor.focus();
 }
 
 export async function insertPictures(
