@@ -7,6 +7,8 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
+import { makeModel } from '../cloud/api/ai/drawing/model.ts';
+import { makeVideo } from '../cloud/api/ai/drawing/video.ts';
 import { type LocalCloud, signIn, signUp } from './support/program.ts';
 import {
   button,
@@ -125,4 +127,62 @@ test('adds a library item to another board, where other users see it too', async
   await signOut(second);
   await signIn(second, { email: 'mina@example.com', password: PASSWORD });
   expect(await second.invoke('library:item-counts')).toMatchObject({ itemCount: 1 });
+});
+
+test('saves videos and 3D models of a board, also for a colleague who sees them on a shared board', async () => {
+  const photo = await sharp({ create: { width: 320, height: 180, channels: 3, background: '#a9794b' } })
+    .png()
+    .toBuffer();
+  const { data, info } = await sharp(photo).ensureAlpha().raw().toBuffer({ resolveWithObject: true });
+  const camera = { seconds: 1, resolution: 180, aspect: null, prompt: 'static' };
+  const video = await makeVideo({ start: photo, end: null, ...camera });
+  const { model } = await makeModel({ pixels: data, width: info.width, height: info.height });
+
+  const [owner, board] = await openProgram({ cloud });
+  const { userId: expectedUserId } = await signUp(owner, { email: 'hana@example.com', password: PASSWORD });
+  async function store(bytes: Uint8Array, mimeType: string): Promise<string> {
+    const base64Data = Buffer.from(bytes).toString('base64');
+    const request = { expectedUserId, base64Data, mimeType, includeRemoteMetadata: true };
+    return String((await owner.invoke('asset:save', request)).assetId);
+  }
+  const thumbnailAssetId = await store(photo, 'image/png');
+  const assetIds = [await store(video.bytes, video.mime), await store(model.bytes, model.mime)];
+  const nodes = assetIds.map((assetId, index) => ({
+    ...{ id: `media_${index}`, type: 'mediaNode', position: { x: index * 400, y: 0 } },
+    style: { width: 320, height: 180 },
+    data: {
+      ...{ isGhost: false, assetId, thumbnailAssetId, width: 320, height: 180 },
+      ...(index === 0 ? { mimeType: video.mime, assetType: 'video' } : { mimeType: model.mime, assetType: 'model_3d' }),
+    },
+  }));
+  await owner.invoke('project:create-catalog', { expectedUserId, projectId: 'proj_media', name: 'House' });
+  const record = { id: 'board_media', name: '보드 1', nodes };
+  await owner.invoke('board:create', { expectedUserId, projectId: 'proj_media', board: record });
+  await board.reload();
+  await board.evaluate(() => location.assign('#/board?id=board_media'));
+  await board.locator('[data-board-canvas]').waitFor();
+  const [colleague, shared] = await openProgram({ cloud });
+  await signUp(colleague, { email: 'yuna@example.com', password: PASSWORD });
+  await shareBoard(board, shared, { account: 'yuna' });
+
+  for (const [program, page] of [
+    [owner, board],
+    [colleague, shared],
+  ] as const) {
+    await page.bringToFront();
+    await expect.poll(() => page.locator('.react-flow__node').count(), PATIENCE).toBe(2);
+    await page.locator('[data-board-canvas]').focus();
+    await page.keyboard.press('Control+a');
+    await button(page, '라이브러리에 담기').click();
+    await page.getByText('2개를 라이브러리에 담았어요.').waitFor();
+    const { items } = await program.invoke('library:get-all');
+    expect(items.map(({ assetType, fileExt }) => `${assetType} ${fileExt}`).sort()).toEqual([
+      'model_3d .glb',
+      'video .mp4',
+    ]);
+    for (const { assetId, fileExt } of items) {
+      const read = await program.invoke('library:read-asset', { assetId, fileExt });
+      expect(read).toMatchObject({ success: true, size: (fileExt === '.glb' ? model : video).bytes.length });
+    }
+  }
 });

@@ -1,5 +1,6 @@
 import { FolderOpen } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf } from '../../project/projectItems.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
@@ -31,6 +32,15 @@ export function ownProjects(): CopyTarget[] {
   return ownBoards()
     .filter(({ home }) => home !== true)
     .map(({ id, name }) => ({ id, name: name ?? '' }));
+}
+
+/** Returns all projects in which the account may create documents, including shared ones and those of teams. */
+export function editableProjects(): CopyTarget[] {
+  return projects.store
+    .getState()
+    .projects.flatMap((project) => project.boards.map((board) => ({ board, project })))
+    .filter((place) => place.board.home !== true && canEditProjectItems(place))
+    .map(({ board: { id, name } }) => ({ id, name: name ?? '' }));
 }
 
 export interface CopyItemDialogProps {

@@ -25,7 +25,8 @@ export function openLibraryFileAsSlides(boardId: string, item: { id: string; fil
   const { id: libraryItemId } = item;
   // Names in the library may contain slashes, but the main process would refuse such a file name as a path.
   const fileName = item.fileName.replaceAll('/', ' ');
-  const request = { action: 'library', space: 'personal', boardId, libraryItemId, fileName } as const;
+  const { kind: space } = drawingSpaceOf(boardId);
+  const request = { action: 'library', space, boardId, libraryItemId, fileName } as const;
   return attempt(() => invokeMain('library:open-slide-document', request));
 }
 

@@ -3,12 +3,14 @@ import { mimeToExt } from '../../../shared/assets/assetMimeUtils.ts';
 import { pause } from '../../../shared/async/pause.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { isMotionOrModelNode } from '../../../shared/board/nodes/mediaKinds.ts';
+import { isModelAsset, isMotionOrModelNode } from '../../../shared/board/nodes/mediaKinds.ts';
 import type { SaveLibraryItem } from '../../../shared/channels/library.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
 import { DOCUMENT_NODE_TYPE, isSupportedLibraryItem } from '../../../shared/library/libraryTypePolicy.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { getHistoryEntryById } from '../../ai/history/historyReads.ts';
+import { modelPath } from '../../ai/models/modelFiles.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { keepSharedFiles } from '../../board/clipboard/clipboardDocuments.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
@@ -35,11 +37,11 @@ const RETRY_DELAY_MS = 2_000;
 const EXTENSION = /\.[a-z0-9]{2,5}$/i;
 
 /**
- * Returns true for pictures and documents. A picture that is still being generated may have no file yet, but is already
- * in the history.
+ * Returns true for images, videos, 3D models and documents. An image that is still being generated may have no file yet,
+ * but is already in the history.
  */
 export function canAddToLibrary(node: BoardNode): boolean {
-  const isKind = isSupportedLibraryItem({ nodeType: node.type, assetType: 'image' }) && !isMotionOrModelNode(node);
+  const isKind = isSupportedLibraryItem({ nodeType: node.type, assetType: kindOf(node) });
   return isKind && (sourceOf(node) !== null || typeof node.data.historyId === 'string');
 }
 
@@ -62,10 +64,14 @@ async function keep(canvas: BoardCanvasCore, node: BoardNode): Promise<Outcome> 
   try {
     const source = await resolveNodeLibrarySource(node);
     if (!source) return 'failed';
+    const kind = kindOf(node);
     // The file of a document may only be on the server or in a folder of the user.
-    if (node.type === DOCUMENT_NODE_TYPE) await downloadWithRetry(canvas, node, source.assetId);
+    if (kind === 'document') await downloadWithRetry(canvas, node, source.assetId);
+    // Models have a cache of their own. Its file name has the right extension, which the node doesn't always know.
+    const modelFile = kind === 'model_3d' ? await modelPath(source.assetId, canvas.board.boardId) : null;
     const picture = source.pictureId && (await canvas.assets.loadAsset(source.pictureId, 512).catch(() => null));
-    const request = requestFor(node, source, picture ? await thumbnailOf(picture) : null);
+    const thumbnail = picture ? await thumbnailOf(picture) : null;
+    const request = requestFor(node, source, thumbnail, EXTENSION.exec(modelFile ?? '')?.[0]);
     let answer = await invokeMain('library:save-item', request);
     if (!answer.success && answer.reason === 'asset_unavailable') {
       await downloadWithRetry(canvas, node, source.assetId);
@@ -106,20 +112,22 @@ function requestFor(
   node: BoardNode,
   { assetId, mimeType }: NodeLibrarySource,
   thumbnailBuffer: Uint8Array | null,
+  modelExtension?: string,
 ): SaveLibraryItem {
   const { width, height, sizeBytes } = node.data;
   const size = (value: unknown) => (typeof value === 'number' && value > 0 ? Math.round(value) : null);
-  const isDocument = node.type === DOCUMENT_NODE_TYPE;
-  const extension = isDocument ? String(node.data.kind) : mimeToExt(mimeType);
+  const assetType = kindOf(node);
+  const type = mimeType ?? (assetType === 'video' ? 'video/mp4' : null);
+  const fileExt = assetType === 'document' ? `.${node.data.kind}` : `.${mimeToExt(type)}`;
   return {
     item: {
       id: `library_${crypto.randomUUID()}`,
       name: nodeDisplayTitle(node).replace(EXTENSION, ''),
       assetId,
       mimeType,
-      assetType: isDocument ? 'document' : 'image',
+      assetType,
       nodeType: node.type,
-      fileExt: `.${extension}`,
+      fileExt: modelExtension ?? fileExt,
       fileSize: size(sizeBytes),
       width: size(width),
       height: size(height),
@@ -140,7 +148,14 @@ export async function resolveNodeLibrarySource(
   const entry = await getHistoryEntryById(historyId, invoke).catch(() => null);
   const assetId = entry?.resultAssetId;
   if (!assetId) return null;
-  return { assetId, pictureId: assetId, mimeType: entry?.resultMime ?? null };
+  const pictureId = isMotionOrModelNode(node) ? pictureOf(node).assetId : assetId;
+  return { assetId, pictureId, mimeType: entry?.resultMime ?? null };
+}
+
+function kindOf(node: BoardNode): LibraryAssetType {
+  if (node.type === DOCUMENT_NODE_TYPE) return 'document';
+  if (!isMotionOrModelNode(node)) return 'image';
+  return isModelAsset(node.data) ? 'model_3d' : 'video';
 }
 
 function sourceOf(node: BoardNode): NodeLibrarySource | null {
@@ -151,5 +166,6 @@ function sourceOf(node: BoardNode): NodeLibrarySource | null {
     return file ? { assetId: file, mimeType: null, pictureId: text(previewAssetId) } : null;
   }
   const picture = pictureOf(node).assetId;
-  return picture ? { assetId: picture, pictureId: picture, mimeType: text(mimeType) } : null;
+  const file = isMotionOrModelNode(node) ? text(assetId) : picture;
+  return file ? { assetId: file, pictureId: picture, mimeType: text(mimeType) } : null;
 }

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { FAVORITES, type LibraryItem } from '../../../shared/library/libraryRecords.ts';
-import { ownProjects, ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
+import { editableProjects, ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { openLibraryFileAsSlides } from '../../documents/items/documentWindows.ts';
 import { readProjectsOnce } from '../../project/readProjects.ts';
 import { Button, IconButton, ListState, type MenuAnchor, Message, PointMenu, SkeletonTiles } from '../../ui/index.ts';
@@ -129,7 +129,7 @@ export function ItemsPage(props: ItemsPageProps) {
       {source && (
         <ProjectDialog
           title={t('slidesIn')}
-          targets={ownProjects()}
+          targets={editableProjects()}
           onChoose={({ id }) => void openLibraryFileAsSlides(id, { id: source.id, fileName: fileNameOf(source) })}
           onClose={() => setSource(null)}
         />
