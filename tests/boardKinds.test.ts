@@ -3,11 +3,14 @@
  * the same account, must see them, and no upload may stay open. Most faults on one kind of board came from code that was
  * only tried on another kind.
  */
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { writeDocx } from '../server/shared/officeFormats/docxWrite.ts';
 import { primaryBoardCanvasId } from '../src/shared/board/rows/boardCanvasIds.ts';
+import { createDocuments, nodesOn, problemOf } from './support/carriedItems/items.ts';
 import { type LocalCloud, type Program, signIn, signUp } from './support/program.ts';
 import {
   button,
@@ -113,6 +116,7 @@ test.each<[Board, author: Name, reader: Name]>([
   await useAs(to, reader);
   await openBoard(from, kind);
   const before = await pictures(from).count();
+  const earlier = new Set((await nodesOn(cloud, boards[kind])).map(({ id }) => id));
 
   const file = join(folder, `${kind}-${author}.png`);
   const background = { r: kind.length * 20, g: author.length * 30, b: reader.length * 40 };
@@ -136,14 +140,22 @@ test.each<[Board, author: Name, reader: Name]>([
     return (await from.program.invoke('asset:team-upload-v2-recovery-list', request)).records;
   };
   await expect.poll(unfinished, SOON).toEqual([]);
-  const created = await from.program.invoke('pages:create', { boardId: boards[kind], title: `${author}’s notes` });
-  if (!created.success) throw new Error(created.error);
+
+  const offer = join(folder, `${kind}-${author}.docx`);
+  await writeFile(offer, writeDocx({ title: author, blocks: [] }));
+  await dropFiles(from.page, [offer], { x: 300, y: 450 });
+  const newest = async (type: string) =>
+    (await nodesOn(cloud, boards[kind])).findLast((node) => node.type === type && !earlier.has(node.id));
+  const officeFile = await vi.waitUntil(() => newest('officeFileNode'), SOON);
+  const assetId = String((await newest('referenceNode'))?.data.assetId);
+  const documents = await createDocuments(from, { boardId: boards[kind], assetId, libraryItemId: '' });
 
   await to.page.reload();
   await openBoard(to, kind);
   await expect.poll(() => pictures(to).count(), SOON).toBe(before + 1);
-  const read = await to.program.invoke('pages:get', { pageId: created.page.id });
-  expect(read).toMatchObject({ success: true, page: { title: `${author}’s notes` } });
+  const cards = documents.filter(({ type }) => ['noteNode', 'sheetNode', 'slideDocumentNode'].includes(type));
+  for (const card of [officeFile, ...cards])
+    expect([card.type, await problemOf(to, boards[kind], card)]).toEqual([card.type, null]);
 });
 
 test('shows the tabs of all boards again after the next sign-in', async () => {

@@ -118,7 +118,8 @@ async function expectNone(find: () => Promise<string[]>): Promise<void> {
   if (missing.length) throw new Error(`The items could not be created: ${missing.join(', ')}`);
 }
 
-async function createDocuments(
+/** Creates a document of each kind on the server, and returns the cards that show them on the board. */
+export async function createDocuments(
   { program, userId: expectedUserId }: Reader,
   { boardId, assetId, libraryItemId }: { boardId: string; assetId: string; libraryItemId: string },
 ): Promise<ItemNode[]> {
@@ -200,7 +201,7 @@ export async function findProblems(reader: Reader, boardId: string): Promise<str
 }
 
 /** Returns null if the account can open the item with its pictures. */
-async function problemOf(reader: Reader, boardId: string, { type, data }: ItemNode): Promise<string | null> {
+export async function problemOf(reader: Reader, boardId: string, { type, data }: ItemNode): Promise<string | null> {
   const { program, userId: expectedUserId } = reader;
   const refusal = (answer: object) => JSON.stringify(answer).slice(0, 200);
   const isOfTeam = boardId.startsWith('teamboard_');
