@@ -14,7 +14,15 @@ vi.mock('./openSessions.ts', () => ({
   waitUntilSaved: saved.wait,
 }));
 
-import { findItemRun, itemOfRun, itemRunsOf, noteItemChanges, removeItemRun, saveRunInItem } from './itemRuns.ts';
+import {
+  findItemRun,
+  itemOfRun,
+  itemRunsOf,
+  keepMovedRuns,
+  noteItemChanges,
+  removeItemRun,
+  saveRunInItem,
+} from './itemRuns.ts';
 import type { SavedRun } from './savedRuns.ts';
 
 const run: SavedRun = {
@@ -64,6 +72,19 @@ test.each<[string, { home?: readonly string[]; other?: readonly string[]; wasRem
   const boards = [home && openBoard(itemsOf(home)), other && openBoard(itemsOf(other), 'other canvas')];
   openBoards.all.mockReturnValue(boards.filter(Boolean));
   expect(itemOfRun('job')?.node.id ?? null).toBe(expected);
+});
+
+test('keeps the run in an item that was moved to another board, for the next start', async () => {
+  const home = openBoard([photo]);
+  await saveRunInItem(run);
+  const [item = photo] = nodesOf(home);
+  const other = openBoard([{ ...item, id: 'moved' }], 'other canvas');
+  openBoards.all.mockReturnValue([home, other]);
+  keepMovedRuns();
+  expect([itemRunsOf(home).length, itemRunsOf(other).length]).toEqual([1, 0]);
+  home.board.edit([{ type: 'nodes.remove', ids: ['photo'] }]);
+  keepMovedRuns();
+  expect([itemRunsOf(home).length, itemRunsOf(other).length]).toEqual([0, 1]);
 });
 
 test('finds no runs on a read-only board, because their results can not be added there', async () => {

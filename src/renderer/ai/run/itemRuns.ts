@@ -17,6 +17,7 @@ const FIELD = 'aiRun_';
 
 interface ItemRun extends SavedRun {
   ownerUserId: string;
+  /** The board with the original item. */
   canvasId: string;
 }
 
@@ -32,7 +33,7 @@ const removed = new Set<string>();
 export interface RunItem {
   session: BoardSession;
   node: BoardNode;
-  run: SavedRun;
+  run: ItemRun;
 }
 
 /** Resolves once the run is saved in its item. If the board is closed or read-only, only this computer knows the run. */
@@ -94,7 +95,7 @@ export function itemOfRun(jobId: string): RunItem | null {
   return items.find(({ isAtHome }) => isAtHome) ?? items.find(({ run }) => isOriginalGone(run)) ?? null;
 }
 
-/** Call it when the items of a board have changed. Returns true if the board has got an item with a run. */
+/** Call it when the items of a board have changed. Returns true if items with runs were added or removed. */
 export function noteItemChanges(
   { canvasId }: Pick<BoardSession, 'canvasId'>,
   nodes: readonly BoardNode[],
@@ -104,7 +105,24 @@ export function noteItemChanges(
   const isIn = (runs: readonly ItemRun[], { jobId }: ItemRun) => runs.some((run) => run.jobId === jobId);
   for (const run of earlier) if (run.canvasId === canvasId && !isIn(present, run)) removed.add(run.jobId);
   for (const run of present) if (run.canvasId === canvasId) removed.delete(run.jobId);
-  return present.some((run) => !isIn(earlier, run));
+  return present.some((run) => !isIn(earlier, run)) || earlier.some((run) => !isIn(present, run));
+}
+
+/**
+ * Saves in each item that was cut and pasted on another board that it is the original now. Otherwise, only this window
+ * would know, and a result that arrives after the next start would only be added to the history.
+ */
+export function keepMovedRuns(): void {
+  for (const session of openBoards.all()) {
+    for (const { jobId } of nodesOf(session).flatMap(runsOfAccount)) {
+      const item = itemOfRun(jobId);
+      if (item?.session !== session || item.run.canvasId === session.canvasId) continue;
+      const { destination } = item.run;
+      if (destination.kind === 'feature') {
+        addToItem(session, { ...item.run, destination: { ...destination, nodeId: item.node.id } });
+      }
+    }
+  }
 }
 
 export function findItemRun(jobId: string): SavedRun | null {

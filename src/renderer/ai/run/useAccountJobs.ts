@@ -14,7 +14,7 @@ import { showOnBoard } from '../board/showOnBoard.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { onDestination } from './destinations.ts';
-import { itemOfRun, itemRunsOf, noteItemChanges } from './itemRuns.ts';
+import { itemOfRun, itemRunsOf, keepMovedRuns, noteItemChanges } from './itemRuns.ts';
 import { aiJobs } from './jobs.ts';
 import { isSessionOpen, waitingBoardOf } from './openSessions.ts';
 import { createResultDelivery } from './resultDelivery.ts';
@@ -64,7 +64,11 @@ export function useAccountJobs(): void {
           if (isNews && isSessionOpen(session)) {
             settle(session);
             // The job of a picture may have finished after the user had cut it, and before it was pasted.
-            if (noteItemChanges(session, view.content.nodes, before.content.nodes)) delivery.settle();
+            if (noteItemChanges(session, view.content.nodes, before.content.nodes)) {
+              // The current edit must end first.
+              queueMicrotask(keepMovedRuns);
+              delivery.settle();
+            }
           } else if (!isSessionOpen(session)) followed.delete(session);
         });
       }
