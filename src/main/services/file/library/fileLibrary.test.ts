@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -50,6 +50,11 @@ async function downloadUntil(library: Library, state: DownloadRow['state']): Pro
   return (await row()) as DownloadRow;
 }
 
+const viewFolder = () => {
+  const path = join(folder, 'view');
+  mkdirSync(path, { recursive: true });
+  return path;
+};
 const scope = () => remote.server.capture(remote.userId);
 
 test('sends only the missing parts after a restart', async () => {
@@ -299,7 +304,7 @@ test('serves a viewed file in ranges and without scripts, until the account chan
   const views = createFileViews({
     ...remote,
     downloads,
-    folder: join(folder, 'view'),
+    folder: viewFolder,
     addressOf: (key) => `v://file/${key}`,
   });
   const { viewId } = views.start(scope(), { boardId: 'board', id, fileName: 'logo.svg', fillPreview: false });
@@ -326,7 +331,7 @@ test('allows two windows to open the same file at once', async () => {
   const views = createFileViews({
     ...remote,
     downloads,
-    folder: join(folder, 'view'),
+    folder: viewFolder,
     addressOf: (key) => `v://file/${key}`,
   });
   const request = { boardId: 'board', id, fileName: 'tour.mp4', fillPreview: false };
@@ -337,4 +342,17 @@ test('allows two windows to open the same file at once', async () => {
     expect(await views.handle({ url, method: 'HEAD', headers: {} })).toMatchObject({ status: 200 });
   }
   expect(await readdir(join(folder, 'view'))).toHaveLength(1);
+});
+
+test('starts without a temporary folder, and downloads files as soon as there is one', async () => {
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const id = randomUUID();
+  remote.objects.set(id, randomBytes(100));
+  const missing = vi.fn(viewFolder).mockImplementationOnce(() => {
+    throw codedError('ENOSPC');
+  });
+  const views = createFileViews({ ...remote, downloads: start().downloads, folder: missing, addressOf: String });
+  const { viewId } = views.start(scope(), { boardId: 'board', id, fileName: 'tour.mp4', fillPreview: false });
+  await expect.poll(() => views.status(scope(), viewId).state).toBe('ready');
+  warned.mockRestore();
 });

@@ -3,7 +3,6 @@
  * windows with a random key, which is valid until the account changes or the program ends.
  */
 import { randomBytes, randomUUID } from 'node:crypto';
-import { makePrivateFolder } from '../../../../desktop/application/privateFolder.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../../../desktop/contract.ts';
 import { answerWithFile } from '../../../../desktop/system/fileAnswer.ts';
 import type { LibraryView } from '../../../../shared/channels/fileLibrary.ts';
@@ -17,7 +16,8 @@ import type { DownloadTarget, LibraryServer, SignedInScope } from './libraryServ
 export interface FileViewsOptions {
   server: LibraryServer;
   downloads: Pick<LibraryDownloads, 'readForView'>;
-  folder: string;
+  /** Returns a folder that other users of the computer can't access. Throws an error if there is none. */
+  folder: () => string;
   /** Returns the URL from which windows load the file with this key. */
   addressOf: (key: string) => string;
   /** Called for photos that have no thumbnail yet. */
@@ -67,7 +67,7 @@ export function createFileViews({
   /** Keys are account, board and file, ordered by last use, the oldest first. */
   const cache = new Map<string, CachedFile>();
   const views = new Map<string, View>();
-  const emptied = emptyFolder(folder);
+  const emptied = emptyFolder(folder).catch((error) => console.warn('[file-library] no temporary folder:', error));
 
   function touch(cacheKey: string, cached: CachedFile): void {
     cache.delete(cacheKey);
@@ -100,9 +100,7 @@ export function createFileViews({
       const cached = cache.get(cacheKey);
       if (cached?.checksumSha256 === checksumSha256 && (await files.exists(cached.file))) return { reuse: cached.file };
       drop(cacheKey);
-      // The system deletes old temporary files, and another user could then create a folder with this name.
-      if (!makePrivateFolder(folder)) throw codedError('file_library_view_failed');
-      const destination = files.join(folder, randomUUID(), `view.${/\/(\w+)/.exec(mime)?.[1]}`);
+      const destination = files.join(folder(), randomUUID(), `view.${/\/(\w+)/.exec(mime)?.[1]}`);
       return { destination, temp: `${destination}.part` };
     }
 
@@ -190,9 +188,10 @@ export function createFileViews({
 }
 
 /** Keeps the folder itself: while it doesn't exist, another user could create one with its name. */
-async function emptyFolder(folder: string): Promise<void> {
-  for (const name of await files.readDir(folder).catch(() => [])) {
+async function emptyFolder(folder: () => string): Promise<void> {
+  const path = folder();
+  for (const name of await files.readDir(path)) {
     // Another program may still be reading one of the files. New files get different names.
-    await files.removeDir(files.join(folder, name)).catch(() => {});
+    await files.removeDir(files.join(path, name)).catch(() => {});
   }
 }

@@ -66,7 +66,7 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
     return pictures;
   }
   const views = createFileViews({
-    ...{ server, downloads, folder: privateTempFolder('tarvexbrd-library-view') },
+    ...{ server, downloads, folder: () => privateTempFolder('tarvexbrd-library-view') },
     addressOf: (key) => schemes.pageAddress(`${VIEW_SCHEME}://file/${key}`),
     onViewed: (...viewed) => {
       cardPictures()
