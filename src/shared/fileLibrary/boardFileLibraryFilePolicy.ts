@@ -33,15 +33,20 @@ export function requireLibraryFileName(value: unknown): string {
 }
 
 export function libraryFileFormat(fileName: unknown): LibraryFileFormat {
-  const name = requireLibraryFileName(fileName).toLowerCase();
+  const format = findFormat(requireLibraryFileName(fileName));
+  if (!format) throw codedError('file_library_format_unsupported');
+  return format;
+}
+
+/** Returns whether a library can contain files of this type, whatever their name is. None of these types is a program. */
+export function isLibraryFileType(fileName: string): boolean {
+  return findFormat(fileName) !== null;
+}
+
+function findFormat(fileName: string): LibraryFileFormat | null {
+  const name = fileName.toLowerCase();
   const format = SUFFIXES.find(({ extension }) => name.endsWith(extension) && name.length > extension.length);
   if (format) return { ...format };
   const [, backup] = BLEND_BACKUP.exec(name) ?? [];
-  if (!backup) throw codedError('file_library_format_unsupported');
-  return { group: 'native3d', extension: backup };
-}
-
-/** Returns whether a library can contain files with this extension. None of these types is a program. */
-export function isLibraryFileType(extension: string): boolean {
-  return SUFFIXES.some((format) => format.extension === extension.toLowerCase());
+  return backup ? { group: 'native3d', extension: backup } : null;
 }

@@ -158,8 +158,10 @@ describe('a path from a window', () => {
     for (const file of [...refused, at('data', 'assets', 'images', 'link.png')]) {
       await expect(requireReadableFile(file)).rejects.toThrow(/^local_file_/);
     }
-    rememberChosenFiles(chosen);
-    expect(await requireOpenableFile(chosen)).toBe(chosen);
+    const backups = [at('house.blend1'), at('house.3dm.bak')];
+    for (const file of backups) fs.writeFileSync(file, 'x');
+    rememberChosenFiles(chosen, ...backups);
+    for (const file of [chosen, ...backups]) expect(await requireOpenableFile(file)).toBe(file);
   });
 
   it('is imported only if the user has selected the file', async () => {

@@ -46,6 +46,6 @@ export async function requireReadableFile(path: unknown): Promise<string> {
 /** Only known types may be opened in other programs: each system has many types that run code when they are opened. */
 export async function requireOpenableFile(path: unknown): Promise<string> {
   const file = await requireReadableFile(path);
-  if (!isLibraryFileType(files.extname(file))) throw codedError('local_file_type_refused');
+  if (!isLibraryFileType(files.basename(file))) throw codedError('local_file_type_refused');
   return file;
 }
