@@ -6,6 +6,7 @@ import {
   normalizeMaterialVisualizerOutputSize,
 } from '../../../src/shared/ai/materialVisualizerOutputSizePolicy.ts';
 import { STANDARD_ASPECT_RATIOS } from '../../../src/shared/ai/standardAspectGeometry.ts';
+import { readFigureLook } from '../../../src/shared/drawing/figures.ts';
 import {
   finiteNumberOf,
   firstPresent,
@@ -124,7 +125,7 @@ function changesOf(body: LooseRecord, pictures: Pictures, references: Reference[
     return {
       words: [request.prompt, request.text, request.label, request.targetLabel].map(textOf).filter(Boolean).join(', '),
       mask: pictureOf(masks.find(isOwn) ?? (isUnnumbered ? masks[index] : undefined)),
-      figure: textOf(request.figure),
+      figure: readFigureLook(request.figure),
       box: boxIn(recordOf(request.item).samBox_2d ?? recordOf(request.item).box_2d),
       reference: pictureOf(
         references.find((one) => REFERENCE_ROLES.includes(one.role) && (isOwn(one) || isUnnumbered)),

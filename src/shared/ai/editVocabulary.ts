@@ -2,12 +2,12 @@
  * Converts what users select or type in the image tools into the terms of the server's prompt builder. Labels may be
  * Korean or English.
  */
+import { type FigureFacing, type FigureOcclusion, normalizeFacing, normalizeOcclusion } from '../drawing/figures.ts';
 import {
   compactTextOf,
   finiteNumberOf,
   firstText,
   type LooseRecord,
-  listOf,
   recordOf,
   textOf,
 } from '../records/looseValues.ts';
@@ -100,20 +100,20 @@ export const peopleStampKey = (label: unknown): PersonMotionKey => classifyPerso
 export const isPeopleStampLabel = (label: unknown): boolean => classifyPersonMotionKey(label) !== null;
 
 export interface StampPlacement {
-  sornStampFacing?: string;
-  sornStampOcclusion?: readonly LooseRecord[];
+  sornStampFacing?: FigureFacing;
+  sornStampOcclusion?: readonly FigureOcclusion[];
   sornStampSizeSample?: { footY: number; height: number };
 }
 
 /** Returns the position and direction of a figure, or an empty object for other stamps. */
 export function stampPlacementFields(stamp: LooseRecord): StampPlacement {
   if (!isPeopleStampLabel(stamp.normalizedStampType)) return {};
-  const facing = firstText(stamp.sornStampFacing, stamp.facing)?.toLowerCase();
-  const occlusion = listOf(stamp.sornStampOcclusion).map(recordOf);
+  const facing = firstText(stamp.sornStampFacing, stamp.facing);
+  const occlusion = normalizeOcclusion(stamp.sornStampOcclusion);
   const sample = recordOf(stamp.sornStampSizeSample);
   const [footY, height] = [finiteNumberOf(sample.footY), finiteNumberOf(sample.height)];
   return {
-    ...(facing && { sornStampFacing: facing }),
+    ...(facing && { sornStampFacing: normalizeFacing(facing) }),
     ...(occlusion.length && { sornStampOcclusion: occlusion }),
     ...(footY !== null && height !== null && height > 0 && { sornStampSizeSample: { footY, height } }),
   };

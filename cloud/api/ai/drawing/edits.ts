@@ -1,5 +1,6 @@
 /** Edits pictures according to a prompt, a style, a mask or a material. */
 import sharp from 'sharp';
+import type { FigureLook } from '../../../../src/shared/drawing/figures.ts';
 import { colorOf, luminance, mix, type Rgb, rgbOf } from './colors.ts';
 import { type DrawingTechnique, film, pencil, watercolor, whiteModel } from './drawingTechniques.ts';
 import { addFigure } from './figures.ts';
@@ -116,8 +117,8 @@ export interface EditRequest {
   mask: Uint8Array | null;
   /** Box around the selected object if there is no mask: top, left, bottom and right, in thousandths. */
   box?: readonly number[] | null;
-  /** A person or thing to add at the marked place: "standing", "car" and so on. */
-  figure?: string;
+  /** A person or vehicle to add at the marked place. */
+  figure?: FigureLook | null;
   reference: Uint8Array | null;
 }
 

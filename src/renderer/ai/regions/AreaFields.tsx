@@ -1,8 +1,9 @@
 /** Lists the areas, each with its requested change. */
-import { ImagePlus, Plus, ScanSearch, X } from 'lucide-react';
+import { ImagePlus, Pencil, Plus, ScanSearch, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Button, IconButton, Select, TextArea } from '../../ui/index.ts';
+import { FigurePicker } from '../../board/figures/FigureLookFields.tsx';
+import { Button, IconButton, TextArea } from '../../ui/index.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../kit/source/SourcePicker.tsx';
@@ -13,12 +14,16 @@ import {
   type AreaReference,
   type Areas,
   addArea,
+  changeFigure,
+  changeSketch,
   describeArea,
-  FIGURES,
   listAreas,
   MOST_AREAS,
   removeArea,
+  SKETCH,
 } from './areas.ts';
+import { FigureFields } from './figures/FigureFields.tsx';
+import { newFigure } from './figures/figure.ts';
 import styles from './Regions.module.css';
 import type { Analysis } from './useAnalysis.ts';
 import { changeAreas, newAreaId } from './useAreas.ts';
@@ -28,25 +33,50 @@ interface AreaFieldsProps {
   areas: Areas;
   boardId: string | null;
   analysis: Analysis;
+  sketchPrompt: string;
+  onSketchPrompt: (prompt: string) => void;
 }
 
-export function AreaFields({ areasKey: key, areas, boardId, analysis }: AreaFieldsProps) {
+export function AreaFields({ areasKey: key, areas, boardId, analysis, ...sketch }: AreaFieldsProps) {
   const { t } = useTranslation('regions');
   const list = listAreas(areas);
+  const hasSketch = areas.sketch.length > 0 || areas.activeId === SKETCH;
+  const canAdd = list.length < MOST_AREAS;
   return (
     <SettingSection title={t('areas')}>
-      {list.length === 0 && <p className={styles.hint}>{t('areasHint')}</p>}
-      {list.length > 0 && (
+      {list.length === 0 && !hasSketch && <p className={styles.hint}>{t('areasHint')}</p>}
+      {(list.length > 0 || hasSketch) && (
         <ul className={styles.areas}>
           {list.map((area) => (
             <AreaRow key={area.id} areasKey={key} area={area} isActive={area.id === areas.activeId} boardId={boardId} />
           ))}
+          {hasSketch && <SketchRow areasKey={key} isActive={areas.activeId === SKETCH} {...sketch} />}
         </ul>
       )}
       <div className={styles.row}>
-        {list.length > 0 && list.length < MOST_AREAS && (
+        {(list.length > 0 || hasSketch) && canAdd && (
           <Button size="sm" icon={Plus} onClick={() => changeAreas(key, (before) => addArea(before, newAreaId()))}>
             {t('addArea')}
+          </Button>
+        )}
+        {canAdd && (
+          <FigurePicker
+            label={t('addFigure')}
+            onPick={(type) =>
+              changeAreas(key, (before) => {
+                const last = before.selections.findLast(({ figure }) => figure)?.figure ?? undefined;
+                return addArea(before, newAreaId(), {}, newFigure(type, last));
+              })
+            }
+          />
+        )}
+        {!hasSketch && (
+          <Button
+            size="sm"
+            icon={Pencil}
+            onClick={() => changeAreas(key, (before) => ({ ...before, activeId: SKETCH }))}
+          >
+            {t('addSketch')}
           </Button>
         )}
         {analysis.canStart && (
@@ -59,8 +89,41 @@ export function AreaFields({ areasKey: key, areas, boardId, analysis }: AreaFiel
   );
 }
 
-/** The option that changes the existing content instead of adding a new person or vehicle. */
-const CHANGE = 'change';
+interface SketchRowProps extends Pick<AreaFieldsProps, 'areasKey' | 'sketchPrompt' | 'onSketchPrompt'> {
+  isActive: boolean;
+}
+
+function SketchRow({ areasKey: key, isActive, sketchPrompt, onSketchPrompt }: SketchRowProps) {
+  const { t } = useTranslation('regions');
+  const activate = () => changeAreas(key, (areas) => (isActive ? areas : { ...areas, activeId: SKETCH }));
+  const remove = () =>
+    changeAreas(key, (areas) => {
+      const left = areas.sketch.length > 0 ? changeSketch(areas, []) : areas;
+      return { ...left, activeId: areas.selections.at(-1)?.id ?? null };
+    });
+  return (
+    <li className={styles.area} data-active={isActive || undefined} onFocus={activate}>
+      <div className={styles.head}>
+        <span className={styles.dot} data-sketch aria-hidden>
+          <Pencil size={14} strokeWidth={1.8} />
+        </span>
+        <button type="button" aria-pressed={isActive} onClick={activate}>
+          {t('sketch')}
+        </button>
+        <IconButton icon={X} size="sm" label={t('removeArea', { name: t('sketch') })} onClick={remove} />
+      </div>
+      {isActive && <p className={styles.hint}>{t('sketchHint')}</p>}
+      <TextArea
+        aria-label={t('request', { name: t('sketch') })}
+        placeholder={t('sketchPlaceholder')}
+        minRows={isActive ? 2 : 1}
+        maxRows={6}
+        value={sketchPrompt}
+        onChange={onSketchPrompt}
+      />
+    </li>
+  );
+}
 
 interface AreaRowProps {
   areasKey: string;
@@ -92,13 +155,12 @@ function AreaRow({ areasKey: key, area, isActive, boardId }: AreaRowProps) {
           onClick={() => changeAreas(key, (areas) => removeArea(areas, id))}
         />
       </div>
-      {isActive && (
-        <Select
-          aria-label={t('figure')}
-          allowDeselect={false}
-          data={([CHANGE, ...FIGURES] as const).map((value) => ({ value, label: t(`figures.${value}`) }))}
-          value={figure ?? CHANGE}
-          onChange={(value) => describe({ figure: FIGURES.find((known) => known === value) ?? null })}
+      {isActive && figure && (
+        <FigureFields
+          figure={figure}
+          onChange={(changes, isContinued) =>
+            changeAreas(key, (areas) => changeFigure(areas, id, changes, isContinued))
+          }
         />
       )}
       <TextArea

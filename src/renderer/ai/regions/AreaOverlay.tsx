@@ -3,7 +3,7 @@
  * separately.
  */
 import { Check } from 'lucide-react';
-import { useEffect, useMemo, useRef } from 'react';
+import { type PointerEvent, useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { sortByAreaDesc } from '../../../shared/vision/boxGeometryHelper.ts';
@@ -53,8 +53,8 @@ interface AreaNumbersProps extends OtherAreasProps {
 export function AreaNumbers({ areas, size, activeId, onChoose }: AreaNumbersProps) {
   const { t } = useTranslation('regions');
   return areas.map((area) => {
-    const { id, number, color, shapes, item } = area;
-    const place = middleOf(shapes) ?? (item && { x: item.x / 1000, y: item.y / 1000 });
+    const { id, number, color, shapes, item, figure } = area;
+    const place = figure?.foot ?? middleOf(shapes) ?? (item && { x: item.x / 1000, y: item.y / 1000 });
     if (!place) return null;
     return (
       <button
@@ -64,7 +64,7 @@ export function AreaNumbers({ areas, size, activeId, onChoose }: AreaNumbersProp
         aria-label={t('chooseArea', { number })}
         aria-pressed={id === activeId}
         style={{ ...placeStyle(place, size), background: color }}
-        onPointerDown={(event) => event.stopPropagation()}
+        onPointerDown={passDragOn}
         onClick={() => onChoose(id)}
       >
         {number}
@@ -98,7 +98,7 @@ export function AnalysisPins({ items, size, chosenIds, onChoose }: AnalysisPinsP
         aria-pressed={isChosen}
         style={placeStyle({ x: x / 1000, y: y / 1000 }, size, offsets[index])}
         title={itemName(item, t)}
-        onPointerDown={(event) => event.stopPropagation()}
+        onPointerDown={passDragOn}
         onClick={() => onChoose(item)}
       >
         {isChosen && <Check size={12} strokeWidth={2} aria-hidden />}
@@ -106,6 +106,25 @@ export function AnalysisPins({ items, size, chosenIds, onChoose }: AnalysisPinsP
       </button>
     );
   });
+}
+
+/** In screen pixels. Shorter drags count as clicks. */
+const SMALLEST_DRAG = 4;
+
+/** Passes a drag that starts on a label to the tool below. Otherwise, brush strokes could not start there. */
+function passDragOn(event: PointerEvent<HTMLElement>): void {
+  event.stopPropagation();
+  const start = event.nativeEvent;
+  const surface = event.currentTarget.parentElement?.querySelector('canvas[data-tool]');
+  if (!surface || event.button !== 0) return;
+  const stop = new AbortController();
+  const follow = ({ clientX, clientY }: MouseEvent) => {
+    if (Math.hypot(clientX - start.clientX, clientY - start.clientY) < SMALLEST_DRAG) return;
+    stop.abort();
+    surface.dispatchEvent(new window.PointerEvent('pointerdown', start));
+  };
+  addEventListener('pointermove', follow, { signal: stop.signal });
+  addEventListener('pointerup', () => stop.abort(), { signal: stop.signal });
 }
 
 /** The offset is in screen pixels. */

@@ -14,9 +14,9 @@ import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { failureText } from '../run/failures.ts';
 import { usableQuality } from '../tools/quality.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
-import { AtmosphereFields } from './AtmosphereFields.tsx';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
-import { type Area, listAreas, replaceAreas } from './areas.ts';
+import { type Areas, listAreas, replaceMarks } from './areas.ts';
+import { AtmosphereFields } from './atmospheres/AtmosphereFields.tsx';
 import { LayerResult, PictureLayers } from './LayerResult.tsx';
 import { RegionStage } from './RegionStage.tsx';
 import {
@@ -60,7 +60,8 @@ export default function RegionEditPage({ params }: PageProps) {
   async function run(): Promise<void> {
     if (!source || !size || !board) return;
     try {
-      const edit = { ...settings, ...usableQuality(settings, size), areas: list, domain, pictureSize: size };
+      const { sketch } = areas;
+      const edit = { ...settings, ...usableQuality(settings, size), areas: list, sketch, domain, pictureSize: size };
       const started = await session.whileStarting(() => startRegionEdit(board, source, edit));
       if (!started) return;
       const edited = { ...source, nodeId: started.nodeId, boardId: board.boardId };
@@ -77,7 +78,14 @@ export default function RegionEditPage({ params }: PageProps) {
       session={session}
       settings={
         <>
-          <AreaFields areasKey={key} areas={areas} boardId={session.boardId} analysis={analysis} />
+          <AreaFields
+            areasKey={key}
+            areas={areas}
+            boardId={session.boardId}
+            analysis={analysis}
+            sketchPrompt={settings.sketchPrompt}
+            onSketchPrompt={(sketchPrompt) => change({ sketchPrompt })}
+          />
           <SettingSection title={t('whole')}>
             <TextArea
               aria-label={t('whole')}
@@ -112,40 +120,49 @@ export default function RegionEditPage({ params }: PageProps) {
       result={(result) => <LayerResult {...result} session={session} />}
       action={{
         label: t('run'),
-        isPossible: image !== null && board !== null && !board.viewOnly && !shown && isComplete(list, settings),
+        isPossible: image !== null && board !== null && !board.viewOnly && !shown && isComplete(areas, settings),
         run: () => void run(),
       }}
     />
   );
 }
 
-/** Each area needs a selection and a requested change. */
-function isComplete(areas: readonly Area[], settings: RegionSettings): boolean {
-  if (areas.length === 0) return wholePictureRequests(settings).length > 0 || settings.references.length > 0;
-  return areas.every(
+/** Each area needs a selection and a requested change. Figures and sketches need no description. */
+function isComplete(areas: Areas, settings: RegionSettings): boolean {
+  const list = listAreas(areas);
+  if (list.length === 0 && areas.sketch.length === 0) {
+    return wholePictureRequests(settings).length > 0 || settings.references.length > 0;
+  }
+  return list.every(
     ({ shapes, item, prompt, reference, figure }) =>
-      (!isMaskEmpty(shapes) || (item !== null && !figure)) && (prompt.trim() !== '' || reference !== null || figure),
+      figure !== null || ((!isMaskEmpty(shapes) || item !== null) && (prompt.trim() !== '' || reference !== null)),
   );
 }
 
 /** The last restored edit. It is only restored once, because the user may have changed its areas since. */
 let restoredId: string | undefined;
 
-/** Restores the areas of an earlier edit when it is reopened. */
-function useRestoredAreas(key: string, { areas: stored }: RegionSettings, { boardId, restoreId }: ToolSession): void {
+/** Restores the areas, the figures and the sketch of an earlier edit when it is reopened. */
+function useRestoredAreas(
+  key: string,
+  { areas: stored, sketch }: RegionSettings,
+  { boardId, restoreId }: ToolSession,
+): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: other changes of the areas come from this page
   useEffect(() => {
     if (!key || restoreId === restoredId) return;
     restoredId = restoreId;
-    if (stored.length === 0) return;
+    if (stored.length === 0 && sketch.length === 0) return;
     const assets = assetsOfBoard(boardId);
-    const read = stored.map(async ({ id, maskAssetId }) => {
-      const shape = maskAssetId ? await restoreMask(assets, maskAssetId) : null;
-      return { id, shapes: shape ? [shape] : [] };
+    const read = stored.map(async ({ id, maskAssetId, figure }) => {
+      const shape = maskAssetId && !figure ? await restoreMask(assets, maskAssetId) : null;
+      return { id, figure, shapes: shape ? [shape] : [] };
     });
-    const facts = Object.fromEntries(stored.map(({ id, maskAssetId: _, ...each }) => [id, each]));
+    const facts = Object.fromEntries(
+      stored.map(({ id, label, prompt, reference, item }) => [id, { label, prompt, reference, item }]),
+    );
     Promise.all(read).then(
-      (selections) => changeAreas(key, (before) => replaceAreas(before, selections, facts)),
+      (selections) => changeAreas(key, (before) => replaceMarks(before, { selections, sketch }, facts)),
       (error) => console.warn('[ai] the areas of an earlier edit are missing:', messageOf(error)),
     );
   }, [key, restoreId]);

@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next';
-import { i18n } from '../../locales/index.ts';
+import { i18n, textOf } from '../../locales/index.ts';
 import type { AnalysisItem } from './analysis/analysisItems.ts';
 import type { Area } from './areas.ts';
 
@@ -13,6 +13,7 @@ export function itemName({ label, surface }: AnalysisItem, t: TFunction<'regions
   return t(`surfaces.${SURFACES.find((known) => known === surface) ?? 'object'}`);
 }
 
-export function areaName({ item, number }: Area, t: TFunction<'regions'>): string {
+export function areaName({ item, number, figure }: Area, t: TFunction<'regions'>): string {
+  if (figure) return textOf(`canvas:figures.types.${figure.type}`);
   return item ? itemName(item, t) : t('area', { number });
 }

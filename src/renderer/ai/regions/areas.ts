@@ -1,10 +1,11 @@
 /**
- * The areas of a picture that the user wants to change. Adding, removing and selecting areas can be undone. The
- * requested changes are not part of the undo history, so a restored area still has its request.
+ * What the user has marked on a picture: the areas to change, the people and vehicles to add, and the sketch. All marks
+ * share one undo history. The requested changes are not part of it, so a restored area still has its request.
  */
-import type { PersonMotionKey } from '../../../shared/ai/editVocabulary.ts';
 import type { MaskShape } from '../kit/mask/maskShapes.ts';
 import type { AnalysisItem } from './analysis/analysisItems.ts';
+import type { Figure } from './figures/figure.ts';
+import type { SketchMark } from './sketch/sketchMarks.ts';
 
 export interface AreaReference {
   assetId: string;
@@ -19,21 +20,27 @@ export interface AreaFacts {
   reference: AreaReference | null;
   /** The detected item that the area was created from. */
   item: AnalysisItem | null;
-  /** A person or vehicle that will be added there. Null if the existing content is changed. */
-  figure: PersonMotionKey | null;
 }
 
 export interface Selection {
   id: string;
+  /** Empty for a figure. */
   shapes: readonly MaskShape[];
+  /** A person or vehicle to add. Null if the existing content is changed. */
+  figure: Figure | null;
 }
 
-export interface Areas {
+interface Marks {
   selections: readonly Selection[];
+  sketch: readonly SketchMark[];
+}
+
+export interface Areas extends Marks {
   facts: Readonly<Record<string, AreaFacts>>;
+  /** The id of an area, or `SKETCH` while the user is sketching. */
   activeId: string | null;
-  past: readonly (readonly Selection[])[];
-  future: readonly (readonly Selection[])[];
+  past: readonly Marks[];
+  future: readonly Marks[];
 }
 
 export interface Area extends Selection, AreaFacts {
@@ -42,24 +49,16 @@ export interface Area extends Selection, AreaFacts {
   color: string;
 }
 
-export const FIGURES: readonly PersonMotionKey[] = [
-  'standing',
-  'seated',
-  'walking',
-  'child',
-  'motion',
-  'car',
-  'carMotion',
-];
+export const SKETCH = 'sketch';
 
 /** Each area has a mask and possibly a reference picture, and GPT accepts at most 16 pictures in a request. */
 export const MOST_AREAS = 6;
 const COLORS = ['#e5484d', '#3e63dd', '#30a46c', '#f76b15', '#8e4ec6', '#00a2c7'] as const;
-const NO_FACTS: AreaFacts = { label: '', prompt: '', reference: null, item: null, figure: null };
+const NO_FACTS: AreaFacts = { label: '', prompt: '', reference: null, item: null };
 /** Limits the history, because it keeps the mask pictures of detected items in memory. */
 const MOST_STEPS = 200;
 
-export const NO_AREAS: Areas = { selections: [], facts: {}, activeId: null, past: [], future: [] };
+export const NO_AREAS: Areas = { selections: [], sketch: [], facts: {}, activeId: null, past: [], future: [] };
 
 export function listAreas({ selections, facts }: Areas): Area[] {
   return selections.map((selection, index) => ({
@@ -75,9 +74,9 @@ export function activeAreaOf(areas: Areas): Area | null {
   return listAreas(areas).find(({ id }) => id === areas.activeId) ?? null;
 }
 
-export function addArea(areas: Areas, id: string, facts: Partial<AreaFacts> = {}): Areas {
+export function addArea(areas: Areas, id: string, facts: Partial<AreaFacts> = {}, figure: Figure | null = null): Areas {
   if (areas.selections.length >= MOST_AREAS) return areas;
-  const added = withStep(areas, [...areas.selections, { id, shapes: [] }]);
+  const added = withStep(areas, { selections: [...areas.selections, { id, shapes: [], figure }] });
   return { ...added, activeId: id, facts: { ...areas.facts, [id]: { ...NO_FACTS, ...facts } } };
 }
 
@@ -86,7 +85,7 @@ export function removeArea(areas: Areas, id: string): Areas {
   const left = areas.selections.filter((selection) => selection.id !== id);
   const next = left[Math.min(index, left.length - 1)] ?? null;
   const activeId = areas.activeId === id ? (next?.id ?? null) : areas.activeId;
-  return index < 0 ? areas : { ...withStep(areas, left), activeId };
+  return index < 0 ? areas : { ...withStep(areas, { selections: left }), activeId };
 }
 
 export function describeArea(areas: Areas, id: string, facts: Partial<AreaFacts>): Areas {
@@ -99,46 +98,52 @@ export function drawInArea(areas: Areas, shape: MaskShape, newId: string): Areas
   const id = active?.id ?? newId;
   const shapes = [...(active?.shapes ?? []), shape];
   const selections = active
-    ? areas.selections.map((selection) => (selection === active ? { id, shapes } : selection))
-    : [...areas.selections, { id, shapes }];
+    ? areas.selections.map((selection) => (selection === active ? { ...selection, shapes } : selection))
+    : [...areas.selections, { id, shapes, figure: null }];
   if (selections.length > MOST_AREAS) return areas;
-  return { ...withStep(areas, selections), activeId: id };
+  return { ...withStep(areas, { selections }), activeId: id };
 }
 
-/** Shows the areas of an earlier edit. Undo restores the previous ones. */
-export function replaceAreas(areas: Areas, selections: readonly Selection[], facts: Areas['facts']): Areas {
-  const replaced = withStep(areas, selections);
-  return { ...replaced, facts: { ...areas.facts, ...facts }, activeId: selections[0]?.id ?? null };
+/** With `isContinued`, the change belongs to the last undo step, as for every movement of a drag. */
+export function changeFigure(areas: Areas, id: string, changes: Partial<Figure>, isContinued = false): Areas {
+  const selections = areas.selections.map((selection) =>
+    selection.id === id && selection.figure ? { ...selection, figure: { ...selection.figure, ...changes } } : selection,
+  );
+  return isContinued ? { ...areas, selections } : withStep(areas, { selections });
+}
+
+export function changeSketch(areas: Areas, sketch: readonly SketchMark[]): Areas {
+  return withStep(areas, { sketch });
+}
+
+/** Shows the marks of an earlier edit. Undo restores the previous ones. */
+export function replaceMarks(areas: Areas, marks: Marks, facts: Areas['facts']): Areas {
+  const activeId = marks.selections[0]?.id ?? (marks.sketch.length > 0 ? SKETCH : null);
+  return { ...withStep(areas, marks), facts: { ...areas.facts, ...facts }, activeId };
 }
 
 export function undoStep(areas: Areas): Areas {
   const before = areas.past.at(-1);
   if (!before) return areas;
-  return withActive({
-    ...areas,
-    selections: before,
-    past: areas.past.slice(0, -1),
-    future: [...areas.future, areas.selections],
-  });
+  const { past, future } = areas;
+  return withActive({ ...areas, ...before, past: past.slice(0, -1), future: [...future, marksOf(areas)] });
 }
 
 export function redoStep(areas: Areas): Areas {
   const next = areas.future.at(-1);
   if (!next) return areas;
-  return withActive({
-    ...areas,
-    selections: next,
-    past: [...areas.past, areas.selections],
-    future: areas.future.slice(0, -1),
-  });
+  const { past, future } = areas;
+  return withActive({ ...areas, ...next, past: [...past, marksOf(areas)], future: future.slice(0, -1) });
 }
 
-function withStep(areas: Areas, selections: readonly Selection[]): Areas {
-  return { ...areas, selections, past: [...areas.past, areas.selections].slice(-MOST_STEPS), future: [] };
+const marksOf = ({ selections, sketch }: Marks): Marks => ({ selections, sketch });
+
+function withStep(areas: Areas, changed: Partial<Marks>): Areas {
+  return { ...areas, ...changed, past: [...areas.past, marksOf(areas)].slice(-MOST_STEPS), future: [] };
 }
 
 /** After undo or redo, the active area may no longer exist. */
 function withActive(areas: Areas): Areas {
-  const isThere = areas.selections.some(({ id }) => id === areas.activeId);
+  const isThere = areas.activeId === SKETCH || areas.selections.some(({ id }) => id === areas.activeId);
   return isThere ? areas : { ...areas, activeId: areas.selections.at(-1)?.id ?? null };
 }

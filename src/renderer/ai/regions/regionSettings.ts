@@ -1,11 +1,12 @@
 /** The settings that are saved with every region edit, so that it can be repeated and changed. */
-import type { PersonMotionKey } from '../../../shared/ai/editVocabulary.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type Box, readBox } from '../../../shared/vision/boxGeometryHelper.ts';
 import { type Quality, readEditQuality } from '../tools/quality.ts';
 import { type AnalysisItem, readAnalysis, type SceneDomain } from './analysis/analysisItems.ts';
-import { type AreaReference, FIGURES } from './areas.ts';
-import { atmospherePrompts, type ChosenAtmosphere, readAtmosphere } from './atmospheres.ts';
+import type { AreaReference } from './areas.ts';
+import { atmospherePrompts, type ChosenAtmosphere, readAtmosphere } from './atmospheres/atmospheres.ts';
+import { type Figure, readFigure } from './figures/figure.ts';
+import { readSketch, type SketchMark } from './sketch/sketchMarks.ts';
 
 export const REGION_TOOL = 'detailEdit';
 
@@ -15,8 +16,8 @@ export type StoredArea = {
   prompt: string;
   reference: AreaReference | null;
   item: AnalysisItem | null;
-  figure: PersonMotionKey | null;
-  /** The id of a mask that is white where the picture may change. */
+  figure: Figure | null;
+  /** The id of a mask that is white where the picture may change, or where the figure is visible. */
   maskAssetId: string;
   /** The box around the selection in thousandths of the picture. Null if nothing is selected. */
   box: Box | null;
@@ -28,6 +29,9 @@ export type RegionSettings = Quality & {
   analysisItems: readonly AnalysisItem[];
   /** Requests for the whole picture. */
   wishes: string;
+  sketch: readonly SketchMark[];
+  /** Explains the sketch. */
+  sketchPrompt: string;
   atmosphere: ChosenAtmosphere;
   /** Pictures that serve as style references for the whole edit. */
   references: readonly AreaReference[];
@@ -46,6 +50,8 @@ export function readRegionSettings(settings: LooseRecord): RegionSettings {
     areas: listOf(areas).map((area) => readArea(recordOf(area))),
     analysisItems: readAnalysis({ items: settings.analysisItems })?.items ?? [],
     wishes: typeof wishes === 'string' ? wishes : '',
+    sketch: readSketch(settings.sketch),
+    sketchPrompt: typeof settings.sketchPrompt === 'string' ? settings.sketchPrompt : '',
     atmosphere: readAtmosphere(settings.atmosphere),
     references: listOf(references)
       .flatMap((reference) => readReference(reference) ?? [])
@@ -57,15 +63,16 @@ export function readRegionSettings(settings: LooseRecord): RegionSettings {
 }
 
 function readArea(area: LooseRecord): StoredArea {
+  const box = readBox(area.box);
   return {
     id: textOf(area.id),
     label: textOf(area.label),
     prompt: textOf(area.prompt),
     reference: readReference(area.reference),
     item: readAnalysis({ items: [area.item] })?.items[0] ?? null,
-    figure: FIGURES.find((known) => known === area.figure) ?? null,
+    figure: readFigure(area.figure, box),
     maskAssetId: textOf(area.maskAssetId),
-    box: readBox(area.box),
+    box,
   };
 }
 

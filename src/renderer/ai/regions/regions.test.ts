@@ -5,7 +5,8 @@ import {
   mergeAudit,
   normalizeAnalysis,
 } from './analysis/analysisItems.ts';
-import { addArea, describeArea, drawInArea, listAreas, NO_AREAS, removeArea, undoStep } from './areas.ts';
+import { addArea, changeFigure, describeArea, drawInArea, listAreas, NO_AREAS, removeArea, undoStep } from './areas.ts';
+import { newFigure, readFigure, withLook } from './figures/figure.ts';
 import { spreadOverlappingPins } from './pins.ts';
 import { buildDetailEditPrompt } from './request/editPrompt.ts';
 import { moveNormalizedCoordinate } from './request/providerCoordinates.ts';
@@ -52,6 +53,46 @@ test('mentions the masks in the prompt, and protects other surfaces of the same 
   expect(prompt).toContain('Weather: rain (wet streets)');
   expect(prompt).toContain('white area of the mask "request_1_manual_edit_mask" ("Left wall"): dark green paint');
   expect(prompt).toContain('do not apply this edit to other matching wall surfaces');
+});
+
+test('places figures in the same scale, and undoes a whole drag at once', () => {
+  const adult = newFigure('standing', undefined);
+  const child = newFigure('child', adult);
+  expect(child.foot.y).toBe(adult.foot.y);
+  expect(child.height / adult.height).toBeCloseTo(118 / 172);
+  expect(withLook(child, { type: 'standing' }).height).toBeCloseTo(adult.height);
+
+  const placed = addArea(NO_AREAS, 'one', {}, adult);
+  const dragged = [0.6, 0.7, 0.8].reduce(
+    (areas, x, index) => changeFigure(areas, 'one', { foot: { x, y: 0.9 } }, index > 0),
+    placed,
+  );
+  expect(listAreas(undoStep(dragged))).toMatchObject([{ figure: adult }]);
+});
+
+test('reads figures of older records, which only have a painted area', () => {
+  const figure = { type: 'seated', facing: 'front', occlusion: [], foot: { x: 0.3, y: 0.8 }, height: 0.4 };
+  expect(readFigure('seated', [400, 200, 800, 400])).toEqual(figure);
+  expect(readFigure(figure, null)).toEqual(figure);
+  expect(readFigure('seated', null)).toMatchObject({ type: 'seated', height: expect.any(Number) });
+  expect(readFigure(null, [400, 200, 800, 400])).toBeNull();
+});
+
+test('describes a figure without text, and explains the sketch', () => {
+  const figure = {
+    ...newFigure('walking', undefined),
+    facing: 'back',
+    occlusion: [{ edge: 'bottom', share: 0.4 }],
+  } as const;
+  const prompt = buildDetailEditPrompt({
+    basePrompt: '',
+    requests: [{ id: 'a', label: '', prompt: '', item: null, figure, maskLabel: 'mask', referenceLabel: null }],
+    items: [],
+    sketch: { guideLabel: 'guide', prompt: 'a shelf here' },
+    globalReferences: [],
+  });
+  expect(prompt).toMatch(/1\. Add a walking person, seen from behind, whose lower 40 % is hidden .* mask "mask"$/m);
+  expect(prompt).toMatch(/\[Sketch\]\nThe image "guide" .*\na shelf here$/);
 });
 
 test.each([

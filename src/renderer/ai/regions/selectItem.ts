@@ -18,7 +18,7 @@ export async function selectItem(
   const id = newAreaId();
   changeAreas(key, (areas) => {
     const active = listAreas(areas).find((area) => area.id === areas.activeId);
-    const isUnused = active && !active.shapes.length && !active.item;
+    const isUnused = active && !active.shapes.length && !active.item && !active.figure;
     const facts = { item, label: item.label };
     return isUnused ? describeArea(areas, active.id, facts) : addArea(areas, id, facts);
   });

@@ -11,15 +11,7 @@ import { i18n, textOf } from '../../locales/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { confirm } from '../../ui/index.ts';
 import { placeUnseen } from '../board/places.ts';
-import {
-  alphaOf,
-  hardenEdges,
-  isMaskEmpty,
-  joinedMaskFile,
-  type MaskShape,
-  maskFile,
-  maskSurface,
-} from '../kit/mask/maskShapes.ts';
+import { alphaOf, hardenEdges, isMaskEmpty, joinedMaskFile, type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
 import { sizeText } from '../kit/sizeText.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
@@ -30,13 +22,19 @@ import { isGpt, type Quality, resultLongEdge } from '../tools/quality.ts';
 import { maskBounds } from '../visualizer/request/maskRegion.ts';
 import { knownAnalysis } from './analysis/nodeAnalysis.ts';
 import { type Area, MOST_AREAS } from './areas.ts';
+import { visibleRect } from './figures/figure.ts';
+import { figureMask } from './figures/figureImages.ts';
 import { REGION_TOOL, type RegionSettings, wholePictureRequests } from './regionSettings.ts';
+import { figureBox } from './request/peopleInsert.ts';
+import { drawSketch } from './sketch/sketchMarks.ts';
 
 export const PICTURE_LOCKED = 'region_edit_picture_locked';
 /** No model uses larger masks. */
 const MASK_SIDE = 2048;
 /** The layer engine interprets gray as the position of a new person or vehicle, which may extend beyond the area. */
 const NEW_FIGURE = '#808080';
+/** A new person is never exactly as large as its figure, and has a shadow. As a share of the figure's size. */
+const FIGURE_MARGIN = 0.15;
 /** The layer engine interprets blue as a point on a surface without an outline. */
 const SURFACE_POINT = '#0000ff';
 
@@ -65,22 +63,26 @@ export async function startRegionEdit(
   const maskSize = fitInto(pictureSize, MASK_SIDE);
   const areas = await Promise.all(
     edit.areas.slice(0, MOST_AREAS).map(async ({ id, label, prompt, reference, item, figure, shapes }) => {
-      const mask = isMaskEmpty(shapes) ? null : await maskFile(shapes, maskSize);
+      const selection = isMaskEmpty(shapes) ? null : await maskFile(shapes, maskSize);
+      const mask = figure ? await figureMask(figure, maskSize) : selection;
       const maskAssetId = mask ? await storePicture(mask, { boardId, feature: REGION_TOOL }) : '';
-      return { id, label, prompt, reference, item, figure, maskAssetId, box: boxOf(shapes) };
+      const box = figure ? figureBox(figure, pictureSize) : boxOf(shapes);
+      return { id, label, prompt, reference, item, figure, maskAssetId, box };
     }),
   );
   // With a larger result, the whole photo would be replaced instead of only the areas.
-  const sizeChoice = areas.length > 0 ? 'fit' : await chooseSize(edit, pictureSize);
+  const isMarked = areas.length > 0 || edit.sketch.length > 0;
+  const sizeChoice = isMarked ? 'fit' : await chooseSize(edit, pictureSize);
   const analysisItems = knownAnalysis(session.board, node)?.items ?? [];
   const settings: RegionSettings = { ...edit, areas, analysisItems, ...pictureSize };
   const layer = await prepareLayer(session, node, {
     promptSummary: summaryOf(settings),
-    intentMask: areas.length > 0 ? await intentMaskOf(edit.areas, maskSize) : null,
+    intentMask: isMarked ? await intentMaskOf(edit, maskSize) : null,
     engine: isGpt(settings) ? 'gpt' : 'gemini',
     sizeChoice,
-    ...(areas.length === 0 && { whole: true }),
-    ...(areas.length > 0 && wholePictureRequests(settings).length > 0 && { open: true }),
+    ...(!isMarked && { whole: true }),
+    // An arrow may point away from where it was drawn, so changes elsewhere count too.
+    ...(isMarked && (edit.sketch.length > 0 || wholePictureRequests(settings).length > 0) && { open: true }),
   });
   const jobId = await startRun({
     tool: REGION_TOOL,
@@ -116,9 +118,12 @@ function boxOf(shapes: readonly MaskShape[]): Box | null {
   return [y * unit, x * unit, (y + height) * unit, (x + width) * unit];
 }
 
-function summaryOf({ areas, wishes }: RegionSettings): string {
-  const requests = areas.map(({ label, prompt }) => [label, prompt.trim()].filter(Boolean).join(': '));
-  return [...requests, wishes.trim()].filter(Boolean).join(', ');
+function summaryOf({ areas, wishes, sketch, sketchPrompt }: RegionSettings): string {
+  const requests = areas.map(({ label, prompt, figure }) =>
+    [figure ? textOf(`canvas:figures.types.${figure.type}`) : label, prompt.trim()].filter(Boolean).join(': '),
+  );
+  const sketched = sketch.length > 0 ? [textOf('regions:sketch'), sketchPrompt.trim()].filter(Boolean).join(': ') : '';
+  return [...requests, sketched, wishes.trim()].filter(Boolean).join(', ');
 }
 
 /** Finds the node that shows the picture, or that showed it before layers were added. */
@@ -141,22 +146,20 @@ async function addSourceNode(session: BoardSession, source: SourcePicture, size:
 }
 
 /** Returns the intent mask for the layer. Areas that only have a pin are marked as a point on a surface. */
-function intentMaskOf(areas: readonly EditedArea[], size: Size): Promise<Blob> {
+function intentMaskOf({ areas, sketch }: Pick<RegionEdit, 'areas' | 'sketch'>, size: Size): Promise<Blob> {
   const selected = areas.filter(({ shapes, figure }) => !figure && !isMaskEmpty(shapes));
   return joinedMaskFile(
     selected.map(({ shapes }) => shapes),
     size,
     (pen) => {
       hardenEdges(pen);
-      for (const { shapes, figure } of areas) {
+      drawSketch(pen, sketch, '#ffffff');
+      pen.fillStyle = NEW_FIGURE;
+      for (const { figure } of areas) {
         if (!figure) continue;
-        const place = maskSurface(shapes, size);
-        const tint = place.getContext('2d');
-        if (!tint) continue;
-        tint.globalCompositeOperation = 'source-in';
-        tint.fillStyle = NEW_FIGURE;
-        tint.fillRect(0, 0, size.width, size.height);
-        pen.drawImage(place, 0, 0);
+        const { x, y, width, height } = visibleRect(figure, size);
+        const [besides, above] = [width * FIGURE_MARGIN, height * FIGURE_MARGIN];
+        pen.fillRect(x - besides, y - above, width + 2 * besides, height + 2 * above);
       }
       pen.fillStyle = SURFACE_POINT;
       for (const { item, shapes } of areas) {

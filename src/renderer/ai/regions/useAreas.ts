@@ -38,7 +38,7 @@ export const isDone = (key: string) => edits.getState().key === key && edits.get
 /** Keeps the quality and the references for the next edit. */
 export function startNextEdit({ source, settings, change }: Pick<ToolSession, 'source' | 'settings' | 'change'>): void {
   changeAreas(areasKey(source), () => NO_AREAS);
-  change({ shown: null, settings: { ...settings, areas: [], wishes: '', atmosphere: {} } });
+  change({ shown: null, settings: { ...settings, areas: [], wishes: '', sketchPrompt: '', atmosphere: {} } });
 }
 
 export const newAreaId = () => `area_${crypto.randomUUID()}`;

@@ -4,6 +4,7 @@ import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 import { Progress } from '../../../ui/index.ts';
 import { PictureViewer } from '../viewer/PictureViewer.tsx';
+import type { PictureView } from '../viewer/pictureView.ts';
 import { readLargePicture } from './largePicture.ts';
 import styles from './Mask.module.css';
 import { MaskLayer, type MaskTool } from './MaskLayer.tsx';
@@ -20,6 +21,8 @@ interface MaskEditorProps {
   /** The stored picture. It is required for selecting whole objects and for snapping the selection to edges. */
   stored?: { assets: ReadableAssets; assetId: string };
   color?: string;
+  /** The visible part of the picture, if it must stay the same when another editor replaces this one. */
+  view?: PictureView;
   /** Rendered between the picture and the mask. */
   below?: ReactNode;
   /** Rendered above the mask, in pixels of the picture. */
@@ -31,7 +34,7 @@ const WITH_OBJECTS: readonly MaskTool[] = ['object', 'brush', 'eraser', 'polygon
 const SNAPPED_SIDE = 2048;
 
 /** Lets the user select parts of a picture. It fills its parent element. */
-export function MaskEditor({ picture, label, mask, tools, stored, color, below, above }: MaskEditorProps) {
+export function MaskEditor({ picture, label, mask, tools, stored, color, view, below, above }: MaskEditorProps) {
   const size = { width: picture.naturalWidth, height: picture.naturalHeight };
   const assets = stored?.assets ?? NO_ASSETS;
   const objects = useObjectPicker(assets, stored?.assetId ?? null, mask.tool === 'object' && stored !== undefined);
@@ -58,6 +61,7 @@ export function MaskEditor({ picture, label, mask, tools, stored, color, below, 
     <PictureViewer
       size={size}
       label={label}
+      view={view}
       tools={
         <MaskTools
           mask={mask}

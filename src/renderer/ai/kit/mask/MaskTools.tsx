@@ -1,11 +1,11 @@
 import { Brush, Contrast, Eraser, Magnet, MousePointerClick, PenTool, Redo2, Trash2, Undo2 } from 'lucide-react';
-import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { matchesShortcut, undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
 import { IconButton, Slider } from '../../../ui/index.ts';
 import styles from './Mask.module.css';
 import type { MaskTool } from './MaskLayer.tsx';
 import type { MaskEdit } from './useMask.ts';
+import { useStageKeys } from './useStageKeys.ts';
 
 const TOOLS = [
   { tool: 'object', icon: MousePointerClick, text: 'mask.object', shortcut: 'W' },
@@ -75,24 +75,7 @@ export function MaskTools({ mask, tools = BY_HAND, onSnap, isSnapping = false }:
         label={t('mask.invert')}
         onClick={() => mask.draw({ kind: 'invert' })}
       />
-      <IconButton
-        icon={Undo2}
-        size="sm"
-        tipSide="top"
-        label={t('mask.undo')}
-        shortcut="Mod+Z"
-        disabled={!mask.canUndo}
-        onClick={mask.undo}
-      />
-      <IconButton
-        icon={Redo2}
-        size="sm"
-        tipSide="top"
-        label={t('mask.redo')}
-        shortcut="Mod+Shift+Z"
-        disabled={!mask.canRedo}
-        onClick={mask.redo}
-      />
+      <UndoButtons edit={mask} />
       <IconButton
         icon={Trash2}
         size="sm"
@@ -105,30 +88,48 @@ export function MaskTools({ mask, tools = BY_HAND, onSnap, isSnapping = false }:
   );
 }
 
+/** The buttons and keys for undo and redo. */
+export function UndoButtons({ edit }: { edit: Pick<MaskEdit, 'canUndo' | 'canRedo' | 'undo' | 'redo'> }) {
+  const { t } = useTranslation('aiTools');
+  useStageKeys((event) => {
+    const step = undoOrRedo(event);
+    // While a polygon is open, undo removes its last corner. The mask layer handles this.
+    const isPolygonOpen = event.target instanceof Element && event.target.closest('[data-open-polygon]');
+    if (!step || isPolygonOpen) return false;
+    if (step === 'undo' ? edit.canUndo : edit.canRedo) edit[step]();
+    return true;
+  });
+  return (
+    <>
+      <IconButton
+        icon={Undo2}
+        size="sm"
+        tipSide="top"
+        label={t('mask.undo')}
+        shortcut="Mod+Z"
+        disabled={!edit.canUndo}
+        onClick={edit.undo}
+      />
+      <IconButton
+        icon={Redo2}
+        size="sm"
+        tipSide="top"
+        label={t('mask.redo')}
+        shortcut="Mod+Shift+Z"
+        disabled={!edit.canRedo}
+        onClick={edit.redo}
+      />
+    </>
+  );
+}
+
 function useMaskKeys(mask: MaskEdit, tools: readonly MaskTool[]): void {
-  useEffect(() => {
-    const press = (event: KeyboardEvent) => {
-      const element = event.target instanceof Element ? event.target : null;
-      const isTyping = element?.closest('input, textarea, [contenteditable]');
-      if (isTyping || event.altKey || event.isComposing) return;
-      const step = undoOrRedo(event);
-      // While a polygon is open, undo removes its last corner. The mask layer handles this.
-      if (step && element?.closest('[data-open-polygon]')) return;
-      const tool = TOOLS.find(({ shortcut }) => matchesShortcut(event, shortcut))?.tool;
-      if (step) {
-        // The board behind the editor must not undo instead.
-        event.stopPropagation();
-        if (!(step === 'undo' ? mask.canUndo : mask.canRedo)) return;
-        mask[step]();
-      } else if (tool && tools.includes(tool)) mask.setTool(tool);
-      else if (matchesShortcut(event, '[')) mask.setBrush(mask.brush * 0.8);
-      else if (matchesShortcut(event, ']')) mask.setBrush(mask.brush * 1.25);
-      else return;
-      event.preventDefault();
-      // The board behind the editor has the same shortcuts.
-      event.stopPropagation();
-    };
-    addEventListener('keydown', press, { capture: true });
-    return () => removeEventListener('keydown', press, { capture: true });
-  }, [mask, tools]);
+  useStageKeys((event) => {
+    const tool = TOOLS.find(({ shortcut }) => matchesShortcut(event, shortcut))?.tool;
+    if (tool && tools.includes(tool)) mask.setTool(tool);
+    else if (matchesShortcut(event, '[')) mask.setBrush(mask.brush * 0.8);
+    else if (matchesShortcut(event, ']')) mask.setBrush(mask.brush * 1.25);
+    else return false;
+    return true;
+  });
 }

@@ -1,6 +1,8 @@
 /** Writes the prompt that tells the image model what to change, and where. It refers to the masks by their labels. */
 import { type PersonMotionKey, withGlobalConstraints } from '../../../../shared/ai/editVocabulary.ts';
+import type { FigureFacing, FigureOcclusion } from '../../../../shared/drawing/figures.ts';
 import type { AnalysisItem } from '../analysis/analysisItems.ts';
+import type { Figure } from '../figures/figure.ts';
 
 /** One area with its requested change. */
 export interface EditRequest {
@@ -8,7 +10,7 @@ export interface EditRequest {
   label: string;
   prompt: string;
   item: AnalysisItem | null;
-  figure?: PersonMotionKey | null;
+  figure?: Figure | null;
   /** The label of its mask in the request. Null if there is no mask. */
   maskLabel: string | null;
   referenceLabel: string | null;
@@ -20,6 +22,8 @@ export interface EditPrompt {
   requests: readonly EditRequest[];
   /** All items of the analysis, including those that were not selected. */
   items: readonly AnalysisItem[];
+  /** The explanation of the sketch, and the label of the image that shows it. */
+  sketch?: { guideLabel: string; prompt: string } | null;
   globalReferences: readonly string[];
 }
 
@@ -30,9 +34,9 @@ export const referenceInstruction = (label: string) =>
 
 export const globalReferenceLabel = (label: string | undefined, index: number) => label?.trim() || `ref_${index + 1}`;
 
-export function buildDetailEditPrompt({ basePrompt, requests, items, globalReferences }: EditPrompt): string {
+export function buildDetailEditPrompt({ basePrompt, requests, items, sketch, globalReferences }: EditPrompt): string {
   const lines = requests.flatMap((request, index) => [
-    `${index + 1}. ${describeRegionTarget(request, index)}: ${buildAtmosphereLine(request.prompt)}`,
+    `${index + 1}. ${[describeRegionTarget(request, index), buildAtmosphereLine(request.prompt)].filter(Boolean).join(': ')}`,
     ...[
       request.referenceLabel && referenceInstruction(request.referenceLabel),
       buildSurfaceBoundaryInstructions(request.item),
@@ -42,9 +46,15 @@ export function buildDetailEditPrompt({ basePrompt, requests, items, globalRefer
   const sections = [
     basePrompt.split('\n').map(buildAtmosphereLine).join('\n').trim(),
     lines.length > 0 && ['[Edit Requests]', ...lines].join('\n'),
+    sketch && ['[Sketch]', sketchInstruction(sketch)].join('\n'),
     globalReferences.length > 0 && ['[References]', ...globalReferences].join('\n'),
   ];
   return withGlobalConstraints(sections.filter(Boolean).join('\n\n'));
+}
+
+function sketchInstruction({ guideLabel, prompt }: NonNullable<EditPrompt['sketch']>): string {
+  const use = `The image "${guideLabel}" shows the source with the user's lines, arrows and notes. Carry out what they ask for, at the places they point to. Do not draw them.`;
+  return [use, prompt.trim()].filter(Boolean).join('\n');
 }
 
 const FIGURES: Readonly<Record<PersonMotionKey, string>> = {
@@ -57,8 +67,31 @@ const FIGURES: Readonly<Record<PersonMotionKey, string>> = {
   carMotion: 'a passing car blurred by its speed',
 };
 
+const FACINGS: Readonly<Record<FigureFacing, string>> = {
+  front: 'facing the camera',
+  back: 'seen from behind',
+  left: 'facing left',
+  right: 'facing right',
+};
+
+const HIDDEN_PARTS: Readonly<Record<FigureOcclusion['edge'], string>> = {
+  bottom: 'lower',
+  top: 'upper',
+  left: 'left',
+  right: 'right',
+};
+
+function describeFigure({ type, facing, occlusion }: Figure, maskLabel: string | null): string {
+  const hidden = occlusion.map(
+    ({ edge, share }) =>
+      `whose ${HIDDEN_PARTS[edge]} ${Math.round(share * 100)} % is hidden behind what is already in front of that place`,
+  );
+  const look = [FIGURES[type], FACINGS[facing], ...hidden].join(', ');
+  return `Add ${look}, with the size and position of the white figure in the mask "${maskLabel}"`;
+}
+
 export function describeRegionTarget({ maskLabel, item, label, figure }: EditRequest, index: number): string {
-  if (figure) return `Add ${FIGURES[figure]} in the white area of the mask "${maskLabel}", in the scale of the room`;
+  if (figure) return describeFigure(figure, maskLabel);
   const name = label || item?.label || `region ${index + 1}`;
   if (maskLabel) return `Change only the white area of the mask "${maskLabel}" ("${name}")`;
   const target = `the surface "${name}"${describeSurfaceMaterial(item)}`;

@@ -16,7 +16,9 @@ import {
   manualMaskLabel,
   requestReferenceLabel,
 } from './editPrompt.ts';
+import { GUIDE_LABEL, guideImage } from './guideImage.ts';
 import { attachManualEditMasks } from './manualEditMasks.ts';
+import { centerOf, peopleInsertOf } from './peopleInsert.ts';
 import { moveItem } from './providerCoordinates.ts';
 
 const FEATURE = 'detail-edit';
@@ -37,10 +39,13 @@ export const submitRegionEdit: SubmitTool = async ({ request, settings, source, 
     ...editPolicy(edit, { width, height }, { isPadded: true }),
   };
   const masks = await masksOf(assets, areas);
+  const guide = await guideImage(picture, edit);
   const prepared = await invoke('detail-edit:prepare-provider-input', {
     sourceData: picture.data,
     sourceMime: picture.mime,
-    extraImages: masks,
+    extraImages: guide
+      ? [...masks, { role: 'annotated-selection', label: GUIDE_LABEL, data: guide, mime: 'image/png' }]
+      : masks,
     requestPolicy,
   });
   const padding = recordOf(prepared.paddingMetadata);
@@ -49,6 +54,7 @@ export const submitRegionEdit: SubmitTool = async ({ request, settings, source, 
     basePrompt: wholePictureRequests(edit).join('\n'),
     requests: requestsOf(areas, transform),
     items: edit.analysisItems,
+    sketch: edit.sketch.length > 0 ? { guideLabel: GUIDE_LABEL, prompt: edit.sketchPrompt } : null,
     globalReferences: globalReferencePromptLines(references),
   });
   const refImages = [
@@ -80,7 +86,7 @@ export const submitRegionEdit: SubmitTool = async ({ request, settings, source, 
 
 async function masksOf(assets: ReadableAssets, areas: readonly StoredArea[]): Promise<LooseRecord[]> {
   const masks = await Promise.all(
-    areas.map(async ({ id, label, maskAssetId, figure }, index) => {
+    areas.map(async ({ id, label, maskAssetId, figure, box }, index) => {
       if (!maskAssetId) return null;
       // The original file is read, because a smaller copy could have gray edges or be a JPEG.
       const file = await readPictureFile(assets, maskAssetId).catch((cause) => {
@@ -93,6 +99,14 @@ async function masksOf(assets: ReadableAssets, areas: readonly StoredArea[]): Pr
         requestIndex: index + 1,
         requestLabel: label || `Area ${index + 1}`,
         regionIds: [id],
+        ...(figure && {
+          regionId: id,
+          regionIndex: index + 1,
+          stampType: figure.type,
+          box_2d: box,
+          center: box && centerOf(box),
+          mannequin: true,
+        }),
         data: new Uint8Array(await file.arrayBuffer()).toBase64(),
         mime: 'image/png',
       };
@@ -147,6 +161,9 @@ function requestsOf(areas: readonly StoredArea[], transform: LooseRecord): EditR
 /** The data that the server's history stores. `restoreRegionEdit` reads it. */
 function editRecord(edit: RegionSettings, imageEditDomain: string): LooseRecord {
   const { areas, analysisItems, wishes, atmosphere, tier, size, domain, references, width, height } = edit;
+  const figures = areas.flatMap(({ figure, ...area }, index) =>
+    figure ? [{ ...area, figure, maskLabel: manualMaskLabel(index + 1) }] : [],
+  );
   return {
     feature: FEATURE,
     imageEditDomain,
@@ -156,7 +173,10 @@ function editRecord(edit: RegionSettings, imageEditDomain: string): LooseRecord 
     engineTier: tier,
     output: { size },
     analysisItems,
-    manualRegions: areas.filter(({ item }) => !item).flatMap(regionsOf),
+    sketch: edit.sketch,
+    userSketchPrompt: edit.sketchPrompt,
+    manualRegions: areas.filter(({ item, figure }) => !item && !figure).flatMap(regionsOf),
+    peopleInsert: peopleInsertOf(figures, { width, height }),
     editRequests: areas.map((area) => ({ ...area, regions: regionsOf(area) })),
     references,
     domain,
@@ -168,8 +188,7 @@ function editRecord(edit: RegionSettings, imageEditDomain: string): LooseRecord 
 function regionsOf({ id, label, item, box: drawn }: StoredArea): LooseRecord[] {
   const box = drawn ?? item?.box_2d;
   if (!box) return item ? [{ id, label, x: item.x, y: item.y }] : [];
-  const [top, left, bottom, right] = box;
-  return [{ id, label, x: Math.round((left + right) / 2), y: Math.round((top + bottom) / 2), box_2d: box }];
+  return [{ id, label, ...centerOf(box), box_2d: box }];
 }
 
 export const restoreRegionEdit: Restore = ({ options }) => {
@@ -180,6 +199,8 @@ export const restoreRegionEdit: Restore = ({ options }) => {
       areas: edit.editRequests,
       analysisItems: edit.analysisItems,
       wishes: edit.wishes,
+      sketch: edit.sketch,
+      sketchPrompt: edit.userSketchPrompt,
       atmosphere: edit.atmosphere,
       references: edit.references,
       domain: edit.domain,

@@ -1,7 +1,7 @@
 /** Predefined changes for the whole picture: light, season, and the view from the windows. */
-import { INSTRUCTION_KEYS, type InstructionKey, presetInstructionItems } from '../../../shared/ai/editVocabulary.ts';
-import { recordOf } from '../../../shared/records/looseValues.ts';
-import type { SceneDomain } from './analysis/analysisItems.ts';
+import { INSTRUCTION_KEYS, type InstructionKey, presetInstructionItems } from '../../../../shared/ai/editVocabulary.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
+import type { SceneDomain } from '../analysis/analysisItems.ts';
 
 export type ChosenAtmosphere = { [Key in InstructionKey]?: string };
 
@@ -10,6 +10,11 @@ const ATMOSPHERES = [
   ['lighting', 'noon', 'Shift only the time of day to noon: bright neutral daylight, short shadows'],
   ['lighting', 'evening', 'Shift only the time of day to evening: warm lamps switched on, blue dusk outside'],
   ['lighting', 'night', 'Shift only the time of day to night: warm lamps, dark windows'],
+  ['lighting', 'backlit', 'Light the scene from behind: bright windows, soft dark contours of the furniture'],
+  ['lighting', 'cinematic', 'Give the scene cinematic light: warm highlights, teal shadows, strong contrast'],
+  ['lighting', 'cold', 'Give the scene cool, even daylight of an overcast winter day'],
+  ['lighting', 'godRays', 'Let visible rays of sunlight fall through the windows into slightly hazy air'],
+  ['lighting', 'studio', 'Give the scene even studio light: soft, neutral and almost without shadows'],
   ['environment', 'spring', 'Only transform the seasonal atmosphere into spring: fresh green, blossoms'],
   ['environment', 'summer', 'Only transform the seasonal atmosphere into summer: dense green, strong sun'],
   ['environment', 'autumn', 'Only transform the seasonal atmosphere into autumn: golden and red leaves'],

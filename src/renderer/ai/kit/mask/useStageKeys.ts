@@ -1,0 +1,20 @@
+import { useEffect, useRef } from 'react';
+
+/** Handles the keys of the tools on a picture. `press` returns true if it has used the key. */
+export function useStageKeys(press: (event: KeyboardEvent) => boolean): void {
+  const latest = useRef(press);
+  useEffect(() => {
+    latest.current = press;
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => {
+      const isTyping = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
+      if (isTyping || event.altKey || event.isComposing || !latest.current(event)) return;
+      event.preventDefault();
+      // The board behind the editor has the same shortcuts.
+      event.stopPropagation();
+    };
+    addEventListener('keydown', listen, { capture: true });
+    return () => removeEventListener('keydown', listen, { capture: true });
+  }, []);
+}
