@@ -5,6 +5,7 @@
 import { type FabricObject, IText, PencilBrush, type TPointerEventInfo } from 'fabric';
 import { createStore } from 'zustand';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
+import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import type { MeasureTexts } from '../objects/measures.ts';
 import type { StampKind } from '../objects/reviewMarks.ts';
@@ -14,6 +15,7 @@ import {
   areaTool,
   bubbleTool,
   cloudTool,
+  figureTool,
   lineTool,
   pinTool,
   shapeTool,
@@ -34,6 +36,8 @@ export interface EditorState {
   tool: ToolId;
   style: MarkupStyle;
   stampKind: StampKind;
+  /** The look of the next person or vehicle. */
+  figure: FigureLook;
   selection: SelectionRecord | null;
   /** The selected cells of the selected table. */
   cells: TableSelection | null;
@@ -59,6 +63,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     tool: 'select',
     style: rememberedStyle(),
     stampKind: 'approved',
+    figure: { type: 'standing', facing: 'front', occlusion: [] },
     selection: null,
     cells: null,
     zoom: 1,
@@ -78,6 +83,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     surface,
     style: () => get().style,
     stampKind: () => get().stampKind,
+    figure: () => get().figure,
     stampLabel: ports.stampLabel,
     author: ports.author,
     numberBase: ports.numberBase,
@@ -137,6 +143,8 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
         return pinTool(context);
       case 'stamp':
         return stampTool(context);
+      case 'figure':
+        return figureTool(context);
       case 'cloud':
         return cloudTool(context);
       default:

@@ -1,7 +1,15 @@
 /** Deletes pages, and restores them from the notice, with undo, or from the list of deleted pages. */
 import { createStore } from 'zustand/vanilla';
+import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import type { SlideSession } from '../session/slideSession.ts';
+
+/** The page was already restored, or is no longer in the trash. */
+const GONE = [
+  'drawing_document_page_restore_conflict',
+  'drawing_document_page_not_found',
+  'drawing_document_page_trash_invalid',
+];
 
 type TrashSession = Pick<SlideSession, 'changePages' | 'openPage' | 'documentSpace' | 'id'>;
 
@@ -11,8 +19,20 @@ export function createPageTrash(session: TrashSession) {
   const deleted = createStore<readonly string[]>(() => []);
 
   async function restore(pageId: string): Promise<void> {
-    deleted.setState((ids) => ids.filter((other) => other !== pageId), true);
-    await session.changePages({ operation: 'restore-page', pageId });
+    const before = deleted.getState();
+    // Do this first: a second undo must restore the page before this one.
+    deleted.setState(
+      before.filter((other) => other !== pageId),
+      true,
+    );
+    try {
+      await session.changePages({ operation: 'restore-page', pageId });
+    } catch (error) {
+      // Otherwise, for example, the open page could not be saved first. The user can undo the deletion afterwards.
+      const isRestorable = !GONE.includes(codeOf(error) ?? '');
+      if (before.includes(pageId) && isRestorable) deleted.setState((ids) => [...ids, pageId], true);
+      throw error;
+    }
     await session.openPage(pageId);
   }
 

@@ -1,9 +1,11 @@
 /** The properties that the panel shows for the selected objects, and the functions that change them. */
 import { Color, type FabricObject, FabricText, Group, IText } from 'fabric';
+import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { ReviewMark } from '../canvas/markupObject.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
+import { stampLookOf } from '../objects/figureStamps.ts';
 import { isLineObject, redrawLine } from '../objects/lines.ts';
 import { type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
 import { createPin } from '../objects/reviewMarks.ts';
@@ -31,6 +33,7 @@ export interface SelectionRecord {
     | 'bubble'
     | 'review'
     | 'stamp'
+    | 'figure'
     | 'measure'
     | 'group'
     | 'other'
@@ -44,6 +47,7 @@ export interface SelectionRecord {
   filled?: boolean;
   text?: TextLook;
   review?: ReviewMark;
+  figure?: FigureLook;
   measureName?: string;
   canGroup: boolean;
   canUngroup: boolean;
@@ -84,6 +88,8 @@ export function selectionRecordOf(objects: readonly FabricObject[]): SelectionRe
   if (kind === 'shape' && object.sornTool === 'shape') record.filled = object.fill !== 'transparent';
   const text = textOf(object);
   if (text && kind !== 'several') record.text = textLookOf(text);
+  const figure = kind === 'figure' && stampLookOf(object);
+  if (figure) record.figure = figure;
   if (object.sornReview && kind !== 'several') record.review = object.sornReview;
   const measure = object.sornMeasure;
   if (measure && measure.kind !== 'legend' && kind === 'measure') record.measureName = measure.name;
@@ -106,6 +112,7 @@ export function canBeGrouped({
 
 function kindOf(object: FabricObject): SelectionRecord['kind'] {
   if (object.sornDrawingMediaId) return 'picture';
+  if (object.stampType) return 'figure';
   if (object.sornTable) return 'table';
   if (object.sornMeasure) return 'measure';
   if (object.sornTool === 'speech-bubble') return 'bubble';
