@@ -6,10 +6,12 @@ import { useStore } from 'zustand';
 import type { BoardReviewThread, ReviewThreadStatus } from '../../../shared/channels/boardReview.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
+import { useBoardSession } from '../../project/session/BoardSessionContext.ts';
 import { Button, ListState, Message, SegmentedControl, SidePanel } from '../../ui/index.ts';
 import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
 import styles from './ReviewPanel.module.css';
+import { spotOf } from './reviewPins.ts';
 import { reviewTimeLabel } from './reviewTimeLabel.ts';
 import { COMMENT_TOOL, openThreadOnBoard, revealThread, reviewUi } from './reviewUi.ts';
 import { useOtherBoard } from './useOtherBoard.ts';
@@ -83,6 +85,7 @@ function Threads({ review, canvas }: ReviewPanelProps) {
             <li key={thread.id}>
               <ThreadRow
                 review={review}
+                canvas={canvas}
                 thread={thread}
                 isUnread={unread.has(thread.id)}
                 isOpen={thread.id === threadId}
@@ -99,15 +102,20 @@ function Threads({ review, canvas }: ReviewPanelProps) {
 
 interface ThreadRowProps {
   review: BoardReview;
+  canvas: BoardCanvasCore;
   thread: BoardReviewThread;
   isUnread: boolean;
   isOpen: boolean;
   onOpen: () => void;
 }
 
-function ThreadRow({ review, thread, isUnread, isOpen, onOpen }: ThreadRowProps) {
+function ThreadRow({ review, canvas, thread, isUnread, isOpen, onOpen }: ThreadRowProps) {
   const { t, i18n } = useTranslation('tools');
-  const otherBoard = useOtherBoard(thread);
+  const { canvasId } = useBoardSession();
+  // The node may have been moved here since the comment was written. The thread then still names its first board.
+  const isHere = useStore(canvas.state, ({ scene }) => spotOf(thread, { scene, canvasId }) !== null);
+  const namedBoard = useOtherBoard(thread);
+  const otherBoard = isHere ? null : namedBoard;
   const [first, ...answers] = thread.comments;
   const name = first?.authorDisplayName ?? t('project.review.somebody');
   const latest = thread.comments.at(-1)?.createdAt ?? thread.createdAt;
