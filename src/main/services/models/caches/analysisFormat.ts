@@ -87,7 +87,11 @@ function readBox(value: unknown): AnalysisElement['box_2d'] | null {
   const [top, left, bottom, right] = listOf(value).slice(0, 4).map(roundedOf);
   if (top === undefined || left === undefined || bottom === undefined || right === undefined) return null;
   const isArea = [top, left, bottom, right].every(Number.isFinite) && bottom > top && right > left;
-  return isArea ? [onScale(top), onScale(left), onScale(bottom), onScale(right)] : null;
+  if (!isArea) return null;
+  // A surface outside the image keeps a narrow box at its edge. An empty box would make the stored analysis invalid, and
+  // the image would be analyzed again each time.
+  const [innerTop, innerLeft] = [clampNumber(top, 0, SCALE - 1), clampNumber(left, 0, SCALE - 1)];
+  return [innerTop, innerLeft, clampNumber(bottom, innerTop + 1, SCALE), clampNumber(right, innerLeft + 1, SCALE)];
 }
 
 function readPin(value: unknown) {

@@ -240,6 +240,16 @@ describe('analyses', () => {
     expect(await clearAnalysis(key, options)).toMatchObject({ cleared: true });
   });
 
+  it('returns an analysis with a surface outside the image', async () => {
+    const options = { cacheRootDir: root };
+    const outside = { ...element, box_2d: [1200, -5, 1300, 40] };
+    await saveAnalysis({ ...key, elements: [outside], masks }, options);
+    expect(await loadAnalysis(key, options)).toMatchObject({
+      cacheHit: true,
+      elements: [{ box_2d: [999, 0, 1000, 40] }],
+    });
+  });
+
   it('never returns an incomplete result, nor hides a complete one behind it', async () => {
     const options = { cacheRootDir: root };
     const saveWithoutMask = () => saveAnalysis({ ...key, elements: [element] }, options);
