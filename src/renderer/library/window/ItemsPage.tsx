@@ -15,7 +15,7 @@ import { ItemView } from './ItemView.tsx';
 import { moveItems, putOnBoard, removeItems } from './itemCommands.ts';
 import { itemMenu, moveMenu } from './itemMenus.ts';
 import { ALL } from './LibraryPlaces.tsx';
-import { itemList, places } from './libraryStore.ts';
+import { itemList, useFolders } from './libraryStore.ts';
 import { useItemSelection } from './useItemSelection.ts';
 
 interface ItemsPageProps {
@@ -33,7 +33,7 @@ export function ItemsPage(props: ItemsPageProps) {
   const { title, place, isNarrowed, onShowAll, onChooseProject, add, tools } = props;
   const { t } = useTranslation(['library', 'common']);
   const { status, total, items } = useStore(itemList.store);
-  const folders = useStore(places, (state) => state.folders);
+  const folders = useFolders();
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const selection = useItemSelection(items, itemList.loadRange);
   const [menu, setMenu] = useState<{ item: LibraryItem; anchor: MenuAnchor } | null>(null);

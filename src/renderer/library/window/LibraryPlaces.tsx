@@ -17,8 +17,8 @@ import { IconButton, type MenuAnchor, PointMenu } from '../../ui/index.ts';
 import styles from '../../ui/placePanel.module.css';
 import { NamingRow, PlaceRow, type PlaceRowProps } from '../../ui/placeRows.tsx';
 import { draggedIds } from './draggedIds.ts';
-import { createFolder, deleteFolder, moveItems, renameFolder } from './itemCommands.ts';
-import { folderTree, places } from './libraryStore.ts';
+import { createFolder, moveItems, removeFolder, renameFolder } from './itemCommands.ts';
+import { folderTree, places, useFolders } from './libraryStore.ts';
 
 export const ALL = 'all';
 export const PROJECTS = 'projects';
@@ -34,7 +34,8 @@ interface LibraryPlacesProps {
 /** The left panel: shows the folders, and lets the user choose another project. */
 export function LibraryPlaces({ place, onPlace, children }: LibraryPlacesProps) {
   const { t } = useTranslation('library');
-  const { folders, counts } = useStore(places);
+  const folders = useFolders();
+  const counts = useStore(places, (state) => state.counts);
   const [menu, setMenu] = useState<{ id: string; anchor: MenuAnchor } | null>(null);
   /** The id of the folder that is being renamed, or "new". */
   const [naming, setNaming] = useState<string | null>(null);
@@ -113,7 +114,8 @@ export function LibraryPlaces({ place, onPlace, children }: LibraryPlacesProps) 
                 danger: true,
                 run: () => {
                   if (place === menu.id) onPlace(ALL);
-                  void deleteFolder(menu.id);
+                  const folder = folders.find(({ id }) => id === menu.id);
+                  if (folder) removeFolder(folder);
                 },
               },
             ],

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest';
-import { keepRemovedItem, removeItems, saveItem } from './itemCommands.ts';
+import { keepRemovedItem, removeFolder, removeItems, saveItem } from './itemCommands.ts';
 import { removals } from './libraryStore.ts';
 
 const stored = new Map<string, string>();
@@ -13,7 +13,7 @@ beforeEach(() => {
   vi.stubGlobal('tarvexbrdBridge', {
     invoke: async (channel: string, request: string & { item: { id: string; assetId: string } }) => {
       asked.push(channel);
-      if (channel === 'library:delete-item') return stored.delete(request);
+      if (channel === 'library:delete-item' || channel === 'library:delete-folder') return stored.delete(request);
       const { id, assetId } = request.item;
       if ([...stored.values()].includes(assetId)) return { success: false, duplicate: true };
       stored.set(id, assetId);
@@ -45,4 +45,13 @@ test('leaves other removals undoable when a duplicate is added', async () => {
   removeItems([{ id: 'old lamp', assetId: 'lamp' }]);
   expect(await add('chair')).toEqual({ success: false, duplicate: true });
   expect([...stored.keys()]).toEqual(['old chair', 'old lamp']);
+});
+
+test('deletes a folder only after the time to undo it', async () => {
+  stored.set('floors', 'folder');
+  removeFolder({ id: 'floors', name: 'Floors' });
+  expect([...removals.getState().ids]).toContain('floors');
+  expect(stored.has('floors')).toBe(true);
+  dispatchEvent(new Event('pagehide'));
+  await vi.waitFor(() => expect(stored.has('floors')).toBe(false));
 });

@@ -51,16 +51,43 @@ type RemovedItem = Pick<LibraryItem, 'id'> & Partial<Pick<LibraryItem, 'assetId'
 /** The items that are being removed, by the function that removes them without waiting for the undo time. */
 const pendingRemovals = new Map<() => Promise<void>, Set<RemovedItem>>();
 
-/** Deletes the items after a few seconds in which the user can undo it, or at once if the window closes. */
+/** Deletes the items after a few seconds in which the user can undo it. */
 export function removeItems(items: readonly RemovedItem[]): void {
   const removed = new Set(items);
+  const finish = removeLater({
+    message: i18n.t('library:removed', { count: items.length }),
+    ids: items.map(({ id }) => id),
+    remove: () => Promise.all([...removed].map(({ id }) => invokeMain('library:delete-item', id))),
+    onEnd: () => pendingRemovals.delete(finish),
+  });
+  pendingRemovals.set(finish, removed);
+}
+
+/** Deletes the folder after a few seconds in which the user can undo it. Its items stay in the library. */
+export function removeFolder({ id, name }: Pick<LibraryFolder, 'id' | 'name'>): void {
+  removeLater({
+    message: i18n.t('library:folderRemoved', { name }),
+    ids: [id],
+    remove: () => invokeMain('library:delete-folder', id),
+  });
+}
+
+interface Removal {
+  message: string;
+  /** Hidden from now on. */
+  ids: readonly string[];
+  remove: () => Promise<unknown>;
+  onEnd?: () => void;
+}
+
+/** Also removes them if the window closes. Returns a function that removes them without waiting. */
+function removeLater({ message, ids, remove, onEnd }: Removal): () => Promise<void> {
   async function carryOut(isWanted: boolean): Promise<void> {
     removeEventListener('pagehide', goOn);
-    // Deleted items stay hidden until the reloaded list no longer contains them.
-    const deletions = () => Promise.all([...removed].map(({ id }) => invokeMain('library:delete-item', id)));
-    const isGone = !isWanted && (await showFailure(deletions()));
-    if (!isGone) mark(items, false);
-    pendingRemovals.delete(finish);
+    // What was deleted stays hidden until the reloaded list no longer contains it.
+    const isGone = !isWanted && (await showFailure(remove()));
+    if (!isGone) mark(ids, false);
+    onEnd?.();
   }
   let decision: Promise<void> | undefined;
   /** Only the first call has an effect. */
@@ -69,20 +96,19 @@ export function removeItems(items: readonly RemovedItem[]): void {
     return decision;
   };
   const goOn = () => void decide(false);
-  mark(items, true);
+  mark(ids, true);
   addEventListener('pagehide', goOn);
   const toastId = addToast({
-    message: i18n.t('library:removed', { count: items.length }),
+    message,
     duration: UNDO_MS,
     onClose: goOn,
     actions: [{ label: i18n.t('library:undo'), onClick: () => void decide(true) }],
   });
-  const finish = () => {
+  return () => {
     const finished = decide(false);
     dismissToast(toastId);
     return finished;
   };
-  pendingRemovals.set(finish, removed);
 }
 
 /** Keeps an item that is about to be deleted, because the user has just added it again from a board. */
@@ -90,13 +116,15 @@ export function keepRemovedItem(assetId: string): void {
   for (const [finish, removed] of pendingRemovals) {
     const kept = [...removed].filter((item) => item.assetId === assetId);
     for (const item of kept) removed.delete(item);
-    mark(kept, false);
+    mark(
+      kept.map(({ id }) => id),
+      false,
+    );
     if (!removed.size) void finish();
   }
 }
 
-function mark(items: readonly RemovedItem[], isRemoved: boolean): void {
-  const ids = items.map(({ id }) => id);
+function mark(ids: readonly string[], isRemoved: boolean): void {
   removals.setState(({ ids: held }) => {
     const others = [...held].filter((id) => !ids.includes(id));
     return { ids: new Set(isRemoved ? [...others, ...ids] : others) };
@@ -149,7 +177,6 @@ export function createFolder(name: string): Promise<unknown> {
 }
 export const renameFolder = (id: string, name: string) =>
   showFailure(invokeMain('library:rename-folder', { id, name }));
-export const deleteFolder = (id: string) => showFailure(invokeMain('library:delete-folder', id));
 
 /** Returns true on success, and shows an error otherwise. */
 async function showFailure(change: Promise<unknown>): Promise<boolean> {

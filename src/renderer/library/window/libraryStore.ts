@@ -1,4 +1,6 @@
 /** The state of the library window apart from the items: folders, item counts, and pending deletions. */
+import { useMemo } from 'react';
+import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { LibraryFolder, LibraryItemCounts } from '../../../shared/library/libraryRecords.ts';
@@ -17,8 +19,15 @@ export const places = createStore<LibraryPlaces>(() => ({
   counts: { folderCounts: {}, favoriteCount: 0, itemCount: 0 },
 }));
 
-/** Items that will be deleted in a few seconds, unless the user undoes it. */
+/** Items and folders that will be deleted in a few seconds, unless the user undoes it. */
 export const removals = createStore<{ ids: ReadonlySet<string> }>(() => ({ ids: new Set() }));
+
+/** Returns the folders without those that are being deleted. */
+export function useFolders(): readonly LibraryFolder[] {
+  const folders = useStore(places, (state) => state.folders);
+  const removed = useStore(removals, ({ ids }) => ids);
+  return useMemo(() => folders.filter(({ id }) => !removed.has(id)), [folders, removed]);
+}
 
 export async function readPlaces(): Promise<void> {
   try {

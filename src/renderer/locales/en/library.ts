@@ -55,6 +55,7 @@ const library: English<typeof korean> = {
   remove: 'Remove from library',
   removed_one: '{{count}} item removed from your library.',
   removed_other: '{{count}} items removed from your library.',
+  folderRemoved: 'Folder “{{name}}” deleted. Its items stay in your library.',
   undo: 'Undo',
   removeFolder: 'Delete folder',
   favorite: 'Add to favorites',

@@ -50,6 +50,7 @@ const library = {
   saved: '‘{{name}}’ 파일로 저장했어요.',
   remove: '라이브러리에서 삭제',
   removed_other: '{{count}}개를 라이브러리에서 삭제했어요.',
+  folderRemoved: '‘{{name}}’ 폴더를 삭제했어요. 안에 있던 항목은 라이브러리에 남아 있어요.',
   undo: '되돌리기',
   removeFolder: '폴더 삭제',
   favorite: '즐겨찾기에 추가',
