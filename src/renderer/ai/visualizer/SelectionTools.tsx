@@ -7,8 +7,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { addToast, Button } from '../../ui/index.ts';
-import { EMPTY_MASK, withShape } from '../kit/mask/maskHistory.ts';
-import { isMaskEmpty, shapeOfAlpha } from '../kit/mask/maskShapes.ts';
+import { isMaskEmpty, type MaskShape, shapeOfAlpha } from '../kit/mask/maskShapes.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { autoSelect } from './selection/autoSelect.ts';
 import type { VisualizerSurface } from './surfaces.ts';
@@ -23,11 +22,13 @@ interface SelectionToolsProps {
   surface: VisualizerSurface;
 }
 
+const NO_SHAPES: readonly MaskShape[] = [];
+
 type Running = 'find' | 'exclude' | null;
 
 export function SelectionTools({ work, assets, source, surface: { id, type } }: SelectionToolsProps) {
   const { t } = useTranslation('materialVisualizer');
-  const { shapes } = useStore(work.store, ({ masks }) => masks[id] ?? EMPTY_MASK);
+  const shapes = useStore(work.store, ({ masks }) => masks[id] ?? NO_SHAPES);
   const [running, setRunning] = useState<Running>(null);
   const { assetId, nodeId } = source;
 
@@ -38,7 +39,7 @@ export function SelectionTools({ work, assets, source, surface: { id, type } }: 
       const mask = await select();
       if (mask) {
         const shape = await shapeOfAlpha(mask);
-        work.changeMask(id, (before) => withShape(before, { ...shape, isWhole: true }));
+        work.drawMask(id, { ...shape, isWhole: true });
       } else addToast({ type: 'warning', message: t('notFound') });
     } catch (error) {
       console.warn('[MaterialVisualizer] a selection could not be made:', messageOf(error));

@@ -6,6 +6,7 @@ import { useStore } from 'zustand';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { Button, Message } from '../../ui/index.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
+import { UndoButtons } from '../kit/mask/MaskTools.tsx';
 import { LivePicture } from '../kit/viewer/LivePicture.tsx';
 import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
 import { CageLayer } from './CageLayer.tsx';
@@ -54,11 +55,14 @@ export function VisualizerStage({ work, view, image, name, assets, assetId }: Vi
       size={size}
       label={name}
       tools={
-        view === 'perspective' && (
-          <Button size="sm" icon={ScanLine} busy={isEstimating} onClick={() => void work.estimate()}>
-            {t('estimateAgain')}
-          </Button>
-        )
+        <>
+          <UndoButtons edit={mask} />
+          {view === 'perspective' && (
+            <Button size="sm" icon={ScanLine} busy={isEstimating} onClick={() => void work.estimate()}>
+              {t('estimateAgain')}
+            </Button>
+          )}
+        </>
       }
     >
       <img src={image.src} alt={name} draggable={false} />

@@ -78,7 +78,7 @@ export async function saveVisualization(
 }
 
 function selectionsOf({ surfaces }: LaidPicture, { masks }: VisualizerState) {
-  return surfaces.map(({ id }) => masks[id]?.shapes ?? []);
+  return surfaces.map(({ id }) => masks[id] ?? []);
 }
 
 /** Returns the text for the list of layers. */

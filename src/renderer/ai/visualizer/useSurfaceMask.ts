@@ -1,31 +1,26 @@
 import { useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import type { MaskTool } from '../kit/mask/MaskLayer.tsx';
-import { EMPTY_MASK, redoShape, undoShape, withShape } from '../kit/mask/maskHistory.ts';
-import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
+import { isMaskEmpty, type MaskShape } from '../kit/mask/maskShapes.ts';
 import { limitBrush, type MaskEdit, START_BRUSH } from '../kit/mask/useMask.ts';
 import type { VisualizerWork } from './visualizerWork.ts';
 
-/** Provides the selection of the current surface for a `MaskEditor`. Each surface has its own undo history. */
-export function useSurfaceMask({ store, changeMask }: VisualizerWork): MaskEdit {
+const NO_SHAPES: readonly MaskShape[] = [];
+
+/** Provides the selection of the current surface for a `MaskEditor`. Undo also covers the other changes of the page. */
+export function useSurfaceMask({ store, drawMask, undo, redo }: VisualizerWork): MaskEdit {
   const surfaceId = useStore(store, ({ selectedId }) => selectedId);
-  const { shapes, undone } = useStore(store, ({ masks }) => masks[surfaceId] ?? EMPTY_MASK);
+  const shapes = useStore(store, ({ masks }) => masks[surfaceId] ?? NO_SHAPES);
+  const canUndo = useStore(store, ({ past }) => past.length > 0);
+  const canRedo = useStore(store, ({ future }) => future.length > 0);
   const [tool, setTool] = useState<MaskTool>('brush');
   const [brush, setBrush] = useState(START_BRUSH);
   return useMemo(
     () => ({
-      shapes,
-      isEmpty: isMaskEmpty(shapes),
-      tool,
-      brush,
-      canUndo: shapes.length > 0,
-      canRedo: undone.length > 0,
-      setTool,
+      ...{ shapes, isEmpty: isMaskEmpty(shapes), tool, brush, canUndo, canRedo, setTool, undo, redo },
       setBrush: (next) => setBrush(limitBrush(next)),
-      draw: (shape) => changeMask(surfaceId, (mask) => withShape(mask, shape)),
-      undo: () => changeMask(surfaceId, undoShape),
-      redo: () => changeMask(surfaceId, redoShape),
+      draw: (shape) => drawMask(surfaceId, shape),
     }),
-    [changeMask, surfaceId, shapes, undone, tool, brush],
+    [drawMask, undo, redo, surfaceId, shapes, canUndo, canRedo, tool, brush],
   );
 }

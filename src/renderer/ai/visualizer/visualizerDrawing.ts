@@ -5,13 +5,13 @@ import type { AlphaMask } from '../../../shared/vision/masks.ts';
 import type { RoomCage } from '../../../shared/vision/roomCage.ts';
 import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
-import type { MaskHistory } from '../kit/mask/maskHistory.ts';
 import { isMaskEmpty, type MaskShape } from '../kit/mask/maskShapes.ts';
 import type { MadePicture } from '../kit/page/saveResult.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { PictureDrawing } from '../kit/viewer/LivePicture.tsx';
 import type { Quality } from '../tools/quality.ts';
 import type { VisualizerSurface } from './surfaces.ts';
+import type { VisualizerState } from './visualizerWork.ts';
 import type {
   DrawnSurface,
   ImageFile,
@@ -34,7 +34,7 @@ const SKETCH_SIDE = 1024;
 /** Sharp enough for every screen. */
 const PREVIEW_SIDE = 2560;
 
-type Masks = Readonly<Record<string, MaskHistory>>;
+type Masks = VisualizerState['masks'];
 
 /**
  * The materials and their positions. This is plain data, so that equal requests are only drawn once. `mask` is a number
@@ -53,7 +53,7 @@ let lastNumber = 0;
 /** Returns the surfaces that can be drawn: those with a material and a selection. */
 export function laidSurfaces(surfaces: readonly VisualizerSurface[], masks: Masks): LaidPicture['surfaces'] {
   return surfaces.flatMap((surface) => {
-    const shapes = masks[surface.id]?.shapes ?? [];
+    const shapes = masks[surface.id] ?? [];
     return surface.material && !isMaskEmpty(shapes) ? [{ ...surface, mask: numberOf(shapes) }] : [];
   });
 }
@@ -120,7 +120,7 @@ async function drawingOf(
     const stored = await readImageFile(assetsOfBoard(boardId), materialId).catch(() => null);
     // The material may belong to another user and be deleted. The other surfaces can still be drawn.
     if (!stored) return [];
-    const shapes = masks[id]?.shapes ?? [];
+    const shapes = masks[id] ?? [];
     return [{ type, shapes, material: { ...stored, widthM, heightM }, laying, shading, pattern }];
   });
   return {

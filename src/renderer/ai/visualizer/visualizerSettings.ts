@@ -41,7 +41,7 @@ export async function settingsToSave(
   const scale = Math.min(1, MASK_SIDE / Math.max(size.width, size.height));
   const maskSize = { width: Math.round(size.width * scale), height: Math.round(size.height * scale) };
   const stored = surfaces.map(async (surface) => {
-    const shapes = masks[surface.id]?.shapes ?? [];
+    const shapes = masks[surface.id] ?? [];
     const maskAssetId = shapes.length
       ? await storePicture(await maskFile(shapes, maskSize), { boardId, feature: VISUALIZER_TOOL })
       : '';

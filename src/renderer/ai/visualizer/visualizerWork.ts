@@ -7,13 +7,13 @@ import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { MaskDraft } from '../../../shared/vision/caches.ts';
 import type { SurfaceType } from '../../../shared/vision/masks.ts';
 import type { RoomCage } from '../../../shared/vision/roomCage.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { createDrafts } from '../../platform/drafts/drafts.ts';
 import { readLargePicture } from '../kit/mask/largePicture.ts';
-import { EMPTY_MASK, type MaskHistory } from '../kit/mask/maskHistory.ts';
 import { type MaskShape, shapeOfAlpha } from '../kit/mask/maskShapes.ts';
 import { estimateRoom } from '../vision/estimateRoom.ts';
 import { cageFromVanishingPoint } from '../vision/roomCage.ts';
@@ -29,8 +29,13 @@ export interface VisualizerState extends VisualizerPlan {
   isEstimating: boolean;
   selectedId: string;
   /** Keyed by surface id. */
-  masks: Readonly<Record<string, MaskHistory>>;
+  masks: Readonly<Record<string, readonly MaskShape[]>>;
+  past: readonly VisualizerStep[];
+  future: readonly VisualizerStep[];
 }
+
+/** The state before a change, for undo and redo. */
+type VisualizerStep = Pick<VisualizerState, 'surfaces' | 'masks' | 'cage' | 'cageOrigin' | 'selectedId'>;
 
 export interface VisualizerWork {
   key: string;
@@ -39,10 +44,12 @@ export interface VisualizerWork {
   addSurface(type: SurfaceType): void;
   removeSurface(surfaceId: string): void;
   changeSurface(surfaceId: string, changes: Partial<Omit<VisualizerSurface, 'id'>>): void;
-  changeMask(surfaceId: string, change: (mask: MaskHistory) => MaskHistory): void;
+  drawMask(surfaceId: string, shape: MaskShape): void;
   dragCage(cage: RoomCage): void;
   /** Measures the room again, and discards the user's changes to the cage. */
   estimate(): Promise<void>;
+  undo(): void;
+  redo(): void;
   /** Saves everything again, after another version of the same picture was saved. */
   saveAgain(): void;
 }
@@ -78,6 +85,7 @@ const START_CAGE = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
 const SAVED_SIDE = 2048;
 /** Selections contain pictures, so only the latest ones stay in memory. */
 const MOST_WORKS = 4;
+const MOST_STEPS = 100;
 
 const works = new Map<string, VisualizerWork>();
 
@@ -99,17 +107,19 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
   const first = newSurface('floor', []);
   const store = createStore<VisualizerState>(() => ({
     ...{ surfaces: [first], cage: null, cageOrigin: 'default', selectedId: first.id, masks: {} },
-    ...{ photoId, isReady: false, isEstimating: false },
+    ...{ photoId, isReady: false, isEstimating: false, past: [], future: [] },
   }));
+  /** Successive changes with the same key are undone in one step, for example those of one slider. */
+  let lastKey: string | null = null;
   const unsavedMasks = new Set<string>();
   const save = createDebouncedRun(() => void saving.run(key, saveAll), SAVE_DELAYS);
 
   async function load(): Promise<void> {
     const plan = restored?.plan ?? readPlan(await draft.read());
-    const masks: Record<string, MaskHistory> = {};
+    const masks: Record<string, readonly MaskShape[]> = {};
     for (const { id } of plan.surfaces) {
       const shape = restored ? restored.masks[id] : await loadSelection(maskKey(key, id));
-      if (shape) masks[id] = { shapes: [shape], undone: [] };
+      if (shape) masks[id] = [shape];
     }
     store.setState({ ...plan, masks, selectedId: plan.surfaces[0]?.id ?? first.id, isReady: true });
     if (restored) for (const { id } of plan.surfaces) unsavedMasks.add(id);
@@ -117,12 +127,37 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
     if (!plan.cage) await estimate();
   }
 
+  function change(changes: Partial<VisualizerStep>, key: string | null = null): void {
+    const state = store.getState();
+    const isContinued = key !== null && key === lastKey;
+    const past = isContinued ? state.past : [...state.past, stepOf(state)].slice(-MOST_STEPS);
+    lastKey = key;
+    store.setState({ ...changes, past, future: [] });
+    save.schedule();
+  }
+
+  function move(from: 'past' | 'future', to: 'past' | 'future'): void {
+    const state = store.getState();
+    const step = state[from].at(-1);
+    if (!step) return;
+    for (const id of Object.keys({ ...state.masks, ...step.masks })) {
+      if (state.masks[id] !== step.masks[id]) unsavedMasks.add(id);
+    }
+    lastKey = null;
+    store.setState({ ...step, [from]: state[from].slice(0, -1), [to]: [...state[to], stepOf(state)] });
+    save.schedule();
+  }
+
   async function estimate(): Promise<void> {
     store.setState({ isEstimating: true });
     try {
       const { cage, source } = await estimateRoom(await readLargePicture(assets, assetId));
-      store.setState({ cage, cageOrigin: source });
-      save.schedule();
+      if (store.getState().cage) change({ cage, cageOrigin: source });
+      else {
+        // The user has not changed anything yet, so there is nothing to undo.
+        store.setState({ cage, cageOrigin: source });
+        save.schedule();
+      }
     } catch (error) {
       console.warn('[MaterialVisualizer] the room could not be estimated:', messageOf(error));
       store.setState(({ cage }) => ({ cage: cage ?? START_CAGE }));
@@ -147,7 +182,7 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
   async function saveSelection(id: string): Promise<void> {
     const { surfaces, masks, cage, cageOrigin } = store.getState();
     const type = surfaces.find((surface) => surface.id === id)?.type;
-    const shapes = masks[id]?.shapes ?? [];
+    const shapes = masks[id] ?? [];
     if (!type || !shapes.length) return clearMaskDraft(maskKey(key, id));
     return saveMaskDraft(maskKey(key, id), await draftOf(shapes, { size, type, cage, cageOrigin }));
   }
@@ -164,43 +199,55 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
     addSurface(type) {
       const { surfaces } = store.getState();
       const added = newSurface(type, surfaces);
-      store.setState({ surfaces: [...surfaces, added], selectedId: added.id });
-      save.schedule();
+      change({ surfaces: [...surfaces, added], selectedId: added.id });
     },
     removeSurface(surfaceId) {
       const { surfaces, masks, selectedId } = store.getState();
       const left = surfaces.filter(({ id }) => id !== surfaceId);
       const next = left.length ? left : [newSurface('floor', [])];
-      store.setState({
+      unsavedMasks.add(surfaceId);
+      change({
         surfaces: next,
-        masks: { ...masks, [surfaceId]: EMPTY_MASK },
+        masks: { ...masks, [surfaceId]: [] },
         selectedId: next.some(({ id }) => id === selectedId) ? selectedId : (next.at(-1)?.id ?? ''),
       });
-      unsavedMasks.add(surfaceId);
-      save.schedule();
     },
     changeSurface(surfaceId, changes) {
-      store.setState(({ surfaces }) => ({
-        surfaces: surfaces.map((surface) => (surface.id === surfaceId ? { ...surface, ...changes } : surface)),
-      }));
-      save.schedule();
+      const { surfaces } = store.getState();
+      const before = surfaces.find(({ id }) => id === surfaceId);
+      if (!before) return;
+      const next = surfaces.map((surface) => (surface === before ? { ...surface, ...changes } : surface));
+      change({ surfaces: next }, changes.material ? null : changeKeyOf(before, changes));
     },
-    changeMask(surfaceId, change) {
-      store.setState(({ masks }) => ({ masks: { ...masks, [surfaceId]: change(masks[surfaceId] ?? EMPTY_MASK) } }));
+    drawMask(surfaceId, shape) {
+      const { masks } = store.getState();
       unsavedMasks.add(surfaceId);
-      save.schedule();
+      change({ masks: { ...masks, [surfaceId]: [...(masks[surfaceId] ?? []), shape] } });
     },
-    dragCage(cage) {
-      store.setState({ cage, cageOrigin: 'user' });
-      save.schedule();
-    },
+    dragCage: (cage) => change({ cage, cageOrigin: 'user' }, 'cage'),
     estimate,
+    undo: () => move('past', 'future'),
+    redo: () => move('future', 'past'),
     saveAgain() {
       if (!store.getState().isReady) return;
       for (const { id } of store.getState().surfaces) unsavedMasks.add(id);
       save.schedule();
     },
   };
+}
+
+function stepOf({ surfaces, masks, cage, cageOrigin, selectedId }: VisualizerState): VisualizerStep {
+  return { surfaces, masks, cage, cageOrigin, selectedId };
+}
+
+/** Returns which settings have changed, for example "2 laying.scale". */
+function changeKeyOf(before: VisualizerSurface, changes: Partial<VisualizerSurface>): string {
+  const changed = Object.entries(changes).flatMap(([group, value]) => {
+    const old = recordOf(before[group as keyof VisualizerSurface]);
+    const fields = Object.entries(recordOf(value)).filter(([field, each]) => each !== old[field]);
+    return fields.map(([field]) => `${group}.${field}`);
+  });
+  return `${before.id} ${changed}`;
 }
 
 /** The first surface uses the key of the picture itself. */
