@@ -2,23 +2,67 @@ import { LibraryBig } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
+import { pause } from '../../../../shared/async/pause.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
-import type { LibraryItem } from '../../../../shared/library/libraryRecords.ts';
+import { FAVORITES, type LibraryItem } from '../../../../shared/library/libraryRecords.ts';
 import { captureAccountScope, invokeMain } from '../../../bridge/index.ts';
 import { textOf } from '../../../locales/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
-import { addToast, ListState, Message, SkeletonTiles } from '../../../ui/index.ts';
+import { addToast, Button, ListState, Message, SearchField, Select, SkeletonTiles } from '../../../ui/index.ts';
 import { PictureGrid } from './PictureGrid.tsx';
+import styles from './Source.module.css';
 import { failureOfSource, SOURCE_FAILURES, type SourcePicture, sourceFailure, sourceOfFile } from './sourcePicture.ts';
+import { usePages } from './usePages.ts';
 
-const MOST_ITEMS = 200;
+const PAGE = 120;
+const SEARCH_DELAY_MS = 250;
+const ALL = 'all';
 
-export function LibraryPictures({ onPick }: { onPick: (picture: SourcePicture) => void }) {
+interface LibraryPicturesProps {
+  onPick: (picture: SourcePicture) => void;
+}
+
+/** Lists the pictures in the account's own library. */
+export function LibraryPictures({ onPick }: LibraryPicturesProps) {
   const { t } = useTranslation('aiTools');
-  const [loaded, reload] = useLoaded(() =>
-    invokeMain('library:list-items', { filterType: 'image', sortBy: 'newest', limit: MOST_ITEMS }),
+  const [search, setSearch] = useState('');
+  const [folderId, setFolderId] = useState(ALL);
+  const [found] = useLoaded(() => invokeMain('library:list-folders'));
+  const folders = found.status === 'ready' ? found.value.folders : [];
+  return (
+    <>
+      <div className={styles.filters}>
+        <SearchField label={t('source.librarySearch')} value={search} onChange={setSearch} />
+        <Select
+          aria-label={t('source.folder')}
+          allowDeselect={false}
+          searchable={folders.length > 8}
+          value={folderId}
+          onChange={(next) => setFolderId(next ?? ALL)}
+          data={[
+            { value: ALL, label: t('source.allFolders') },
+            { value: FAVORITES, label: t('source.favorites') },
+            ...folders.map(({ id, name }) => ({ value: id, label: name })),
+          ]}
+        />
+      </div>
+      <FoundPictures key={`${folderId} ${search}`} {...{ folderId, search: search.trim(), onPick }} />
+    </>
   );
-  const items = loaded.status === 'ready' ? loaded.value.items : [];
+}
+
+interface FoundPicturesProps extends LibraryPicturesProps {
+  folderId: string;
+  search: string;
+}
+
+function FoundPictures({ folderId, search, onPick }: FoundPicturesProps) {
+  const { t } = useTranslation('aiTools');
+  const list = usePages(PAGE, async (offset) => {
+    if (search) await pause(SEARCH_DELAY_MS);
+    const place = folderId === ALL ? {} : { folderId };
+    return invokeMain('library:list-items', { ...place, search, filterType: 'image', limit: PAGE, offset });
+  });
 
   async function pick(item: LibraryItem): Promise<void> {
     try {
@@ -28,23 +72,30 @@ export function LibraryPictures({ onPick }: { onPick: (picture: SourcePicture) =
       addToast({ type: 'error', message: textOf(SOURCE_FAILURES[failureOfSource(error)]) });
     }
   }
+  const isFiltered = search !== '' || folderId !== ALL;
   return (
     <ListState
-      status={loaded.status}
+      status={list.status}
       failure={t('source.libraryFailed')}
-      onRetry={() => void reload()}
+      onRetry={list.reload}
       skeleton={<SkeletonTiles count={8} minWidth={140} />}
-      isEmpty={items.length === 0}
-      empty={<Message icon={LibraryBig} title={t('source.libraryEmpty')} />}
+      isEmpty={list.items.length === 0}
+      empty={<Message icon={LibraryBig} title={t(isFiltered ? 'source.notFound' : 'source.libraryEmpty')} />}
     >
       <PictureGrid
-        pictures={items.map((item) => ({
+        hasNames
+        pictures={list.items.map((item) => ({
           key: item.id,
           name: item.name,
           picture: <ItemPicture itemId={item.id} />,
           pick: () => void pick(item),
         }))}
       />
+      {list.left > 0 && (
+        <Button variant="quiet" fullWidth onClick={list.more}>
+          {t('source.more')}
+        </Button>
+      )}
     </ListState>
   );
 }
