@@ -24,6 +24,7 @@ import {
 import { Checkbox, IconButton, SegmentedControl, Select } from '../../ui/index.ts';
 import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
 import { PatternPicker } from './PatternPicker.tsx';
+import { GROUT_REFERENCE_SIDE } from './paintTiles.ts';
 import styles from './TileFields.module.css';
 
 interface TileFieldsProps {
@@ -151,16 +152,22 @@ function settingsOfPreset(
   };
 }
 
-export function GroutFields({ value, onChange }: TileFieldsProps) {
+interface GroutFieldsProps extends TileFieldsProps {
+  /** Converts the width into what the user sees. By default, into pixels of the result. */
+  showWidth?: (share: number) => string;
+}
+
+export function GroutFields({ value, onChange, showWidth }: GroutFieldsProps) {
   const { t } = useTranslation('tools');
   const { groutColor, groutOverlayEnabled, groutOverlayOpacity } = value;
   const groutSize = value.groutEnabled ? value.groutSize : 0;
+  const share = groutSize / GROUT_REFERENCE_SIDE;
   const bevel = groutOverlayEnabled ? groutOverlayOpacity : 0;
   return (
     <SettingSection title={t('texture.grout')}>
       <SettingSlider
         label={t('texture.groutSize')}
-        shown={`${groutSize} px`}
+        shown={showWidth?.(share) ?? `${Math.round(share * value.outputSize * 10) / 10} px`}
         min={0}
         max={WIDEST_GROUT}
         value={groutSize}

@@ -4,14 +4,21 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { normalizeTilePatternSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import { IconButton, SegmentedControl } from '../../ui/index.ts';
+import { MillimeterField } from '../kit/page/MillimeterField.tsx';
 import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
 import { GroutFields, LayoutFields } from '../tiles/TileFields.tsx';
 import { MaterialPicker } from './MaterialPicker.tsx';
 import { layingFor } from './materials.ts';
 import { SHADING_DEFAULTS, SHADING_LIMITS } from './painting/shadingMaps.ts';
+import { knownSizeOf, repeatSizeOf } from './realSize.ts';
 import { Swatch } from './SurfaceList.tsx';
-import { LAYING_DEFAULTS, SCALE_LIMITS, type VisualizerSurface } from './surfaces.ts';
+import { LAYING_DEFAULTS, type SurfaceMaterial, type VisualizerSurface } from './surfaces.ts';
 import styles from './Visualizer.module.css';
+
+/** From the smallest mosaic to a mural. */
+const WIDTHS_MM = [5, 20_000] as const;
+/** The range of the slider, from a tenth to ten times the size. */
+const MOST_DOUBLINGS = Math.log2(10);
 
 interface MaterialFieldsProps {
   surface: VisualizerSurface;
@@ -53,14 +60,18 @@ export function MaterialFields({ surface, boardId, onChange }: MaterialFieldsPro
               ]}
               onChange={(next) => onChange({ pattern: next === 'tiles' ? normalizeTilePatternSettings({}) : null })}
             />
-            <LayingFields laying={laying} onChange={lay} />
+            <LayingFields material={material} surface={surface} onChange={lay} />
           </>
         )}
       </SettingSection>
       {material && pattern && (
         <>
           <LayoutFields value={pattern} onChange={(patch) => onChange({ pattern: { ...pattern, ...patch } })} />
-          <GroutFields value={pattern} onChange={(patch) => onChange({ pattern: { ...pattern, ...patch } })} />
+          <GroutFields
+            value={pattern}
+            showWidth={(share) => `${Math.round(share * repeatSizeOf(material, surface).width * 10_000) / 10} mm`}
+            onChange={(patch) => onChange({ pattern: { ...pattern, ...patch } })}
+          />
         </>
       )}
       {material && <LightFields surface={surface} onChange={onChange} />}
@@ -69,21 +80,30 @@ export function MaterialFields({ surface, boardId, onChange }: MaterialFieldsPro
 }
 
 interface LayingFieldsProps {
-  laying: VisualizerSurface['laying'];
+  material: SurfaceMaterial;
+  surface: VisualizerSurface;
   onChange: (changes: Partial<VisualizerSurface['laying']>) => void;
 }
 
-function LayingFields({ laying, onChange }: LayingFieldsProps) {
+function LayingFields({ material, surface, onChange }: LayingFieldsProps) {
   const { t } = useTranslation('materialVisualizer');
+  const { laying } = surface;
   const { scale, rotation } = laying;
+  const size = knownSizeOf(material, surface);
   return (
     <>
+      <MillimeterField
+        label={t(`material.widthOf.${size.of}`)}
+        value={size.width}
+        limits={WIDTHS_MM}
+        onChange={(width) => onChange({ scale: (scale * width) / size.width })}
+      />
       <SettingSlider
         label={t('material.scale')}
-        shown={`${Math.round(scale * 100)}%`}
+        shown={`${size.width} × ${size.height} mm`}
         // A logarithmic scale. Otherwise, most of the slider would be for sizes that are rarely needed.
-        min={Math.log2(SCALE_LIMITS.min)}
-        max={Math.log2(SCALE_LIMITS.max)}
+        min={-MOST_DOUBLINGS}
+        max={MOST_DOUBLINGS}
         step={0.05}
         startPointValue={0}
         value={Math.log2(scale)}

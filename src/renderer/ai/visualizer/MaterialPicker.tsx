@@ -2,6 +2,7 @@
 import { ImagePlus, SearchX } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { pause } from '../../../shared/async/pause.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type FolderGroup, groupFolders, withoutFurniture } from '../../../shared/library/online/folderGroups.ts';
 import { onlineItemName } from '../../../shared/library/online/itemName.ts';
@@ -13,9 +14,10 @@ import { addToast, Button, Dialog, ListState, Message, SearchField, Select, Skel
 import { PictureGrid } from '../kit/source/PictureGrid.tsx';
 import sourceStyles from '../kit/source/Source.module.css';
 import { SourcePicker } from '../kit/source/SourcePicker.tsx';
+import { SOURCE_FAILURES, type SourcePicture } from '../kit/source/sourcePicture.ts';
+import { usePages } from '../kit/source/usePages.ts';
 import { materialOfItem, materialOfPicture } from './materials.ts';
 import type { SurfaceMaterial } from './surfaces.ts';
-import styles from './Visualizer.module.css';
 
 interface MaterialPickerProps {
   boardId: string | null;
@@ -37,13 +39,21 @@ export function MaterialPicker({ boardId, onPick, onClose }: MaterialPickerProps
     onPick(material);
     onClose();
   };
+  async function pickPicture(picture: SourcePicture): Promise<void> {
+    try {
+      onPick(await materialOfPicture(picture));
+    } catch (error) {
+      console.warn('[MaterialVisualizer] a picture could not be read:', messageOf(error));
+      addToast({ type: 'error', message: textOf(SOURCE_FAILURES.missing) });
+    }
+  }
   if (isPicture) {
-    return <SourcePicker boardId={boardId} onPick={(picture) => pick(materialOfPicture(picture))} onClose={onClose} />;
+    return <SourcePicker boardId={boardId} onPick={(picture) => void pickPicture(picture)} onClose={onClose} />;
   }
   return (
     <Dialog open onClose={onClose} title={t('materials.title')} width={720}>
       <div className={sourceStyles.picker}>
-        <div className={styles.search}>
+        <div className={sourceStyles.filters}>
           <SearchField
             label={t('materials.search')}
             value={search}
@@ -99,24 +109,13 @@ interface MaterialsProps {
 
 function Materials({ groups, folderId, search, onPick }: MaterialsProps) {
   const { t } = useTranslation('materialVisualizer');
-  const [limit, setLimit] = useState(PAGE);
   const [isTaking, setTaking] = useState(false);
-  const [loaded, reload] = useLoaded(async () => {
-    if (search) await new Promise((resolve) => setTimeout(resolve, SEARCH_DELAY_MS));
+  const list = usePages(PAGE, async (offset) => {
+    if (search) await pause(SEARCH_DELAY_MS);
     const folderIds = folderId ? [folderId] : groups.flatMap((group) => group.folderIds);
     const query = { ...(folderIds.length > 0 && { folderIds }), ...(search && { search }) };
-    const pages = [];
-    for (let offset = 0; offset < limit; offset += PAGE) {
-      pages.push(invokeMain('online-library:list-items', { ...query, limit: PAGE, offset }));
-    }
-    const answers = await Promise.all(pages);
-    return { items: answers.flatMap(({ items }) => items), total: answers[0]?.total ?? 0 };
+    return invokeMain('online-library:list-items', { ...query, limit: PAGE, offset });
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a higher limit loads more items
-  useEffect(() => {
-    if (limit > PAGE) void reload();
-  }, [limit]);
-  const { items, total } = loaded.status === 'ready' ? loaded.value : { items: [], total: 0 };
 
   async function take(item: OnlineLibraryListItem): Promise<void> {
     setTaking(true);
@@ -131,25 +130,25 @@ function Materials({ groups, folderId, search, onPick }: MaterialsProps) {
 
   return (
     <ListState
-      status={loaded.status}
+      status={list.status}
       failure={t('materials.loadFailed')}
-      onRetry={() => void reload()}
+      onRetry={list.reload}
       skeleton={<SkeletonTiles count={12} minWidth={140} />}
-      isEmpty={items.length === 0}
+      isEmpty={list.items.length === 0}
       empty={<Message icon={SearchX} title={t('materials.emptyTitle')} detail={t('materials.emptyBody')} />}
     >
       <PictureGrid
         hasNames
-        pictures={items.map((item) => ({
+        pictures={list.items.map((item) => ({
           key: item.id,
           name: onlineItemName(item, i18n.language),
           picture: <ItemPicture item={item} />,
           pick: () => void (isTaking || take(item)),
         }))}
       />
-      {total > items.length && (
-        <Button size="sm" fullWidth onClick={() => setLimit(limit + PAGE)}>
-          {t('materials.loadMore', { count: total - items.length })}
+      {list.left > 0 && (
+        <Button size="sm" fullWidth onClick={list.more}>
+          {t('materials.loadMore', { count: list.left })}
         </Button>
       )}
     </ListState>

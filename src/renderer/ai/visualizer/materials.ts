@@ -1,15 +1,32 @@
 /** Creates materials from library items and pictures. */
+import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { FolderGroup } from '../../../shared/library/online/folderGroups.ts';
 import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
+import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { accountAssets } from '../../project/pictures/accountAssets.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
-import { type MaterialLaying, type SurfaceMaterial, USUAL_MATERIAL_M, type VisualizerSurface } from './surfaces.ts';
+import type { Pixels } from '../retouch/pixels/filters.ts';
+import { shownWidth } from './shownWidth.ts';
+import {
+  LAYING_DEFAULTS,
+  type MaterialLaying,
+  type RealSize,
+  type SurfaceMaterial,
+  USUAL_MATERIAL_M,
+  type VisualizerSurface,
+} from './surfaces.ts';
 
-export function materialOfPicture({ assetId, boardId, name }: SourcePicture): SurfaceMaterial {
-  return { assetId, boardId, name, widthM: USUAL_MATERIAL_M, heightM: USUAL_MATERIAL_M, online: null };
+/** The real size of the picture is unknown, so the user can enter it. */
+export async function materialOfPicture({ assetId, boardId, name }: SourcePicture): Promise<SurfaceMaterial> {
+  const picture = await readPicture(assetsOfBoard(boardId), assetId);
+  const size = sizeByWidth(USUAL_MATERIAL_M, picture);
+  picture.close();
+  return { assetId, boardId, name, ...size, tile: null, online: null };
 }
 
 interface Found {
@@ -21,39 +38,64 @@ interface Found {
 
 /** Stores the picture as an asset of the account, so that it is also available offline. */
 export async function materialOfItem(item: OnlineLibraryListItem, found: Found): Promise<SurfaceMaterial> {
-  const { id, name, updatedAt, folderId } = item;
+  const { id, updatedAt, folderId } = item;
   const answer = await invokeMain('online-library:materialize-reference', { itemId: id, updatedAt });
   if (!answer.success) throw codedError('material_not_readable');
   const group = found.groups.find(({ folderIds }) => folderIds.includes(folderId ?? ''));
   const folder = group?.folders.find((each) => each.id === folderId);
   return {
     ...{ assetId: answer.assetId, boardId: null, name: onlineItemName(item, i18n.language) },
-    ...worldSizeOf(item),
+    ...(await catalogSizeOf(item, answer.assetId)),
     online: {
       categoryId: group?.id ?? null,
       folderId,
       folderLabel: folder?.name ?? null,
       itemId: id,
-      materialName: name || null,
+      // For the image model, which gets its instructions in English.
+      materialName: onlineItemName(item, 'en') || null,
       search: found.search || null,
       source: 'online',
     },
   };
 }
 
-/**
- * The texture may show several planks or tiles. So the size in the catalog is only used if it refers to the whole
- * repeating texture.
- */
-function worldSizeOf({ sizeWidthMm, sizeHeightMm, sizeBasis }: OnlineLibraryListItem) {
-  const isRepeat = sizeBasis === 'texture_repeat' && sizeWidthMm && sizeHeightMm;
-  return isRepeat
-    ? { widthM: sizeWidthMm / 1000, heightM: sizeHeightMm / 1000 }
-    : { widthM: USUAL_MATERIAL_M, heightM: USUAL_MATERIAL_M };
+async function catalogSizeOf(
+  { sizeWidthMm, sizeHeightMm, sizeBasis }: OnlineLibraryListItem,
+  assetId: string,
+): Promise<Pick<SurfaceMaterial, 'widthM' | 'heightM' | 'tile'>> {
+  const size = sizeWidthMm && sizeHeightMm ? { widthM: sizeWidthMm / 1000, heightM: sizeHeightMm / 1000 } : null;
+  if (size && sizeBasis === 'texture_repeat') return { ...size, tile: null };
+  const pixels = await readPixels(assetId);
+  if (!size || sizeBasis !== 'single_tile') return { ...sizeByWidth(USUAL_MATERIAL_M, pixels), tile: null };
+  const widthM = shownWidth(pixels, { width: size.widthM, height: size.heightM });
+  return { ...sizeByWidth(widthM ?? USUAL_MATERIAL_M, pixels), tile: widthM ? size : null };
 }
 
-/** In most pictures, planks are horizontal. On a floor, they should run along the depth of the room. */
-export function layingFor({ type, laying }: VisualizerSurface, { online }: SurfaceMaterial): MaterialLaying {
+/** Keeps the proportions of the picture, because a stretched material looks wrong. */
+function sizeByWidth(widthM: number, { width, height }: Size): RealSize {
+  return { widthM, heightM: (widthM * height) / width };
+}
+
+/** The joints of tiles are still visible at this size. */
+const MEASURED_SIDE = 1200;
+
+async function readPixels(assetId: string): Promise<Pixels> {
+  const picture = await readPicture(accountAssets, assetId);
+  const scale = Math.min(1, MEASURED_SIDE / Math.max(picture.width, picture.height));
+  const [width, height] = [Math.round(picture.width * scale), Math.round(picture.height * scale)];
+  const pen = new OffscreenCanvas(width, height).getContext('2d');
+  if (!pen) throw codedError('canvas_unavailable');
+  pen.drawImage(picture, 0, 0, width, height);
+  picture.close();
+  const { data } = pen.getImageData(0, 0, width, height);
+  return { data, width, height };
+}
+
+/**
+ * Every material starts in its real size. In most pictures, planks are horizontal. On a floor, they should run along the
+ * depth of the room.
+ */
+export function layingFor({ type }: VisualizerSurface, { online }: SurfaceMaterial): MaterialLaying {
   const isWood = online?.categoryId === 'wood';
-  return { ...laying, offsetX: 0, offsetY: 0, rotation: type === 'floor' && isWood ? 90 : 0 };
+  return { ...LAYING_DEFAULTS, rotation: type === 'floor' && isWood ? 90 : 0 };
 }

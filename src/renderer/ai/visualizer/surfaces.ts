@@ -21,14 +21,19 @@ export type OnlineMaterialContext = {
   source: 'online';
 };
 
-export interface SurfaceMaterial {
+export interface RealSize {
+  widthM: number;
+  heightM: number;
+}
+
+/** The size is that of the area that the picture shows. */
+export interface SurfaceMaterial extends RealSize {
   assetId: string;
   /** The board that grants access to the picture. */
   boardId: string | null;
   name: string;
-  /** The real size of the area that the picture shows. */
-  widthM: number;
-  heightM: number;
+  /** The size of one tile in the picture, if it is known. */
+  tile: RealSize | null;
   online: OnlineMaterialContext | null;
 }
 
@@ -62,7 +67,8 @@ export interface VisualizerPlan {
 }
 
 export const LAYING_DEFAULTS: MaterialLaying = { scale: 1, rotation: 0, offsetX: 0, offsetY: 0 };
-export const SCALE_LIMITS = { min: 0.1, max: 10 };
+/** The scale follows from the size that the user enters, so its range is much wider than that of the slider. */
+const SCALE_LIMITS = { min: 0.001, max: 1000 };
 /** The assumed size of pictures with an unknown scale. */
 export const USUAL_MATERIAL_M = 1.2;
 const MOST_SURFACES = 12;
@@ -108,17 +114,22 @@ function readSurface({ id, type, material, laying, shading, pattern }: LooseReco
   };
 }
 
-export function readMaterial({ assetId, boardId, name, widthM, heightM, online }: LooseRecord): SurfaceMaterial | null {
+function readSize({ widthM, heightM }: LooseRecord): RealSize {
+  const length = (value: unknown) => clampNumber(finiteNumber(value, USUAL_MATERIAL_M), 0.001, 100);
+  return { widthM: length(widthM), heightM: length(heightM) };
+}
+
+export function readMaterial(saved: LooseRecord): SurfaceMaterial | null {
+  const { assetId, boardId, name, tile, online } = saved;
   if (!textOf(assetId)) return null;
-  const length = (value: unknown) => clampNumber(finiteNumber(value, USUAL_MATERIAL_M), 0.01, 100);
   const facts = recordOf(online);
   const text = (key: keyof OnlineMaterialContext) => textOf(facts[key]) || null;
   return {
     assetId: textOf(assetId),
     boardId: textOf(boardId) || null,
     name: textOf(name),
-    widthM: length(widthM),
-    heightM: length(heightM),
+    ...readSize(saved),
+    tile: isRecord(tile) ? readSize(tile) : null,
     online:
       facts.source === 'online'
         ? {

@@ -15,9 +15,10 @@ import { buildShadingMaps, type ShadingSettings } from './painting/shadingMaps.t
 import { buildPyramid, powerOfTwo, type TexturePyramid } from './painting/texturePyramid.ts';
 import { planesOf } from './planes/detectMaskPlanes.ts';
 import { listTexturePlanes } from './planes/texturePlanes.ts';
+import { repeatSizeOf } from './realSize.ts';
 import { buildMaskRegionPlan, type MaskRegionPlan } from './request/maskRegion.ts';
 import { excludeObjects } from './selection/excludeObjects.ts';
-import type { MaterialLaying } from './surfaces.ts';
+import type { MaterialLaying, RealSize } from './surfaces.ts';
 
 export interface ImageFile {
   assetId: string;
@@ -27,7 +28,7 @@ export interface ImageFile {
 export interface DrawnSurface {
   type: SurfaceType;
   shapes: readonly MaskShape[];
-  material: ImageFile & { widthM: number; heightM: number };
+  material: ImageFile & RealSize;
   laying: MaterialLaying;
   shading: ShadingSettings;
   pattern: TileManagerSettings | null;
@@ -71,8 +72,6 @@ export interface PreparedRegion {
 
 /** The size at which tile patterns are drawn. */
 const PATTERN_SIDE = 2048;
-/** The real size of a tile pattern in meters: four tiles of the usual 60 cm. */
-const PATTERN_M = 2.4;
 /** The number of cached materials, so that the user can quickly compare them. */
 const MOST_TEXTURES = 6;
 const QUALITY = 0.94;
@@ -95,7 +94,7 @@ async function paint(drawing: VisualizerDrawing): Promise<OffscreenCanvas> {
     const { laying, shading } = surface;
     const texture = {
       pyramid: await readMaterial(surface),
-      tileWorldM: worldSizeOf(surface),
+      tileWorldM: repeatSizeOf(surface.material, surface),
       ...laying,
     };
     layMaterial(pixels, {
@@ -106,12 +105,6 @@ async function paint(drawing: VisualizerDrawing): Promise<OffscreenCanvas> {
     });
   }
   return surfaceOf(pixels);
-}
-
-/** Returns the real size of one repetition of the texture. */
-function worldSizeOf({ material, laying: { scale }, pattern }: DrawnSurface): Size {
-  const { widthM, heightM } = pattern ? { widthM: PATTERN_M, heightM: PATTERN_M } : material;
-  return { width: widthM * scale, height: heightM * scale };
 }
 
 function surfaceOf({ data, width, height }: Pixels): OffscreenCanvas {

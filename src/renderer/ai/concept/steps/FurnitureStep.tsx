@@ -1,11 +1,11 @@
 /** The furniture step: lists the pieces in the room, the settings of the selected piece, and the catalog. */
 import { ArrowLeft, Copy, FlipHorizontal2, RotateCcw, RotateCw, Trash2 } from 'lucide-react';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, IconButton, NumberField } from '../../../ui/index.ts';
+import { MillimeterField } from '../../kit/page/MillimeterField.tsx';
 import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
 import { furnitureKind } from '../furniture/kinds.ts';
-import { fitSide, type Mockup, normalizeYaw, SIDES_MM } from '../furniture/mockups.ts';
+import { type Mockup, normalizeYaw, SIDES_MM } from '../furniture/mockups.ts';
 import { warnOfFullRoom } from '../furniture/warnOfFullRoom.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
 import { FurnitureCatalog } from './FurnitureCatalog.tsx';
@@ -49,10 +49,11 @@ function FurnitureFields({ editor, boardId, mockup }: FurnitureStepProps & { moc
   const size = (side: 'width' | 'depth' | 'height') => {
     const key = `${side}Mm` as const;
     return (
-      <SideField
+      <MillimeterField
         key={side}
         label={t(`conceptToImage.furniture.${side}`)}
         value={mockup[key]}
+        limits={SIDES_MM}
         onChange={(value) => edit({ [key]: value })}
       />
     );
@@ -109,37 +110,5 @@ function FurnitureFields({ editor, boardId, mockup }: FurnitureStepProps & { moc
       </div>
       <FurnitureLook editor={editor} boardId={boardId} mockup={mockup} />
     </>
-  );
-}
-
-interface SideFieldProps {
-  label: string;
-  /** In millimeters. */
-  value: number;
-  onChange: (value: number) => void;
-}
-
-/** While the user is typing, the field shows the typed number. Its first digits are often below the lower limit. */
-function SideField({ label, value, onChange }: SideFieldProps) {
-  const [typed, setTyped] = useState<number | string | null>(null);
-  return (
-    <NumberField
-      label={label}
-      suffix=" mm"
-      step={10}
-      min={SIDES_MM[0]}
-      max={SIDES_MM[1]}
-      clampBehavior="none"
-      allowDecimal={false}
-      value={typed ?? value}
-      onChange={(next) => {
-        setTyped(next);
-        if (typeof next === 'number' && next === fitSide(next)) onChange(next);
-      }}
-      onBlur={() => {
-        if (Number(typed) > 0) onChange(fitSide(Number(typed)));
-        setTyped(null);
-      }}
-    />
   );
 }

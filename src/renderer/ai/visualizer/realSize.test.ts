@@ -1,0 +1,61 @@
+import { describe, expect, it } from 'vitest';
+import { normalizeTilePatternSettings } from '../../../shared/tiles/tileManagerSettings.ts';
+import { knownSizeOf, repeatSizeOf } from './realSize.ts';
+import { shownWidth } from './shownWidth.ts';
+import { LAYING_DEFAULTS, readMaterial, type SurfaceMaterial } from './surfaces.ts';
+
+const SIDE = 480;
+
+/** Draws tiles with light joints on a slightly uneven material. `shift` moves every second row. */
+function tiles(columns: number, rows: number, { shift = 0, height = SIDE, joint = 220 } = {}) {
+  const data = new Uint8ClampedArray(SIDE * height * 4).fill(255);
+  const [wide, high] = [SIDE / columns, height / rows];
+  for (let y = 0; y < height; y += 1) {
+    for (let x = 0; x < SIDE; x += 1) {
+      const row = Math.floor(y / high);
+      const across = (x + (row % 2) * shift * wide) % wide;
+      const isJoint = Math.min(across, wide - across) < 2 || Math.min(y % high, high - (y % high)) < 2;
+      data.fill(isJoint ? joint : 120 + ((x * 7 + y * 13) % 9), (y * SIDE + x) * 4, (y * SIDE + x) * 4 + 3);
+    }
+  }
+  return { data, width: SIDE, height };
+}
+
+describe('the width that a picture of tiles shows', () => {
+  it.each([
+    ['a grid', tiles(4, 4), { width: 0.3, height: 0.3 }, 1.2],
+    ['a running bond', tiles(2, 4, { shift: 0.5 }), { width: 0.6, height: 0.3 }, 1.2],
+    ['a single tile', tiles(1, 1), { width: 0.6, height: 0.6 }, 0.6],
+    ['a wide picture', tiles(4, 2, { height: SIDE / 2 }), { width: 0.25, height: 0.25 }, 1],
+    ['planks that are longer than the picture', tiles(1, 14), { width: 2.4, height: 0.171 }, 2.4],
+    ['tiles without visible joints', tiles(4, 4, { joint: 124 }), { width: 0.3, height: 0.3 }, null],
+  ])('is measured for %s', (_, picture, tile, width) => {
+    const shown = shownWidth(picture, tile);
+    if (width === null) expect(shown).toBeNull();
+    else expect(shown).toBeCloseTo(width, 1);
+  });
+});
+
+describe('the size that the user can enter', () => {
+  const picture = readMaterial({ assetId: 'photo', widthM: 1.2, heightM: 0.4 }) as SurfaceMaterial;
+  const laying = { ...LAYING_DEFAULTS, scale: 0.5 };
+  it.each([
+    ['a picture', picture, null, { of: 'image', width: 600, height: 200 }],
+    [
+      'a catalog tile',
+      { ...picture, tile: { widthM: 0.3, heightM: 0.4 } },
+      null,
+      { of: 'tile', width: 150, height: 200 },
+    ],
+    ['a grid', picture, { groutPattern: 'grid', groutCols: 4, groutRows: 8 }, { of: 'tile', width: 300, height: 150 }],
+    ['rotated tiles', picture, { groutPattern: 'herringbone' }, { of: 'pattern', width: 1200, height: 1200 }],
+  ])('is the real one for %s', (_, material, settings, expected) => {
+    const pattern = settings && normalizeTilePatternSettings(settings);
+    expect(knownSizeOf(material, { laying, pattern })).toEqual(expected);
+  });
+
+  it('keeps the proportions of a picture', () => {
+    const { width, height } = repeatSizeOf(picture, { laying, pattern: null });
+    expect(width / height).toBeCloseTo(3);
+  });
+});
