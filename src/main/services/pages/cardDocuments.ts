@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import type { CardDocumentsAnswer } from '../../../shared/channels/itemCopy.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
-import { teamBoardId } from '../../../shared/teams/teamValues.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { drawingDocuments } from '../drawing/drawingDocuments.ts';
 import { callItemProcedure } from './boardItems.ts';
@@ -34,7 +34,7 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
   if (!request) return INVALID;
   const { documentIds, sourceBoardId, targetBoardId, expectedUserId, key } = request;
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
-  const isTeam = teamBoardId.safeParse(sourceBoardId).success;
+  const isTeam = namesTeamBoard(sourceBoardId);
   const documentSpace = isTeam ? { kind: 'team', boardId: sourceBoardId } : { kind: 'personal' };
   for (const slidesId of documentIds.filter((documentId) => documentId.startsWith('drawing_'))) {
     const request = { documentSpace, expectedAccountUserId: expectedUserId, id: slidesId };

@@ -3,7 +3,7 @@
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import { teamBoardId } from '../../../shared/teams/teamValues.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { collectNodeAssetReferences } from './assetImportScope.ts';
 import type { BoardClip } from './boardClip.ts';
@@ -52,7 +52,7 @@ export async function copyNodeFiles(
 ): Promise<void> {
   if (sourceBoardId === targetBoardId) return;
   const documents = nodes.filter(({ type }) => type === 'documentFileNode');
-  const isWithTeam = [sourceBoardId, targetBoardId].some((id) => teamBoardId.safeParse(id).success);
+  const isWithTeam = [sourceBoardId, targetBoardId].some(namesTeamBoard);
   const copied = new Set(assetIdsOf(isWithTeam ? nodes : documents));
   if (scope?.originScope === 'shared') {
     // Images that the target board can show already are not copied, so that they can be pasted offline.
@@ -90,7 +90,7 @@ export async function keepSharedFiles(
 ): Promise<void> {
   const assetIds = assetIdsOf(nodes);
   const imageDocumentIds = nodes.flatMap(({ data }) => textOf(recordOf(data.imageDocRef).docId) || []);
-  const isOfOthers = scope?.originScope === 'shared' && !teamBoardId.safeParse(boardId).success;
+  const isOfOthers = scope?.originScope === 'shared' && !namesTeamBoard(boardId);
   if (!isOfOthers || !(assetIds.length + imageDocumentIds.length)) return;
   const expectedUserId = currentExpectedUserId() ?? '';
   const answer = await invoke('item-copy:keep-shared-files', { expectedUserId, boardId, assetIds, imageDocumentIds });

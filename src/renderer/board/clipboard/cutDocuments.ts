@@ -5,7 +5,7 @@
 import type { RestorableKind } from '../../../shared/channels/itemTrash.ts';
 import type { DrawingSpace } from '../../../shared/drawing/drawingDocument.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { teamBoardId } from '../../../shared/teams/teamValues.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import type { OpenBoard } from '../store/openBoard.ts';
@@ -114,5 +114,5 @@ async function restore(id: string, document: CutDocument): Promise<void> {
 }
 
 function documentSpaceOf(boardId: string): DrawingSpace {
-  return teamBoardId.safeParse(boardId).success ? { kind: 'team', boardId } : { kind: 'personal' };
+  return namesTeamBoard(boardId) ? { kind: 'team', boardId } : { kind: 'personal' };
 }

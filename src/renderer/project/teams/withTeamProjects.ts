@@ -4,7 +4,7 @@
 import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import type { TrashedBoard, TrashItem } from '../../../shared/channels/personalBoardTrash.ts';
-import { teamBoardId } from '../../../shared/teams/teamValues.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { FolderActions } from '../actions/folders.ts';
 import type { createProjectLifecycle, NewProject } from '../actions/projectLifecycle.ts';
 import type { createRowChanges } from '../actions/rowChanges.ts';
@@ -58,7 +58,7 @@ export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team:
     listTrash: (organizationId: string | null = null): Promise<TrashedBoard[]> =>
       organizationId ? team.listTrash(organizationId) : own.listTrash(),
     restoreProject: (board: Pick<TrashedBoard, 'boardId' | 'lifecycleVersion'>): Promise<void> =>
-      teamBoardId.safeParse(board.boardId).success ? team.restoreProject(board) : own.restoreProject(board),
+      namesTeamBoard(board.boardId) ? team.restoreProject(board) : own.restoreProject(board),
     /** Returns the number of items that were not deleted. */
     emptyTrash: (items: readonly TrashItem[], organizationId: string | null = null): Promise<number> =>
       organizationId ? team.emptyTrash(organizationId, items) : own.emptyTrash(items),
