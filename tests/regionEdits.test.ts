@@ -1,8 +1,9 @@
 /** Editing parts of an image on the page for region edits. */
+import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { layersOf } from '../src/shared/layers/layerStack.ts';
-import { signUp } from './support/program.ts';
+import { type LocalCloud, type Program, signUp } from './support/program.ts';
 import { boxWhenStill, button, openCloud, openProgram } from './support/screens.ts';
 import { seededRandom } from './support/seededRandom.ts';
 
@@ -24,7 +25,7 @@ function phonePhoto(): Promise<Buffer> {
   return photo.rotate(-90).withMetadata({ orientation: 6 }).png().toBuffer();
 }
 
-test('changes only the selected areas of a sideways photo in two edits, and hides both again', async () => {
+async function openPhoto(): Promise<{ cloud: LocalCloud; program: Program; page: Page; assetId: string }> {
   const cloud = await openCloud({ TARVEXBRD_AI_JOB_SECONDS: '0' });
   const [program, page] = await openProgram({ cloud });
   const { userId: expectedUserId } = await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
@@ -42,7 +43,11 @@ test('changes only the selected areas of a sideways photo in two edits, and hide
   await page.locator('.react-flow__node').first().click({ force: true });
   await button(page, 'AI').click();
   await page.getByRole('menuitem', { name: '영역 편집' }).click();
+  return { cloud, program, page, assetId: saved.assetId };
+}
 
+test('changes only the selected areas of a sideways photo in two edits, and hides both again', async () => {
+  const { cloud, program, page, assetId } = await openPhoto();
   const editAt = async (x: number, request: string) => {
     const box = await boxWhenStill(page.getByLabel('선택 영역'));
     const top = box.y + box.height * 0.4;
@@ -64,13 +69,13 @@ test('changes only the selected areas of a sideways photo in two edits, and hide
     return canvas?.nodes_json[0] ?? { data: { assetId: '' } };
   };
   await expect.poll(async () => layersOf(await stored())?.layers.length, SOON).toBe(2);
-  const pixelsOf = async (assetId: string) => {
-    const loaded = await program.invoke('asset:load', { assetId });
+  const pixelsOf = async (id: string) => {
+    const loaded = await program.invoke('asset:load', { assetId: id });
     const bytes = Buffer.from('dataUrl' in loaded ? (loaded.dataUrl.split(',')[1] ?? '') : '', 'base64');
     const pixels = await sharp(bytes).autoOrient().removeAlpha().raw().toBuffer();
     return (x: number, y: number) => [...pixels.subarray((y * WIDTH + x) * 3, (y * WIDTH + x) * 3 + 3)];
   };
-  const [after, before] = await Promise.all([(await stored()).data.assetId, saved.assetId].map(pixelsOf));
+  const [after, before] = await Promise.all([(await stored()).data.assetId, assetId].map(pixelsOf));
   const [red = 0, green = 0] = after?.(225, 300) ?? [];
   expect(green).toBeGreaterThan(red + 20);
   const [otherRed = 0, otherGreen = 0] = after?.(675, 300) ?? [];
@@ -79,5 +84,62 @@ test('changes only the selected areas of a sideways photo in two edits, and hide
   for (const y of [10, 150, 450, 590]) expect(after?.(225, y)).toEqual(before?.(225, y));
 
   for (const _ of [1, 2]) await button(page, '레이어 숨기기').first().click();
-  await expect.poll(async () => (await stored()).data.assetId, SOON).toBe(saved.assetId);
+  await expect.poll(async () => (await stored()).data.assetId, SOON).toBe(assetId);
+});
+
+test('sends people and a sketch with the request, and shows them again when it is reopened', async () => {
+  const { cloud, program, page } = await openPhoto();
+  await button(page, '사람·자동차 추가').click();
+  await button(page, '걷는 사람').click();
+  await page.getByRole('radiogroup', { name: '방향' }).getByText('왼쪽').click();
+  await page.getByRole('radiogroup', { name: '물건에 가려지는 부분' }).getByText('아래').click();
+  await button(page, '걷는 사람').last().press('ArrowLeft');
+  await button(page, '스케치 추가').click();
+  const sketch = page.locator('canvas[data-tool]');
+  const box = await boxWhenStill(sketch);
+  const at = (x: number, y: number) => [box.x + box.width * x, box.y + box.height * y] as const;
+  await page.keyboard.press('a');
+  await page.mouse.move(...at(0.8, 0.8));
+  await page.mouse.down();
+  await page.mouse.move(...at(0.7, 0.3), { steps: 4 });
+  await page.mouse.up();
+  await page.keyboard.press('t');
+  await page.mouse.click(...at(0.7, 0.85));
+  await page.keyboard.type('화분');
+  await page.keyboard.press('Enter');
+  await button(page, '영역 편집').last().click();
+  await button(page, '요청 수정').waitFor(SOON);
+
+  const [job] = await cloud.sql<{ body: { img2imgEdit: object; preparedReferenceImages: { role: string }[] } }>(
+    'select body from api.job_requests',
+  );
+  expect(job?.body.img2imgEdit).toMatchObject({
+    sketch: [{ kind: 'arrow' }, { kind: 'text', text: '화분' }],
+    peopleInsert: {
+      enabled: true,
+      regions: [
+        {
+          stampType: 'walking',
+          sornStampFacing: 'left',
+          sornStampOcclusion: [{ edge: 'bottom', share: 0.4 }],
+          sornStampSizeSample: { footY: 920, height: 500 },
+          placementGuideMannequin: true,
+        },
+      ],
+    },
+  });
+  const roles = job?.body.preparedReferenceImages.map(({ role }) => role);
+  expect(roles).toEqual(['people-placement-mask', 'annotated-selection']);
+
+  await program.kill();
+  const [, again] = await openProgram({ cloud, profile: program.profile });
+  await again.evaluate(() => location.assign('#/ai/detailEdit'));
+  await button(again, '영역 편집 메뉴').click();
+  await again.getByRole('menuitem', { name: '설정 편집' }).click();
+  await button(again, '설정으로 돌아가기').click(SOON);
+  await button(again, '걷는 사람').first().click(SOON);
+  const chosen = again.getByRole('radiogroup').getByRole('radio', { checked: true });
+  await expect.poll(() => chosen.evaluateAll((all) => all.map((one) => Object(one).value)), SOON).toContain('left');
+  await button(again, '스케치').click();
+  await button(again, '스케치 모두 지우기').click();
 });
