@@ -132,6 +132,7 @@ export const ipcChannelsData = {
     THUMBNAIL_DISCARD: 'asset:thumbnail-discard',
     EXISTS: 'asset:exists',
     MEDIA_ADDRESS: 'asset:media-address',
+    HAS_UNSENT_IMAGES: 'asset:has-unsent-images',
     DELETE: 'asset:delete',
     GET_REFERENCE_USAGE: 'asset:get-reference-usage',
     REPAIR_CACHE: 'asset:repair-cache',
@@ -516,6 +517,9 @@ export const ipcChannelsData = {
   OFFICE_FILES: {
     IMPORT: 'office-files:import',
     IMPORT_BYTES: 'office-files:import-bytes',
+    ADD_VERSION: 'office-files:add-version',
+    UNSYNCED_EDITS: 'office-files:unsynced-edits',
+    USE_EDITS: 'office-files:use-edits',
     CREATE_HWPX: 'office-files:create-hwpx',
     CREATE_DOCX: 'office-files:create-docx',
     OPEN: 'office-files:open',

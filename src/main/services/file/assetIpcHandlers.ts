@@ -63,6 +63,10 @@ export function registerAssetHandlers(
   channels.handle(ASSET.EXISTS, assetExists);
   const media = createMediaStreams({ schemes });
   channels.handle(ASSET.MEDIA_ADDRESS, async (request) => media.addressOf(request));
+  channels.handle(ASSET.HAS_UNSENT_IMAGES, async ({ expectedUserId: userId }) => {
+    const { localFirst, teamAssets } = assetStorePorts;
+    return (await localFirst.hasUnsent(userId)) || teamAssets.hasUnsent(userId);
+  });
   channels.handle(ASSET.DELETE, deleteLocalAssetCache);
   channels.handle(ASSET.GET_REFERENCE_USAGE, getAssetReferenceUsage);
   channels.handle(ASSET.REPAIR_CACHE, (request) => repairAssetCache(request));

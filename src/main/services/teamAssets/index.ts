@@ -2,7 +2,7 @@
 import type { AppWindow } from '../../../desktop/contract.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { PATHS } from '../../utils/appPaths.ts';
-import { bindAssetStorePorts } from '../file/assets/assetStorePorts.ts';
+import { assetStorePorts, bindAssetStorePorts } from '../file/assets/assetStorePorts.ts';
 import { isV2DesktopEnabled } from './client/transportV2.ts';
 import { createTeamPendingImageReplayJournal } from './pendingImages/teamPendingImageReplayJournal.ts';
 import { registerTeamAssetChannels } from './teamAssetChannels.ts';
@@ -18,10 +18,12 @@ export function registerTeamAssetHandlers(
   const isV2Enabled = isV2DesktopEnabled(env);
   const userDataDir = PATHS.USER_DATA_DIR();
   const journal = createTeamPendingImageReplayJournal({ userDataDir });
-  bindAssetStorePorts({ teamAssets: { startPrepared: client.startPrepared, isPending: journal.namesAsset } });
+  const { namesAsset: isPending, hasUnsent } = journal;
+  bindAssetStorePorts({ teamAssets: { startPrepared: client.startPrepared, isPending, hasUnsent } });
   registerTeamAssetChannels(channels, { client, journal, getMainWindow, env });
   if (!isV2Enabled) return;
   const allowExternalEditor = env.TEAM_PLAN_EXTERNAL_EDITOR_ENABLED === '1';
   const store = createTeamAssetUploadV2OperationStore({ userDataDir, allowExternalEditor });
+  assetStorePorts.teamAssets.hasUnsent = async (userId) => (await hasUnsent(userId)) || store.hasUnsent(userId);
   registerTeamAssetV2Channels(channels, { client, store, getMainWindow, env });
 }

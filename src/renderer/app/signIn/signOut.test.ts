@@ -3,18 +3,30 @@ import { expect, test } from 'vitest';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { createSignOut } from './signOut.ts';
 
-test.each<[string, { saves: boolean; othersSave?: boolean; agrees?: boolean; unconfirmed?: boolean }, string[]]>([
+interface Case {
+  saves: boolean;
+  othersSave?: boolean;
+  agrees?: boolean;
+  unconfirmed?: boolean;
+  hasUnsentImages?: boolean;
+}
+
+test.each<[string, Case, string[]]>([
   ['saved work', { saves: true }, ['auth:signout', 'refresh']],
+  ['images that are not uploaded, and back', { saves: true, hasUnsentImages: true }, []],
+  ['images that are not uploaded', { saves: true, hasUnsentImages: true, agrees: true }, ['auth:signout', 'refresh']],
   ['unsaved work in another window', { saves: true, othersSave: false }, []],
   ['unsaved work, and back', { saves: false, agrees: false }, []],
   ['unsaved work, anyway', { saves: false, agrees: true, unconfirmed: true }, ['auth:force-signout']],
-])('signing out with %s', async (_case, { saves, othersSave = true, agrees = false, unconfirmed = false }, steps) => {
+])('signing out with %s', async (_case, { saves, othersSave = true, agrees = false, ...more }, steps) => {
+  const { unconfirmed = false, hasUnsentImages = false } = more;
   const done: string[] = [];
   const questions: string[] = [];
   const user = { id: 'user-a' };
   const signOut = createSignOut({
     invoke: (async (channel: string, argument: unknown) => {
       if (channel === 'board-collaboration:has-unconfirmed-changes') return { ok: true, unconfirmed };
+      if (channel === 'asset:has-unsent-images') return hasUnsentImages;
       if (channel === 'window:save-others') return { saved: othersSave };
       done.push(channel);
       if (channel === 'auth:force-signout') {
@@ -36,6 +48,6 @@ test.each<[string, { saves: boolean; othersSave?: boolean; agrees?: boolean; unc
   });
   await signOut();
   expect(done).toEqual(steps);
-  expect(questions).toHaveLength(saves && othersSave ? 0 : 1);
+  expect(questions).toHaveLength(saves && othersSave && !hasUnsentImages ? 0 : 1);
   if (unconfirmed) expect(questions[0]).toMatch(/팀 보드|Team board/);
 });

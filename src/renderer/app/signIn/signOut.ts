@@ -36,6 +36,7 @@ export function createSignOut({
    */
   return async function signOut({ saveFirst = true } = {}): Promise<void> {
     const shown = current.store.getState();
+    if (saveFirst && !(await leavesImages(accountOf(shown)?.id))) return;
     const answer = await releaseAccountLifecycle({
       flushProjects: async () => (saveFirst ? flushAnswerOf(saveAllWindows()) : { success: true }),
       signOut: () => invoke('auth:signout'),
@@ -61,6 +62,17 @@ export function createSignOut({
     await flush();
     const { saved } = await invoke('window:save-others');
     if (!saved) throw codedError('close_unsavable_changes');
+  }
+
+  /** Offline, or right after images were added, they exist only here. They are kept, but the user may expect them elsewhere. */
+  async function leavesImages(expectedUserId: string | undefined): Promise<boolean> {
+    if (!expectedUserId || !(await invoke('asset:has-unsent-images', { expectedUserId }).catch(() => false)))
+      return true;
+    return ask({
+      title: i18n.t('common:account.imagesNotUploaded'),
+      message: i18n.t('common:account.imagesStayHere'),
+      confirmLabel: i18n.t('common:account.signOut'),
+    });
   }
 
   async function leavesUnsaved(reason: string): Promise<boolean> {

@@ -60,6 +60,9 @@ const common: English<typeof korean> = {
     unsavedStaysHere: 'Changes that are on this computer will be uploaded when you sign in here again.',
     unsavedIsLost: 'If you sign out now, your latest changes will be lost.',
     signOutAnyway: 'Sign out anyway',
+    imagesNotUploaded: 'Some images aren’t uploaded yet. Sign out?',
+    imagesStayHere:
+      'They stay on this computer and will be uploaded when you sign in here again. Until then, they can’t be seen on other computers.',
     sharedProjects: { members: 'Other people are using it.' },
   },
   legal: { terms: 'Terms of Service', privacy: 'Privacy Policy', failed: 'Couldn’t load the document.' },

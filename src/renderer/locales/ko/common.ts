@@ -57,6 +57,9 @@ const common = {
     unsavedStaysHere: '이 컴퓨터에 남은 내용은 여기서 다시 로그인하면 저장돼요.',
     unsavedIsLost: '지금 로그아웃하면 최근 변경 내용이 사라져요.',
     signOutAnyway: '그래도 로그아웃',
+    imagesNotUploaded: '아직 업로드되지 않은 이미지가 있어요. 로그아웃할까요?',
+    imagesStayHere:
+      '이미지는 이 컴퓨터에 남아 있고, 여기서 다시 로그인하면 업로드돼요. 그 전에는 다른 컴퓨터에서 볼 수 없어요.',
     sharedProjects: { members: '다른 사람이 함께 쓰고 있어요.' },
   },
   legal: { terms: '이용약관', privacy: '개인정보 처리방침', failed: '문서를 불러오지 못했어요.' },

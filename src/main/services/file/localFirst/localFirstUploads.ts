@@ -3,6 +3,7 @@ import { PATHS } from '../../../utils/appPaths.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { createAssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import { createAssetLocalFirstUploadCoordinator } from './assetLocalFirstUploadCoordinator.ts';
+import { isRemoved, isUnfinished } from './localFirstOutboxRecord.ts';
 import { createUnfinishedUploads } from './unfinishedUploads.ts';
 
 /**
@@ -20,5 +21,13 @@ export function createLocalFirstUploads() {
   });
   const coordinator = createAssetLocalFirstUploadCoordinator({ outbox, maxPending: MOST_WAITING });
   const { start: startUnfinishedUploads } = createUnfinishedUploads({ outbox, coordinator });
-  return { coordinator, isAwaitingUpload: outbox.namesAsset, startUnfinishedUploads };
+  return {
+    coordinator,
+    isAwaitingUpload: outbox.namesAsset,
+    async hasUnsent(userId: string): Promise<boolean> {
+      const { records } = await outbox.list(userId);
+      return records.some((record) => !record.terminal && !isRemoved(record) && isUnfinished(record));
+    },
+    startUnfinishedUploads,
+  };
 }

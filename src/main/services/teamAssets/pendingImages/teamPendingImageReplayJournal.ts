@@ -199,6 +199,12 @@ export function createTeamPendingImageReplayJournal({
       });
     },
 
+    /** Returns whether the server hasn't confirmed any of the account's images yet. */
+    async hasUnsent(userId: string): Promise<boolean> {
+      const operations = await withAccount(userId, (folder) => scan(folder));
+      return [...operations.values()].some(({ records }) => records.length === 1);
+    },
+
     /** Returns whether any account on this computer still needs the file of the asset. */
     async namesAsset(assetId: string): Promise<boolean> {
       const names = await storage.readDir(baseDir).catch(() => []);

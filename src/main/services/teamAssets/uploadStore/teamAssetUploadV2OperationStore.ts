@@ -231,6 +231,12 @@ export function createTeamAssetUploadV2OperationStore({
       return [...records.values()].filter(({ state }) => state !== 'renderer_acked');
     },
 
+    /** Returns whether the server hasn't received any of the account's images yet. */
+    async hasUnsent(accountId: string): Promise<boolean> {
+      const records = await withAccount(accountId, settled);
+      return [...records.values()].some(({ state }) => state === 'prepared' || state === 'remote_prepared');
+    },
+
     /** Returns the uploads of a board that a page has to continue, by operation id. */
     async list({
       accountId,
