@@ -265,7 +265,7 @@ async function placeNewFile({ tempPath, finalPath }: ArchiveExportJob): Promise<
     return;
   }
   // Most USB sticks don't support hard links. For them, reserve the name with an empty file first.
-  const reserved = await files.open(finalPath, 'wx', 0o600).catch(refuse);
+  const reserved = await files.open(finalPath, 'wx').catch(refuse);
   await reserved.close();
   await files.rename(tempPath, finalPath).catch(async (error) => {
     await files.removeFile(finalPath);

@@ -17,7 +17,8 @@ export async function writeExportFile(
   content: AsyncIterable<Uint8Array>,
   { maxBytes = Number.POSITIVE_INFINITY }: { maxBytes?: number } = {},
 ): Promise<{ size: number }> {
-  const handle = await files.open(path, 'wx', 0o600);
+  // With the usual permissions, because colleagues must be able to read an export in a shared folder.
+  const handle = await files.open(path, 'wx');
   let size = 0;
   let unflushed = 0;
   let writing: Promise<unknown> = Promise.resolve();
