@@ -166,6 +166,8 @@ it('lists running and unacknowledged jobs, and prefers the status from the serve
   expect((await list()).map(({ id }) => id)).toEqual(['old failure', 'done', 'still waiting', 'elsewhere']);
   await expect(createJobList(host)({ ...OF_USER, requireServer: true })).rejects.toThrow('job_list_unavailable');
   expect(await createJobList(host)({ expectedUserId: 'user-2' })).toEqual([]);
+  const ofOther = { expectedUserId: 'user-2', requireServer: true };
+  await expect(createJobList(host)(ofOther)).rejects.toThrow('job_list_unavailable');
 });
 
 it('lists no job that was never sent or was placed elsewhere, unless a board still waits for it', async () => {

@@ -15,7 +15,11 @@ import { serverNow } from '../../../utils/serverClock.ts';
 import { isMissingJob } from '../submits/jobSubmit.ts';
 import { isSameTeamJob, type JobHost, jobHost } from './jobHost.ts';
 import { resumeWatchers } from './jobWatchers.ts';
-import { capturePaidAiRequestAccountScope, type PaidAiRequestScope } from './paidAiRequestAccountScope.ts';
+import {
+  createPaidAiAccountChangedError as accountChanged,
+  capturePaidAiRequestAccountScope,
+  type PaidAiRequestScope,
+} from './paidAiRequestAccountScope.ts';
 import { MOST_RECOVERED, RECOVERABLE_STATUSES } from './remoteJobs.ts';
 import { type JobRow, jobRowToCachePatch, jobRowToRendererJob } from './rendererJob.ts';
 
@@ -42,17 +46,18 @@ export function createJobList(
   return async function handleJobList(request: JobCalls['job:list']['argument']): Promise<RendererJob[]> {
     const account = capturePaidAiRequestAccountScope(request, session);
     const userId = account.expectedUserId;
-    if (!account.ok || !userId) return [];
     const isStrict = request.requireServer === true;
     try {
+      if (!account.ok || !userId) throw accountChanged();
       const rows = await recoverableRows({ userId, account, isStrict, awaited: request.awaited ?? [] });
-      if (!account.isCurrent()) return [];
+      if (!account.isCurrent()) throw accountChanged();
       const own = rows.filter(({ id }) => lifecycle.registerJobOwner(String(id), userId));
       resume(own);
       return own.flatMap(shown);
     } catch (error) {
       console.warn('[job:list] DB 조회 실패:', messageOf(error));
-      if (isStrict && account.isCurrent()) throw codedError(LIST_UNAVAILABLE, { cause: error });
+      // An empty list would mean that the server has never received the awaited jobs.
+      if (isStrict) throw codedError(LIST_UNAVAILABLE, { cause: error });
       return [];
     }
   };
