@@ -98,8 +98,14 @@ export function FigureLookFields({ look, onChange, onChangeEnd }: FigureLookFiel
         }}
       />
       {cover && (
+        <span className={styles.share}>
+          {t('figures.hiddenShare')}
+          <output>{Math.round(cover.share * 100)}%</output>
+        </span>
+      )}
+      {cover && (
         <Slider
-          label={(share) => `${Math.round(share * 100)}%`}
+          label={null}
           thumbLabel={t('figures.hiddenShare')}
           value={cover.share}
           min={0.05}

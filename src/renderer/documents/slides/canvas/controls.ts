@@ -29,6 +29,8 @@ export function applyControls(object: FabricObject): void {
     object.controls = { start, end, ...(lineKindOf(object) === 'arc' && { control }) } as Record<string, Control>;
     object.hasBorders = false;
   }
+  // The handles at the sides would distort a figure.
+  if (object.stampType) object.setControlsVisibility({ ml: false, mr: false, mt: false, mb: false });
   if (isBubble(object)) {
     object.controls = { sornCalloutAnchor: anchorControl() };
     keepSharp(object);

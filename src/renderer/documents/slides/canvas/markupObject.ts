@@ -1,6 +1,8 @@
 /** The fields that slides add to the objects of the canvas library. They are stored with each object. */
 import { FabricObject, type XY } from 'fabric';
+import type { PersonMotionKey } from '../../../../shared/ai/editVocabulary.ts';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
+import type { FigureFacing, FigureOcclusion } from '../../../../shared/drawing/figures.ts';
 import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 
@@ -49,6 +51,10 @@ export interface MarkupFields {
   sornTable?: TableModel;
   sornTableUnsupported?: boolean;
   sornDrawingMediaId?: string;
+  /** A person or vehicle. Its picture is drawn from these three fields. */
+  stampType?: PersonMotionKey;
+  sornStampFacing?: FigureFacing;
+  sornStampOcclusion?: readonly FigureOcclusion[];
   sornArrow?: { start: XY; end: XY };
   sornLine?: { start: XY; end: XY };
   sornArc?: { start: XY; control: XY; end: XY };
@@ -82,6 +88,9 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
   'sornTable',
   'sornTableUnsupported',
   'sornDrawingMediaId',
+  'stampType',
+  'sornStampFacing',
+  'sornStampOcclusion',
   'sornArrow',
   'sornLine',
   'sornArc',

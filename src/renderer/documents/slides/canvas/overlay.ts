@@ -3,6 +3,7 @@ import type { DrawingPage } from '../../../../shared/drawing/drawingPages.ts';
 import type { DrawingChromeOverrides } from '../../../../shared/drawing/pageChrome.ts';
 import { createPageCoordinateFrame, type DrawingPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { withNormalizedPlace } from '../objects/figureStamps.ts';
 
 /** The values for the texts of the master page. */
 export interface PageTexts {
@@ -160,5 +161,6 @@ function effectiveFrame(value: unknown): Frame | null {
 }
 
 export function overlayOf(objects: readonly LooseRecord[], pageSetup: unknown): LooseRecord {
-  return { schemaVersion: 1, objects, background: createPageCoordinateFrame(pageSetup) };
+  const background = createPageCoordinateFrame(pageSetup);
+  return { schemaVersion: 1, objects: objects.map((object) => withNormalizedPlace(object, background)), background };
 }

@@ -5,7 +5,9 @@
 import { type FabricObject, Rect, util } from 'fabric';
 import { normalizeTable } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
+import { figureAddress } from '../../../../shared/drawing/figures.ts';
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { stampLookOf } from '../objects/figureStamps.ts';
 import { createTableObject, TABLE_BORDER } from '../objects/table.ts';
 import { applyControls } from './controls.ts';
 import { newObjectId, unusedFieldsOf } from './markupObject.ts';
@@ -59,9 +61,16 @@ async function drawnObject(record: LooseRecord, mediaAddress: MediaAddress): Pro
   return object ?? null;
 }
 
+/** Figures are stored without their picture, and drawn again from their look. */
+const STAMP_TYPE = 'sorn-stamp-image';
+
 /** Returns null if the file of an image is missing. */
 async function withPictures(record: LooseRecord, mediaAddress: MediaAddress): Promise<LooseRecord | null> {
   const { type, sornDrawingMediaId, objects } = record;
+  if (type === STAMP_TYPE) {
+    const look = stampLookOf(record);
+    return look && { ...withOrigin(record), type: 'image', src: figureAddress(look) };
+  }
   if (type === DRAWING_IMAGE_TYPE) {
     const src = await mediaAddress(String(sornDrawingMediaId));
     return src ? { ...withOrigin(record), type: 'image', src } : null;
@@ -106,6 +115,7 @@ export function storedObject(written: unknown): LooseRecord | null {
     return { ...pick(record, TABLE_KEYS), type: 'table', width, height };
   }
   const { type, src: _src, crossOrigin: _origin, filters: _filters, version: _version, sornExtra, ...fields } = record;
+  if (type === 'Image' && fields.stampType) return { ...fields, ...recordOf(sornExtra), type: STAMP_TYPE };
   if (type === 'Image' && !fields.sornDrawingMediaId) return null;
   const members = Array.isArray(fields.objects) && {
     objects: fields.objects.map(storedObject).filter((member) => member !== null),

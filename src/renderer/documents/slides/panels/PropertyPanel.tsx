@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next';
+import { FigureLookFields } from '../../../board/figures/FigureLookFields.tsx';
 import { Select } from '../../../ui/index.ts';
 import { STAMP_KINDS, type StampKind } from '../objects/reviewMarks.ts';
 import type { MarkupStyle } from '../objects/style.ts';
@@ -46,7 +47,7 @@ export function PropertyPanel() {
   const { t } = useTranslation('markup');
   const { tool, selection } = useEditor((state) => state);
   const canEdit = useSlides(({ access }) => access === 'editing');
-  const isPage = !selection && tool !== 'stamp' && !TOOL_PARTS[tool];
+  const isPage = !selection && tool !== 'stamp' && tool !== 'figure' && !TOOL_PARTS[tool];
   return (
     <aside className={styles.panel} aria-label={t('page.title')}>
       {selection && <SelectionPanel selection={selection} />}
@@ -60,7 +61,7 @@ export function PropertyPanel() {
 function ToolOptions({ tool }: { tool: ToolId }) {
   const { t } = useTranslation('markup');
   const { editor } = useWorkspace();
-  const { style, stampKind } = useEditor((state) => state);
+  const { style, stampKind, figure } = useEditor((state) => state);
   const parts = TOOL_PARTS[tool];
   if (tool === 'stamp') {
     return (
@@ -72,6 +73,17 @@ function ToolOptions({ tool }: { tool: ToolId }) {
           value={stampKind}
           allowDeselect={false}
           onChange={(kind) => kind && editor.store.setState({ stampKind: kind as StampKind })}
+        />
+      </section>
+    );
+  }
+  if (tool === 'figure') {
+    return (
+      <section className={styles.section}>
+        <h2>{t('tools.figure')}</h2>
+        <FigureLookFields
+          look={figure}
+          onChange={(changes) => editor.store.setState({ figure: { ...figure, ...changes } })}
         />
       </section>
     );

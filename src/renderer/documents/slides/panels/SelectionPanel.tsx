@@ -14,8 +14,11 @@ import {
 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { FigureLook } from '../../../../shared/drawing/figures.ts';
+import { FigureLookFields } from '../../../board/figures/FigureLookFields.tsx';
 import { IconButton, SegmentedControl, TextArea, TextField } from '../../../ui/index.ts';
 import { changeLook, type SelectionRecord, updateReview } from '../editor/selectionRecord.ts';
+import { changeStamp } from '../objects/figureStamps.ts';
 import { redrawnMeasure } from '../objects/measures.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { CropDialog } from './CropDialog.tsx';
@@ -28,7 +31,8 @@ const STATUSES = ['open', 'in-progress', 'done'] as const;
 export function SelectionPanel({ selection }: { selection: SelectionRecord }) {
   const { t } = useTranslation('markup');
   const { editor, surface, words } = useWorkspace();
-  const { kind, count, locked, color, strokeWidth, opacity, dash, filled, text, review, measureName } = selection;
+  const { kind, count, locked, color, strokeWidth, opacity, dash, filled, text, review, figure, measureName } =
+    selection;
   const look = {
     opacity,
     ...(color !== undefined && { color }),
@@ -43,6 +47,7 @@ export function SelectionPanel({ selection }: { selection: SelectionRecord }) {
       <ObjectActions selection={selection} />
       {!locked && (
         <>
+          {figure && <FigureFields look={figure} />}
           {review && <ReviewFields key={review.id} review={review} />}
           {measureName !== undefined && <MeasureName key={selection.id} name={measureName} />}
           {kind === 'table' && <TableFields />}
@@ -125,6 +130,17 @@ function ObjectActions({ selection: { kind, locked, canGroup, canUngroup } }: { 
       />
     </div>
   );
+}
+
+function FigureFields({ look }: { look: FigureLook }) {
+  const { surface } = useWorkspace();
+  const change = async (changes: Partial<FigureLook>) => {
+    const [stamp] = surface.selected();
+    if (!(stamp instanceof FabricImage)) return;
+    await changeStamp(stamp, changes);
+    surface.commit(`${stamp.id} ${Object.keys(changes).join()}`);
+  };
+  return <FigureLookFields look={look} onChange={(changes) => void change(changes)} />;
 }
 
 function ReviewFields({ review }: { review: NonNullable<SelectionRecord['review']> }) {

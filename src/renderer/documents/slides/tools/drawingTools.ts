@@ -2,6 +2,7 @@
 import { type FabricObject, Point, Textbox, type XY } from 'fabric';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import { createBubble } from '../objects/bubble.ts';
+import { createStampImage } from '../objects/figureStamps.ts';
 import { constrainedBox, constrainedLine, distance } from '../objects/geometry.ts';
 import { createLineObject, type LineKind } from '../objects/lines.ts';
 import {
@@ -205,6 +206,24 @@ export function stampTool(context: ToolContext): ToolRun {
       chooseTool('select');
       surface.select([stamp]);
       surface.commit();
+    },
+  };
+}
+
+export function figureTool(context: ToolContext): ToolRun {
+  const { surface, figure, chooseTool } = context;
+  return {
+    up({ point }) {
+      const page = surface.page();
+      const look = { others: surface.ownObjects(), markScale: surface.markScale() };
+      void createStampImage(figure(), point, look).then((stamp) => {
+        // The user may have opened another page while the picture was loading.
+        if (surface.page() !== page) return;
+        surface.add(stamp);
+        chooseTool('select');
+        surface.select([stamp]);
+        surface.commit();
+      });
     },
   };
 }

@@ -21,7 +21,7 @@ export function magicWandTool(context: ToolContext): ToolRun {
 function magicWandSelect({ surface, style }: ToolContext, point: XY): boolean {
   const picture = surface
     .ownObjects()
-    .findLast((object) => object instanceof FabricImage && object.containsPoint(new Point(point)));
+    .findLast((object) => object instanceof FabricImage && !object.stampType && object.containsPoint(new Point(point)));
   if (!(picture instanceof FabricImage)) return false;
   const matrix = picture.calcTransformMatrix();
   const inverse = util.invertTransform(matrix);

@@ -1,4 +1,5 @@
 import type { FabricObject, XY } from 'fabric';
+import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import type { StampKind } from '../objects/reviewMarks.ts';
 import type { MarkupStyle } from '../objects/style.ts';
@@ -27,6 +28,7 @@ export interface ToolContext {
   surface: SlideCanvas;
   style: () => MarkupStyle;
   stampKind: () => StampKind;
+  figure: () => FigureLook;
   stampLabel: (kind: StampKind) => string;
   author: () => string;
   /** The highest number that a review mark of this page has ever had. */

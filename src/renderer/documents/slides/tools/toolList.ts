@@ -29,6 +29,7 @@ import {
   TableProperties,
   Triangle,
   Type,
+  UserRound,
   VectorSquare,
 } from 'lucide-react';
 
@@ -40,7 +41,7 @@ export const TOOL_GROUPS = [
   { id: 'text', tools: ['text'] },
   { id: 'shapes', tools: ['rect', 'roundRect', 'ellipse', 'triangle', 'diamond'] },
   { id: 'lines', tools: ['line', 'arrow', 'arc'] },
-  { id: 'insert', tools: ['picture', 'table', 'bubble'] },
+  { id: 'insert', tools: ['picture', 'table', 'bubble', 'figure'] },
   { id: 'areas', tools: ['magicWand', 'marqueeRect', 'marqueeEllipse', 'polygon'] },
   { id: 'measure', tools: ['length', 'area', 'count', 'legend', 'calibrate'] },
   { id: 'review', tools: ['pin', 'callout', 'stamp', 'cloud'] },
@@ -66,6 +67,7 @@ export const TOOL_LOOKS: Readonly<Record<ToolId, { icon: LucideIcon; key?: strin
   picture: { icon: Image, key: 'I' },
   table: { icon: Table },
   bubble: { icon: MessageCircle, key: 'B' },
+  figure: { icon: UserRound, key: 'F' },
   marqueeRect: { icon: BoxSelect },
   marqueeEllipse: { icon: CircleDashed },
   polygon: { icon: Pentagon },
