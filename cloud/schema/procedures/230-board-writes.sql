@@ -192,7 +192,7 @@ begin
     return internal.write_receipt(v_refusal, v_board);
   end if;
   if v_new_thumbnail then
-    perform internal.put_pictures_on_board(p_board_id, v_account, array[coalesce(p_patch ->> 'thumbnail_asset_id', '')]);
+    perform internal.put_pictures_of_content(p_board_id, v_account, array[coalesce(p_patch ->> 'thumbnail_asset_id', '')]);
   end if;
   update boards set
     name = coalesce(nullif(p_patch ->> 'name', ''), name),
