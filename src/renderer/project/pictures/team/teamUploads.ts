@@ -7,6 +7,7 @@ import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedEr
 import { EXT_BY_MIME, isTeamImageMimeType, MIN_IMAGE_SIDE } from '../../../../shared/teamAssets/uploadV2Values.ts';
 import type { PictureNodePlace } from '../../../board/assets/boardAssets.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
+import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
 import { isReadableOnBoard } from '../isReadableOnBoard.ts';
 import type { PictureUploadClient, UploadAnswer, UploadName, UploadResult } from '../uploadClient.ts';
 import { createFirstProtocol } from './firstProtocol.ts';
@@ -19,6 +20,16 @@ const POLL_MS = 1_000;
  * again.
  */
 const MOST_POLLS = 20;
+
+/**
+ * Images that the server doesn't have yet, by asset id. All boards share them, because an image can be cut during its upload
+ * and pasted on another board of the project.
+ */
+const unfinishedImages = new Map<string, Blob>();
+/** More than the uploads that an account can have at a time. */
+const MAX_UNFINISHED = 64;
+
+onAccountCleanup(() => unfinishedImages.clear());
 
 /** Retrying would fail again. */
 const PERMANENT = /_(invalid|corrupt|disabled|drift|missing|mismatch|collision|rejected|account_changed|denied)$/;
@@ -35,7 +46,6 @@ export function createTeamUploadClient(
   const listeners = new Set<(result: UploadResult) => void>();
   /** Status requests fail while the same image is being sent, so wait for these promises first. */
   const sending = new Map<string, Promise<unknown>>();
-  const unfinishedImages = new Map<string, Blob>();
   /** Uploads of deleted images. Only `resume` and `retry` may send them again. */
   const cancelled = new Set<string>();
   /** Runs the steps of each upload one after another. Otherwise, a step could send an image that was just deleted. */
@@ -77,6 +87,8 @@ export function createTeamUploadClient(
       };
       sending.set(operationId, sent);
       unfinishedImages.set(assetId, new Blob([Uint8Array.from(prepared.bytes)], { type: mimeType }));
+      const [oldest = ''] = unfinishedImages.keys();
+      if (unfinishedImages.size > MAX_UNFINISHED) unfinishedImages.delete(oldest);
       sent.then(
         () => tell({ status: 'succeeded' }),
         (error) => tell({ status: 'failed', errorCode: messageOf(failureOf(error)) }),
