@@ -1,7 +1,6 @@
 /**
- * Two people or computers use the same slides, pages, sheets, office files and tours at random. Runs the same tests as
- * `npm test`, but with more seeds: `nice npx node scripts/soakDocuments.ts [first seed] [seeds] [steps]`. A failed run
- * prints its steps.
+ * Two people or computers use the same documents of all kinds at random. Runs the same tests as `npm test`, but with
+ * more seeds: `nice npx node scripts/soakDocuments.ts [first seed] [seeds] [steps]`. A failed run prints its steps.
  */
 import { spawnSync } from 'node:child_process';
 

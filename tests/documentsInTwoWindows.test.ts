@@ -4,6 +4,7 @@
  */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setCurrentAccount } from '../src/renderer/bridge/account.ts';
+import { runImageDocuments } from './support/documents/imageDocRun.ts';
 import { runOfficeFiles } from './support/documents/officeRun.ts';
 import { runPages, runSheets } from './support/documents/pageRun.ts';
 import { runSlides } from './support/documents/slideRun.ts';
@@ -20,7 +21,13 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers());
 
 const advance = async (ms: number) => void (await vi.advanceTimersByTimeAsync(ms));
-const KINDS = { slides: runSlides, pages: runPages, sheets: runSheets, 'office files': runOfficeFiles };
+const KINDS = {
+  slides: runSlides,
+  pages: runPages,
+  sheets: runSheets,
+  'office files': runOfficeFiles,
+  'image documents': runImageDocuments,
+};
 const cases = Object.entries(KINDS).flatMap(([kind, run]) =>
   Array.from({ length: SEEDS }, (_, index) => FIRST_SEED + index).flatMap((seed) =>
     (['one', 'both'] as const).map((editors) => ({ kind, run, seed, editors })),
