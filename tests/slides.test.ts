@@ -99,9 +99,13 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   await page.getByRole('textbox', { name: '내용' }).and(page.locator(':focus')).waitFor();
   await page.keyboard.type('벽을 터 주세요');
   await page.keyboard.press('Enter');
-  const marks = ['drawing-image', 'measure-length', 'shape', 'text', 'review-pin', 'review-callout'];
+  await page.keyboard.press('f');
+  await click(page, 0.45, 0.9);
+  const marks = ['drawing-image', 'measure-length', 'shape', 'text', 'review-pin', 'review-callout', 'standing'];
   const kindsOf = async () =>
-    objectsOf(await openDocument(program, page)).map(({ sornTool, sornRole }) => sornTool ?? sornRole);
+    objectsOf(await openDocument(program, page)).map(
+      ({ sornTool, sornRole, stampType }) => sornTool ?? sornRole ?? stampType,
+    );
   await expect.poll(kindsOf, PATIENCE).toEqual(marks);
 
   // Undo and redo must not change anything.
