@@ -138,7 +138,7 @@ function AreaRow({ areasKey: key, area, isActive, boardId }: AreaRowProps) {
   const activate = () => changeAreas(key, (areas) => (areas.activeId === id ? areas : { ...areas, activeId: id }));
   const describe = (facts: Parameters<typeof describeArea>[2]) =>
     changeAreas(key, (areas) => describeArea(areas, id, facts));
-  const name = areaName(area, t);
+  const name = areaName(area);
   return (
     <li className={styles.area} data-active={isActive || undefined} onFocus={activate}>
       <div className={styles.head}>

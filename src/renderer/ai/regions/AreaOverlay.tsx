@@ -82,7 +82,6 @@ interface AnalysisPinsProps {
 }
 
 export function AnalysisPins({ items, size, chosenIds, onChoose }: AnalysisPinsProps) {
-  const { t } = useTranslation('regions');
   // Pins of small items are drawn on top of those of the surface behind them.
   const pins = useMemo(() => sortByAreaDesc(items), [items]);
   const places = pins.map((item) => (item.x || item.y ? item : analysisItemCenter(item)));
@@ -97,12 +96,12 @@ export function AnalysisPins({ items, size, chosenIds, onChoose }: AnalysisPinsP
         className={styles.pin}
         aria-pressed={isChosen}
         style={placeStyle({ x: x / 1000, y: y / 1000 }, size, offsets[index])}
-        title={itemName(item, t)}
+        title={itemName(item)}
         onPointerDown={passDragOn}
         onClick={() => onChoose(item)}
       >
         {isChosen && <Check size={12} strokeWidth={2} aria-hidden />}
-        {itemName(item, t)}
+        {itemName(item)}
       </button>
     );
   });

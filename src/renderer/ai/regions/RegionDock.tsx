@@ -52,7 +52,7 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
       bitmap.close();
       // If there is no outline, the request only contains the position.
       const outline = await outlineOf(chosen, { assets, assetId: source.assetId }).catch(() => null);
-      const area = { id: newAreaId(), label: chosen.label, prompt, reference: null, item: chosen, figure: null };
+      const area = { id: newAreaId(), label: itemName(chosen), prompt, reference: null, item: chosen, figure: null };
       const started = await startRegionEdit(session, source, {
         ...readRegionSettings({}),
         areas: [{ ...area, shapes: outline ? [outline] : [] }],
@@ -80,12 +80,12 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
         <Select
           aria-label={t('areas')}
           allowDeselect={false}
-          data={items.map((item) => ({ value: item.id, label: itemName(item, t) }))}
+          data={items.map((item) => ({ value: item.id, label: itemName(item) }))}
           value={chosen.id}
           onChange={choose}
         />
         <TextField
-          aria-label={t('request', { name: itemName(chosen, t) })}
+          aria-label={t('request', { name: itemName(chosen) })}
           placeholder={t('requestPlaceholder')}
           value={prompt}
           onChange={setPrompt}

@@ -7,6 +7,7 @@ import { readLargePicture } from '../kit/mask/largePicture.ts';
 import type { MaskShape } from '../kit/mask/maskShapes.ts';
 import { shapeOfMaskFile } from '../kit/mask/restoreMask.ts';
 import type { AnalysisItem } from './analysis/analysisItems.ts';
+import { itemName } from './areaName.ts';
 import { addArea, describeArea, drawInArea, listAreas } from './areas.ts';
 import { changeAreas, newAreaId } from './useAreas.ts';
 
@@ -19,7 +20,7 @@ export async function selectItem(
   changeAreas(key, (areas) => {
     const active = listAreas(areas).find((area) => area.id === areas.activeId);
     const isUnused = active && !active.shapes.length && !active.item && !active.figure;
-    const facts = { item, label: item.label };
+    const facts = { item, label: itemName(item) };
     return isUnused ? describeArea(areas, active.id, facts) : addArea(areas, id, facts);
   });
   // Without an outline, the request only contains the position of the pin. The user can still draw a selection.

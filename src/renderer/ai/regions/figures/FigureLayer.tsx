@@ -77,7 +77,7 @@ export function FigureLayer({ areas, size, activeId, isLocked, onChoose, onChang
             key={id}
             type="button"
             className={styles.figure}
-            aria-label={areaName(area, t)}
+            aria-label={areaName(area)}
             aria-pressed={id === activeId}
             tabIndex={isLocked ? -1 : 0}
             style={{ left: x, top: y, width, height }}
