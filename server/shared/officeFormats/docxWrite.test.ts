@@ -51,6 +51,11 @@ test.each([
     [{ type: 'quote', props: { textAlignment: 'justify' }, content: [text('x')] }],
     '<w:p><w:pPr><w:pStyle w:val="Quote"/><w:pBdr><w:left w:val="single" w:sz="18" w:space="8" w:color="9B9A97"/></w:pBdr><w:ind w:left="400"/><w:jc w:val="both"/></w:pPr><w:r><w:t xml:space="preserve">x</w:t></w:r></w:p>',
   ],
+  [
+    'an article of a contract',
+    [{ type: 'paragraph', props: { spacing: 'i30 f-30' }, content: [text('x')] }],
+    '<w:p><w:pPr><w:ind w:left="600" w:hanging="600"/></w:pPr><w:r><w:t xml:space="preserve">x</w:t></w:r></w:p>',
+  ],
 ])('%s', (_case, blocks, xml) => {
   expect(bodyOf(...blocks)).toBe(xml);
 });
@@ -79,6 +84,12 @@ test('makes header rows bold and shaded, and repeats them on every page', () => 
     expect(header).toContain(mark);
     expect(row).not.toContain(mark);
   }
+});
+
+test('keeps the row heights of forms', () => {
+  const [first, second] = bodyOf({ ...table([100]), props: { rowHeights: '[null,80]' } }).split('</w:tr>');
+  expect(first).not.toContain('w:trHeight');
+  expect(second).toContain('<w:trPr><w:trHeight w:val="1200"/></w:trPr>');
 });
 
 test('rejects a page with a picture that was not passed in', () => {

@@ -19,6 +19,7 @@ import { writeZip } from './zipWrite.ts';
 const PAGE = { width: 11_906, height: 16_838, margin: 1440 };
 const TEXT_WIDTH = PAGE.width - 2 * PAGE.margin;
 const INDENT_TWIPS = 400;
+const TWIPS_PER_POINT = 20;
 const TABLE_ROOM = { unitsPerPixel: 15, textWidth: TEXT_WIDTH, minOpenWidth: 600, minShrunkWidth: 300 };
 
 const HEADER_FILL = 'EBECED';
@@ -96,19 +97,25 @@ function itemXml(item: FlowItem, pictures: DocxPictures): string {
 }
 
 function paragraphXml(paragraph: FlowParagraph, { isBold = false } = {}): string {
-  const { role, align, color, background, indent, prefix } = paragraph;
+  const { role, align, color, background, indent, prefix, margin } = paragraph;
   const style = role in STYLES ? STYLES[role as keyof typeof STYLES] : undefined;
   const bar = element('w:left', { 'w:val': 'single', 'w:sz': 18, 'w:space': 8, 'w:color': QUOTE_BAR });
   const properties = [
     style && element('w:pStyle', { 'w:val': style }),
     role === 'quote' && element('w:pBdr', {}, bar),
     background && shading(background),
-    indent > 0 && element('w:ind', { 'w:left': indent * INDENT_TWIPS }),
+    (indent > 0 || margin) && element('w:ind', indentOf(paragraph)),
     JUSTIFY[align] && element('w:jc', { 'w:val': JUSTIFY[align] }),
   ];
   const mark = prefix === null ? [] : [{ ...PLAIN_RUN, text: `${prefix} ` }];
   const runs = [...mark, ...paragraph.runs].map((run) => runXml(run, { color, isBold }));
   return element('w:p', {}, optional('w:pPr', properties), ...runs);
+}
+
+function indentOf({ indent, margin: { left, first } = { left: 0, first: 0 } }: FlowParagraph): Record<string, number> {
+  const start = { 'w:left': indent * INDENT_TWIPS + left * TWIPS_PER_POINT };
+  if (first === 0) return start;
+  return { ...start, [first < 0 ? 'w:hanging' : 'w:firstLine']: Math.abs(first) * TWIPS_PER_POINT };
 }
 
 function runXml(run: FlowRun, { color, isBold }: { color: string | null; isBold: boolean }): string {
@@ -131,7 +138,7 @@ function textXml(text: string): string {
   return escapeXml(text).split('\n').map(line).join(element('w:br'));
 }
 
-function tableXml({ columnWidths, headerRows, rows }: FlowTable): string {
+function tableXml({ columnWidths, headerRows, rowHeights = [], rows }: FlowTable): string {
   const widths = tableColumnWidths(columnWidths, TABLE_ROOM);
   const edge = { 'w:val': 'single', 'w:sz': 4, 'w:space': 0, 'w:color': 'auto' };
   const edges = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => element(`w:${side}`, edge));
@@ -150,7 +157,9 @@ function tableXml({ columnWidths, headerRows, rows }: FlowTable): string {
     {},
     properties,
     grid,
-    ...rows.map((_, index) => rowXml(rows, index, { widths, isHeader: index < headerRows })),
+    ...rows.map((_, index) =>
+      rowXml(rows, index, { widths, height: rowHeights[index] ?? null, isHeader: index < headerRows }),
+    ),
   );
 }
 
@@ -160,7 +169,7 @@ type Cell = FlowTable['rows'][number][number];
 function rowXml(
   rows: FlowTable['rows'],
   index: number,
-  { widths, isHeader }: { widths: readonly number[]; isHeader: boolean },
+  { widths, height, isHeader }: { widths: readonly number[]; height: number | null; isHeader: boolean },
 ): string {
   const own = rows[index] ?? [];
   // Word needs a cell in every row that a merged cell covers.
@@ -180,7 +189,11 @@ function rowXml(
     const content = isContinued ? element('w:p') : paragraphXml(text, { isBold: isHeader });
     return element('w:tc', {}, element('w:tcPr', {}, ...properties), content);
   };
-  return element('w:tr', {}, isHeader ? element('w:trPr', {}, element('w:tblHeader')) : '', ...cells.map(cellXml));
+  const properties = [
+    height !== null && element('w:trHeight', { 'w:val': Math.round(height * TABLE_ROOM.unitsPerPixel) }),
+    isHeader && element('w:tblHeader'),
+  ];
+  return element('w:tr', {}, optional('w:trPr', properties), ...cells.map(cellXml));
 }
 
 function sectionXml(): string {

@@ -23,6 +23,7 @@ interface ParagraphLooks {
 }
 
 const INDENT_UNITS = 2000;
+const UNITS_PER_POINT = 100;
 const BODY_HEIGHT = 1000;
 const QUOTE_BAR = '9B9A97';
 /** Style ids of the outline styles in the document template. */
@@ -99,14 +100,19 @@ export function writeHwpxSection(flow: readonly FlowItem[], shapes: ShapeBook): 
   return { xml: element('hs:sec', HWPX_NAMESPACES, ...paragraphs), pictures };
 }
 
-function paragraphLooks({ role, align, background, indent }: FlowParagraph, shapes: ShapeBook): ParagraphLooks {
+function paragraphLooks(
+  { role, align, background, indent, margin = { left: 0, first: 0 } }: FlowParagraph,
+  shapes: ShapeBook,
+): ParagraphLooks {
   const heading = HEADINGS[role];
   const bar = { left: true, lineWidth: '0.4 mm', lineColor: QUOTE_BAR };
   const looks = role === 'quote' ? bar : background !== null && { fill: background };
   const paraId = shapes.paraId({
     ...(looks && { borderFill: shapes.fillId(looks) }),
     align: ALIGN[align],
-    indent: indent * INDENT_UNITS,
+    // Hangul measures a hanging indent from the first line.
+    indent: indent * INDENT_UNITS + (margin.left + Math.min(0, margin.first)) * UNITS_PER_POINT,
+    first: margin.first * UNITS_PER_POINT,
     ...(heading && { before: 1200, after: 400, keepWithNext: true }),
   });
   return { paraId, styleId: heading?.styleId ?? 0 };

@@ -1,4 +1,4 @@
-/** Writes a table of a Hangul document. The word processor computes the row heights when it opens the file. */
+/** Writes a table of a Hangul document. The word processor makes rows higher if their text needs more space. */
 import type { ShapeBook } from './hwpxShapeBook.ts';
 import { hwpxRun } from './hwpxText.ts';
 import type { FlowTable } from './pageFlow.ts';
@@ -14,6 +14,7 @@ interface TableSurroundings {
 interface CellSurroundings {
   row: number;
   width: number;
+  height: number;
   isHeader: boolean;
 }
 
@@ -27,13 +28,18 @@ const HEADER_FILL = 'EBECED';
 const ALL_SIDES = { left: true, right: true, top: true, bottom: true };
 const CELL_ALIGN = { left: 'LEFT', center: 'CENTER', right: 'RIGHT', justify: 'JUSTIFY' } as const;
 
-export function hwpxTable({ columnWidths, headerRows, rows }: FlowTable, surroundings: TableSurroundings): string {
+export function hwpxTable(
+  { columnWidths, headerRows, rowHeights = [], rows }: FlowTable,
+  surroundings: TableSurroundings,
+): string {
+  const heights = rows.map((_, row) => Math.max(LINE_HEIGHT, Math.round((rowHeights[row] ?? 0) * UNITS_PER_PX)));
   const widths = tableColumnWidths(columnWidths, TABLE_ROOM);
   const rowsXml = rows.map((cells, row) => {
     const isHeader = row < headerRows;
     const cellsXml = cells.map((cell) => {
       const width = sumOf(widths.slice(cell.column, cell.column + cell.colSpan));
-      return cellXml(cell, { row, width, isHeader }, surroundings);
+      const height = sumOf(heights.slice(row, row + cell.rowSpan));
+      return cellXml(cell, { row, width, height, isHeader }, surroundings);
     });
     return element('hp:tr', {}, ...cellsXml);
   });
@@ -56,7 +62,7 @@ export function hwpxTable({ columnWidths, headerRows, rows }: FlowTable, surroun
       borderFillIDRef: borderFill,
       noAdjust: 0,
     },
-    sizeXml(sumOf(widths), LINE_HEIGHT * rows.length),
+    sizeXml(sumOf(widths), sumOf(heights)),
     positionXml({ treatAsChar: 0, horzRelTo: 'COLUMN' }),
     marginXml('hp:outMargin', 283, 283),
     marginXml('hp:inMargin', 510, 141),
@@ -90,7 +96,7 @@ export function marginXml(name: string, sides: number, ends: number): string {
 
 function cellXml(
   cell: FlowTable['rows'][number][number],
-  { row, width, isHeader }: CellSurroundings,
+  { row, width, height, isHeader }: CellSurroundings,
   surroundings: TableSurroundings,
 ): string {
   const { column, colSpan, rowSpan } = cell;
@@ -133,7 +139,7 @@ function cellXml(
     ),
     element('hp:cellAddr', { colAddr: column, rowAddr: row }),
     element('hp:cellSpan', { colSpan, rowSpan }),
-    element('hp:cellSz', { width, height: LINE_HEIGHT * rowSpan }),
+    element('hp:cellSz', { width, height }),
     marginXml('hp:cellMargin', 0, 0),
   );
 }

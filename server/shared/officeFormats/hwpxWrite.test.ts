@@ -133,3 +133,18 @@ test.each([
   );
   expect([valuesOf(section, 'hc:scaMatrix', 'e1'), valuesOf(section, 'hc:scaMatrix', 'e5')].flat()).toEqual(factors);
 });
+
+test('keeps hanging indents and row heights', () => {
+  const file = write([
+    paragraph('제1조', { props: { spacing: 'i30 f-30' } }),
+    { ...table, props: { rowHeights: '[null,80]' } },
+  ]);
+  const header = partOf(file, 'Contents/header.xml');
+  expect(valuesOf(header, 'hc:intent', 'value')).toContain('-3000');
+  expect(valuesOf(partOf(file, 'Contents/section0.xml'), 'hp:cellSz', 'height')).toEqual([
+    '1400',
+    '1400',
+    '6000',
+    '6000',
+  ]);
+});

@@ -27,6 +27,7 @@ test('numbers list items and chooses bullets by depth', () => {
     ...(deep as ReturnType<typeof block>[]),
     block('checkListItem', 'done', { props: { checked: true } }),
     block('heading', 'h', { children: [block('paragraph', 'p')] }),
+    item('last', [block('paragraph', 'a) clause')]),
   ]);
   expect(asText(flow)).toEqual([
     '11.|one',
@@ -45,6 +46,8 @@ test('numbers list items and chooses bullets by depth', () => {
     '1☑|done',
     '0|h',
     '1|p',
+    '11.|last',
+    '2|a) clause',
   ]);
 });
 

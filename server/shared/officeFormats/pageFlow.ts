@@ -5,6 +5,12 @@
 
 import { codedError } from '../../../src/shared/errors/codedError.ts';
 import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
+import { PAGE_ROW_HEIGHTS_PROP, parseRowHeights, type RowHeights } from '../../../src/shared/pages/pageRowHeights.ts';
+import {
+  PAGE_SPACING_PROP,
+  type PageSpacing,
+  parsePageSpacing,
+} from '../../../src/shared/pages/pageSpacingContract.ts';
 import {
   finiteNumberOf,
   isRecord,
@@ -44,6 +50,8 @@ export interface FlowParagraph extends FlowCell {
   indent: number;
   /** Number, bullet or checkbox of a list item. */
   prefix: string | null;
+  /** The paragraph's own indent in points. `first` is relative to `left`, and negative for a hanging indent. */
+  margin?: Pick<PageSpacing, 'left' | 'first'>;
 }
 
 export interface FlowTable {
@@ -51,6 +59,8 @@ export interface FlowTable {
   headerRows: number;
   /** In screen pixels; null if not set. */
   columnWidths: (number | null)[];
+  /** In screen pixels; null if the text determines the height. */
+  rowHeights?: RowHeights;
   /** Each row lists only the cells that begin in it, by column. */
   rows: (FlowCell & CellPlace)[][];
 }
@@ -105,19 +115,25 @@ export function pageFlow(
   blocks: readonly PageBlock[],
   { pictures = new Map() }: { pictures?: Pictures } = {},
 ): FlowItem[] {
-  const flow = flowOf(blocks, 0, pictures);
+  const flow = flowOf(blocks, { depth: 0, isInListItem: false }, pictures);
   // The editor keeps an empty paragraph at the end of every page.
   while (flow.length > 1 && isEmptyParagraph(flow.at(-1))) flow.pop();
   return flow;
 }
 
-function flowOf(blocks: readonly PageBlock[], depth: number, pictures: Pictures): FlowItem[] {
+interface BlockPlace {
+  depth: number;
+  isInListItem: boolean;
+}
+
+function flowOf(blocks: readonly PageBlock[], place: BlockPlace, pictures: Pictures): FlowItem[] {
   let number = 0;
   return blocks.flatMap((block) => {
     const picture = block.type === 'image' ? pictures.get(block.id) : undefined;
     number = listNumberOf(block, number);
-    const items = picture ? pictureItems(picture, recordOf(block.props)) : [itemOf(block, depth, number)];
-    return [...items, ...flowOf(block.children ?? [], depth + 1, pictures)];
+    const items = picture ? pictureItems(picture, recordOf(block.props)) : [itemOf(block, place, number)];
+    const below = { depth: place.depth + 1, isInListItem: block.type.endsWith('ListItem') };
+    return [...items, ...flowOf(block.children ?? [], below, pictures)];
   });
 }
 
@@ -127,14 +143,15 @@ function listNumberOf({ type, props }: PageBlock, last: number): number {
   return last > 0 ? last + 1 : finiteNumberOf(recordOf(props).start) || 1;
 }
 
-function itemOf(block: PageBlock, depth: number, number: number): FlowItem {
+function itemOf(block: PageBlock, { depth, isInListItem }: BlockPlace, number: number): FlowItem {
   const props = recordOf(block.props);
   const listItem = (prefix: string) => paragraphOf(block, { indent: depth + 1, prefix });
   switch (block.type) {
     case 'heading':
       return paragraphOf(block, { role: HEADINGS[Math.min(3, finiteNumberOf(props.level) || 1) - 1] ?? 'heading1' });
     case 'paragraph':
-      return paragraphOf(block, { indent: depth });
+      // In a list item, it starts below the text of the item, not below its number.
+      return paragraphOf(block, { indent: depth + Number(isInListItem), ...marginOf(props) });
     case 'bulletListItem':
       return listItem(BULLETS[depth % BULLETS.length] ?? '•');
     case 'numberedListItem':
@@ -148,7 +165,7 @@ function itemOf(block: PageBlock, depth: number, number: number): FlowItem {
       return paragraphOf(block, { role: 'callout', background });
     }
     case 'table':
-      return tableItem(recordOf(block.content));
+      return tableItem(recordOf(block.content), props);
     case 'divider':
     case 'pageBreak':
       return { type: block.type };
@@ -163,11 +180,18 @@ function paragraphOf(block: PageBlock, more: Partial<FlowParagraph>): FlowParagr
   return { type: 'paragraph', role: 'body', indent: 0, prefix: null, ...looks, ...more };
 }
 
-function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord): FlowTable {
+/** Contracts need it: the lines of an article start below its text, not below its number. */
+function marginOf(props: LooseRecord): Pick<FlowParagraph, 'margin'> {
+  const { left, first } = parsePageSpacing(props[PAGE_SPACING_PROP]);
+  return left || first ? { margin: { left, first } } : {};
+}
+
+function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord, props: LooseRecord): FlowTable {
   const cells = listOf(given).map((row) =>
     listOf(recordOf(row).cells).map((cell) => ({ cell: tableCell(cell), props: recordOf(recordOf(cell).props) })),
   );
   const { columns, rows } = placeCells(cells, () => tableCell(null));
+  const rowHeights = parseRowHeights(props[PAGE_ROW_HEIGHTS_PROP]);
   return {
     type: 'table',
     headerRows: Number.isInteger(headerRows) ? (headerRows as number) : 0,
@@ -175,6 +199,7 @@ function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord): Flow
       const width = listOf(columnWidths)[column];
       return typeof width === 'number' && Number.isFinite(width) && width > 0 ? width : null;
     }),
+    ...(rowHeights.length > 0 && { rowHeights }),
     rows,
   };
 }

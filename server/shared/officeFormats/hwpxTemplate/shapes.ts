@@ -17,6 +17,8 @@ export interface CharShape {
 export interface ParaShape {
   align: 'JUSTIFY' | 'LEFT' | 'CENTER' | 'RIGHT';
   indent: number;
+  /** The indent of the first line. Negative for a hanging indent, in which the other lines start further right. */
+  first: number;
   before: number;
   after: number;
   borderFill: number;
@@ -56,6 +58,7 @@ export const BODY_CHARS: CharShape = Object.freeze({
 export const BODY_PARAGRAPH: ParaShape = Object.freeze({
   align: 'JUSTIFY',
   indent: 0,
+  first: 0,
   before: 0,
   after: 0,
   borderFill: NO_BORDER_FILL,
@@ -157,8 +160,8 @@ export function borderFillXml({ lineWidth, lineColor, fill, ...sides }: BorderFi
   );
 }
 
-function spacingXml({ indent, before, after, lineSpacing }: ParaShape, scale: number): string[] {
-  const margins = { intent: 0, left: indent, right: 0, prev: before, next: after };
+function spacingXml({ indent, first, before, after, lineSpacing }: ParaShape, scale: number): string[] {
+  const margins = { intent: first, left: indent, right: 0, prev: before, next: after };
   const sides = Object.entries(margins).map(([side, value]) =>
     element(`hc:${side}`, { value: value * scale, unit: 'HWPUNIT' }),
   );

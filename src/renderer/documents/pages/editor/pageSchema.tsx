@@ -13,11 +13,11 @@ import {
   type PropSchema,
 } from '@blocknote/core';
 import { PAGE_CELL_FORMAT_PROP } from '../../../../shared/pages/pageCellFormats.ts';
+import { PAGE_ROW_HEIGHTS_PROP } from '../../../../shared/pages/pageRowHeights.ts';
 import { PAGE_SPACING_PROP } from '../../../../shared/pages/pageSpacingContract.ts';
 import { calloutBlock } from './callout/CalloutBlock.tsx';
 import { estimateBlock } from './estimate/EstimateBlock.tsx';
 import { CELL_BORDERS_PROP } from './layout/cellGrids.ts';
-import { ROW_HEIGHTS_PROP } from './layout/rowHeights.ts';
 import { officeLinkBlock } from './officeLink/OfficeLinkBlock.tsx';
 import { inlineImage } from './pictures/InlineImage.tsx';
 import { imageRowBlock } from './pictures/imageRow.tsx';
@@ -41,7 +41,7 @@ function withProps<Spec extends { config: { propSchema: PropSchema } }>(spec: Sp
 
 /** Tables have their own node type, so the props have to be added there, too. */
 function tableWithLooks(): typeof table {
-  const names = [PAGE_CELL_FORMAT_PROP, CELL_BORDERS_PROP, ROW_HEIGHTS_PROP];
+  const names = [PAGE_CELL_FORMAT_PROP, CELL_BORDERS_PROP, PAGE_ROW_HEIGHTS_PROP];
   const spec = withProps(table, ...names);
   const { node } = spec.implementation as { node?: TableNode };
   const extended = node?.extend({

@@ -1,7 +1,7 @@
 /** Converts tables of Word and Hangul files to tables of a page. */
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { PAGE_CELL_FORMAT_PROP, serializeCellFormats } from '../../../../shared/pages/pageCellFormats.ts';
-import { ROW_HEIGHTS_PROP, serializeRowHeights } from '../editor/layout/rowHeights.ts';
+import { PAGE_ROW_HEIGHTS_PROP, serializeRowHeights } from '../../../../shared/pages/pageRowHeights.ts';
 import { withRoomForWords } from './columnWidths.ts';
 import {
   type ImportedEntry,
@@ -65,7 +65,7 @@ export function tableEntry({ rows, headerRows, columnWidths }: ImportedTable): I
     type: 'table',
     props: {
       [PAGE_CELL_FORMAT_PROP]: serializeCellFormats(formats),
-      [ROW_HEIGHTS_PROP]: serializeRowHeights(heights),
+      [PAGE_ROW_HEIGHTS_PROP]: serializeRowHeights(heights),
     },
     content,
   };

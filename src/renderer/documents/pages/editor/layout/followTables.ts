@@ -13,9 +13,13 @@ import {
   parseCellFormats,
   serializeCellFormats,
 } from '../../../../../shared/pages/pageCellFormats.ts';
+import {
+  PAGE_ROW_HEIGHTS_PROP,
+  parseRowHeights,
+  serializeRowHeights,
+} from '../../../../../shared/pages/pageRowHeights.ts';
 import { isForeign } from '../foreignText.ts';
 import { CELL_BORDERS_PROP, type CellGrid, parseBorderGrid, serializeBorderGrid } from './cellGrids.ts';
-import { parseRowHeights, ROW_HEIGHTS_PROP, serializeRowHeights } from './rowHeights.ts';
 import {
   originsAfterDrag,
   originsAfterEdit,
@@ -29,7 +33,7 @@ import { sliceForClipboard } from './tableSlices.ts';
 const FOLLOWERS: Readonly<Record<string, (text: string, origins: TableOrigins) => string>> = {
   [PAGE_CELL_FORMAT_PROP]: (text, origins) => serializeCellFormats(followCells(parseCellFormats(text), origins)),
   [CELL_BORDERS_PROP]: (text, origins) => serializeBorderGrid(followCells(parseBorderGrid(text), origins)),
-  [ROW_HEIGHTS_PROP]: (text, { rows }) => {
+  [PAGE_ROW_HEIGHTS_PROP]: (text, { rows }) => {
     const heights = parseRowHeights(text);
     return serializeRowHeights(rows.map((row) => (row === null ? null : (heights[row] ?? null))));
   },

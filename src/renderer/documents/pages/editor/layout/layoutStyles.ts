@@ -6,10 +6,10 @@ import {
   PAGE_CELL_FORMAT_PROP,
   parseCellFormats,
 } from '../../../../../shared/pages/pageCellFormats.ts';
+import { PAGE_ROW_HEIGHTS_PROP, parseRowHeights } from '../../../../../shared/pages/pageRowHeights.ts';
 import { PAGE_SPACING_PROP, pageSpacingStyleText } from '../../../../../shared/pages/pageSpacingContract.ts';
 import { listOf, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { CELL_BORDERS_PROP, type CellGrid, cellBorderStyleText, parseBorderGrid } from './cellGrids.ts';
-import { parseRowHeights, ROW_HEIGHTS_PROP } from './rowHeights.ts';
 
 /** Tables with more rows are slow to edit without these rules. */
 const LARGE_TABLE_ROWS = 60;
@@ -48,7 +48,7 @@ function rulesOf(block: PageBlock, isEditor: boolean): string[] {
   return [
     ...(isEditor && isLarge && !props[CELL_BORDERS_PROP] ? separateRows(`${content} table`) : []),
     ...rule(content, pageSpacingStyleText(props[PAGE_SPACING_PROP])),
-    ...parseRowHeights(props[ROW_HEIGHTS_PROP]).flatMap((height, row) =>
+    ...parseRowHeights(props[PAGE_ROW_HEIGHTS_PROP]).flatMap((height, row) =>
       height === null ? [] : rule(`${content} tr:nth-child(${row + 1})`, `height: ${height}px`),
     ),
     ...cells(parseCellFormats(props[PAGE_CELL_FORMAT_PROP]), cellFormatStyleText),

@@ -2,7 +2,12 @@
 import { createExtension } from '@blocknote/core';
 import { Plugin, PluginKey } from 'prosemirror-state';
 import { Decoration, DecorationSet, type EditorView } from 'prosemirror-view';
-import { clampRowHeight, parseRowHeights, ROW_HEIGHTS_PROP, serializeRowHeights } from './rowHeights.ts';
+import {
+  clampRowHeight,
+  PAGE_ROW_HEIGHTS_PROP,
+  parseRowHeights,
+  serializeRowHeights,
+} from '../../../../../shared/pages/pageRowHeights.ts';
 
 /** The distance from an edge within which it can be dragged, in pixels. */
 const HIT_MARGIN = 4;
@@ -86,10 +91,10 @@ function dragEdge(view: EditorView, target: TableRowPlace, startY: number): void
     const table = view.state.doc.nodeAt(tablePosition);
     const change = view.state.tr.setMeta(resizingKey, null);
     if (table?.type.name === 'table' && event.clientY !== startY) {
-      const heights = parseRowHeights(table.attrs[ROW_HEIGHTS_PROP]);
+      const heights = parseRowHeights(table.attrs[PAGE_ROW_HEIGHTS_PROP]);
       while (heights.length <= rowIndex) heights.push(null);
       heights[rowIndex] = heightAt(event);
-      change.setNodeAttribute(tablePosition, ROW_HEIGHTS_PROP, serializeRowHeights(heights));
+      change.setNodeAttribute(tablePosition, PAGE_ROW_HEIGHTS_PROP, serializeRowHeights(heights));
     }
     view.dispatch(change);
   };

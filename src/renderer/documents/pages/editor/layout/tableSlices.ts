@@ -1,8 +1,12 @@
 /** Adjusts the formats when only a part of a table is copied. */
 import { type Fragment, type Node, Slice } from 'prosemirror-model';
 import { PAGE_CELL_FORMAT_PROP } from '../../../../../shared/pages/pageCellFormats.ts';
+import {
+  PAGE_ROW_HEIGHTS_PROP,
+  parseRowHeights,
+  serializeRowHeights,
+} from '../../../../../shared/pages/pageRowHeights.ts';
 import { CELL_BORDERS_PROP } from './cellGrids.ts';
-import { parseRowHeights, ROW_HEIGHTS_PROP, serializeRowHeights } from './rowHeights.ts';
 
 /** `firstRow` is the index of the first copied row, if the slice starts inside a table. */
 export function sliceForClipboard({ content, openStart, openEnd }: Slice, firstRow: number): Slice {
@@ -12,11 +16,11 @@ export function sliceForClipboard({ content, openStart, openEnd }: Slice, firstR
 
 export function sliceRowHeights(fragment: Fragment, openStart: number, firstRow: number): Fragment {
   return mapTables(fragment, openStart, (table, isAtStart) => {
-    const before = table.attrs[ROW_HEIGHTS_PROP];
+    const before = table.attrs[PAGE_ROW_HEIGHTS_PROP];
     if (!before) return table;
     const start = isAtStart ? firstRow : 0;
     const heights = serializeRowHeights(parseRowHeights(before).slice(start, start + table.childCount));
-    return heights === before ? table : withAttributes(table, { [ROW_HEIGHTS_PROP]: heights });
+    return heights === before ? table : withAttributes(table, { [PAGE_ROW_HEIGHTS_PROP]: heights });
   });
 }
 

@@ -1,7 +1,7 @@
 /** Heights of table rows in pixels, stored in a prop of the table: "[null,64]" gives the second row a height. */
-import { listOf, parsedJson } from '../../../../../shared/records/looseValues.ts';
+import { listOf, parsedJson } from '../records/looseValues.ts';
 
-export const ROW_HEIGHTS_PROP = 'rowHeights';
+export const PAGE_ROW_HEIGHTS_PROP = 'rowHeights';
 
 export type RowHeights = (number | null)[];
 
