@@ -1,5 +1,5 @@
 import { Download, Ellipsis, FileText, Printer, Sheet, Trash2 } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
@@ -18,6 +18,16 @@ export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: Page
   const { t } = useTranslation('pages');
   const [leaving, setLeaving] = useState<typeof savePdf | null>(null);
   const leave = (way: typeof savePdf) => () => setLeaving(() => way);
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.code !== 'KeyP') return;
+      event.preventDefault();
+      // Printing takes a moment, and must not start twice.
+      setLeaving((current: typeof savePdf | null) => current ?? printPage);
+    };
+    addEventListener('keydown', onKeyDown);
+    return () => removeEventListener('keydown', onKeyDown);
+  }, []);
   const title = titleOf(page);
   const saveAs = (kind: 'docx' | 'hwpx') => () =>
     void savePageAsOfficeFile(kind, { boardId: page.boardId, title, blocks: pages.detail.blocks() });
@@ -35,7 +45,13 @@ export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: Page
                 icon: Sheet,
                 run: () => void saveEstimatesAsExcel(pages.detail.blocks(), title),
               },
-              { label: t('print'), icon: Printer, disabled: leaving !== null, run: leave(printPage) },
+              {
+                label: t('print'),
+                shortcut: 'Mod+P',
+                icon: Printer,
+                disabled: leaving !== null,
+                run: leave(printPage),
+              },
             ],
           },
           {
