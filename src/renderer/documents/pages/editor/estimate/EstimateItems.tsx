@@ -59,7 +59,19 @@ export function EstimateItems({ model, design }: { model: EstimateSheetModel; de
                 </td>
               ))}
               <td {...cellProps(item, 'a')}>
-                {formatEstimateKrw(totals.lines[row])}
+                {live ? (
+                  // Selects the amount for the formats in the row menu. The Tab key skips it on the way to the next row.
+                  <button
+                    type="button"
+                    tabIndex={-1}
+                    className={styles.field}
+                    onClick={() => model.selectCell({ row, column: 'a' })}
+                  >
+                    {formatEstimateKrw(totals.lines[row])}
+                  </button>
+                ) : (
+                  formatEstimateKrw(totals.lines[row])
+                )}
                 {live && (
                   <button
                     type="button"
