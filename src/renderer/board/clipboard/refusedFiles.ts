@@ -20,7 +20,7 @@ export function reportRefusedFiles(files: readonly Blob[]): void {
       reason === 'refusedImage' || reason === 'refusedFile'
         ? textOf(`canvas:notices.${reason}`)
         : textOf('canvas:notices.refusedFormat', { format: reason });
-    addToast({ type: 'warning', title: namesOf(refused), message, duration: 0, replaceKey: `refused ${reason}` });
+    addToast({ type: 'error', title: namesOf(refused), message, replaceKey: `refused ${reason}` });
   }
 }
 
