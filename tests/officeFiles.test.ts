@@ -2,11 +2,19 @@
 import { copyFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { writeDocx } from '../server/shared/officeFormats/docxWrite.ts';
 import { writeHwpx } from '../server/shared/officeFormats/hwpxWrite.ts';
 import { type Program, signIn, signUp } from './support/program.ts';
-import { button, dropFiles, makeSharedFolder, openCloud, openProgram, signOut } from './support/screens.ts';
+import {
+  boxWhenStill,
+  button,
+  dropFiles,
+  makeSharedFolder,
+  openCloud,
+  openProgram,
+  signOut,
+} from './support/screens.ts';
 
 const PATIENCE = { timeout: 120_000 };
 const ACCOUNT = { email: 'files@example.com', password: 'correct horse 1' };
@@ -34,13 +42,14 @@ async function openCard(program: Program, card: Locator): Promise<string> {
 test('edits a dropped file in its own program', async () => {
   const cloud = await openCloud();
   const folder = await makeSharedFolder();
-  const [contract, plan, newText, lastText] = ['계약서.docx', '일정.hwpx', 'new.hwpx', 'last.hwpx'].map((name) =>
-    join(folder, name),
-  ) as [string, string, string, string];
+  const names = ['계약서.docx', '일정.hwpx', 'new.hwpx', 'last.hwpx', 'later.hwpx'];
+  const paths = names.map((name) => join(folder, name));
+  const [contract, plan, newText, lastText, laterText] = paths as [string, string, string, string, string];
   await writeFile(contract, writeDocx({ title: 'x', blocks: [] }));
   await writeFile(plan, hangul('첫 버전'));
   await writeFile(newText, hangul('둘째 버전'));
   await writeFile(lastText, hangul('연결이 끊긴 뒤'));
+  await writeFile(laterText, hangul('프로그램을 닫은 뒤'));
   const damaged = join(folder, '깨진 문서.docx');
   await writeFile(damaged, 'PK\x03\x04 and nothing else');
 
@@ -72,10 +81,11 @@ test('edits a dropped file in its own program', async () => {
   await button(page, '편집 마치기').first().click(PATIENCE);
   await page.getByText(copy).waitFor(PATIENCE);
   await cloud.clearFaults();
+  await button(page, '이 편집본 사용').click(PATIENCE);
+  await cardOf(elsewhere, '일정').getByText('버전 3').waitFor(PATIENCE);
 
   const again = await openCard(program, cardOf(page, '일정'));
   expect(again).not.toBe(copy);
-  await page.getByText('업로드하지 못한 이전 편집본이 있어요').waitFor(PATIENCE);
 
   // After signing out and in again, the user can continue to edit the file.
   await signOut(program);
@@ -83,11 +93,24 @@ test('edits a dropped file in its own program', async () => {
   await showBoard(page, address);
   const afterSignIn = await openCard(program, cardOf(page, '일정'));
   expect(afterSignIn).not.toBe(again);
-  await copyFile(lastText, afterSignIn);
+  await copyFile(newText, afterSignIn);
   program.dialogs.answer('message', 0);
   expect(await program.quit()).toBe(0);
-  await vi.waitFor(async () => {
-    const versions = await cloud.sql("select version from api.office_files where kind = 'hwpx'");
-    expect(versions).toEqual([{ version: 3 }]);
-  }, PATIENCE);
+  await cardOf(elsewhere, '일정').getByText('버전 4').waitFor(PATIENCE);
+
+  // The other program is still open, and the user continues to save.
+  await copyFile(laterText, afterSignIn);
+  const [, nextDay] = await openProgram({ cloud, profile: program.profile });
+  await nextDay.getByText('‘일정’ 파일에 업로드하지 않은 편집본이 있어요').waitFor(PATIENCE);
+  await button(nextDay, '이 편집본 사용').click(PATIENCE);
+  await cardOf(elsewhere, '일정').getByText('버전 5').waitFor(PATIENCE);
+
+  // The client has returned the contract with changes.
+  await writeFile(contract, writeDocx({ title: 'signed', blocks: [] }));
+  await showBoard(nextDay, address);
+  const { x, y } = await boxWhenStill(cardOf(nextDay, '계약서'));
+  await dropFiles(nextDay, [contract], { x: x + 20, y: y + 20 });
+  await button(nextDay, '새 버전으로 업로드').click(PATIENCE);
+  await cardOf(elsewhere, '계약서').getByText('버전 2').waitFor(PATIENCE);
+  expect(await cloud.sql('select title from api.office_files')).toHaveLength(2);
 }, 600_000);

@@ -4,6 +4,7 @@ import type { SessionUser } from '../../shared/channels/auth.ts';
 import { AI_TOOLS } from '../ai/allTools.ts';
 import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
 import { registerAiTools, toolPages } from '../ai/tools/registry.ts';
+import { useUnsyncedEdits } from '../documents/office/newVersions.ts';
 import { UnopenedFile } from '../documents/office/UnopenedFile.tsx';
 import { useUnsentDrafts } from '../documents/useUnsentDrafts.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
@@ -53,6 +54,7 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
   useLibraryRequests();
   useDocumentSearch();
   useFileTransfers(user.id);
+  useUnsyncedEdits(user.id);
   return (
     <HelpGuideProvider userId={user.id}>
       <div className={styles.window} inert={closing || locked}>

@@ -39,6 +39,15 @@ export interface OfficeHomeRow {
   kind?: OfficeFileKind;
 }
 
+/** Edits that an office program has saved after the program had closed, or without a connection. */
+export interface UnsyncedOfficeEdit {
+  fileId: string;
+  title: string;
+  /** The local path of the edited copy. */
+  path: string;
+  savedAt: string;
+}
+
 /** A file that was created outside of the program and has no card on its board yet. */
 export type PendingOfficeFile = Pick<OfficeFileRow, 'id' | 'title' | 'kind'>;
 
@@ -100,6 +109,7 @@ type NewDocument = OfBoard & {
   /** The images of the blocks, by block id. */
   pictures?: readonly { id: string; bytes: Uint8Array }[];
 };
+type GivenFile = { name: string } & ({ bytes: Uint8Array } | { path: string });
 type HomeList = {
   boardIds: readonly string[];
   /** The last row of the previous page. */
@@ -113,8 +123,7 @@ type WithLinks = { hasMissingLinks?: boolean };
 
 export type OfficeImportAnswer = Answer<{ file: OfficeFileRecord; converted?: ConvertedSheet } & WithLinks>;
 export type OfficeOpenAnswer = Answer<
-  | (OfFile & { version: number; readOnly: boolean; editing: OfficeEditing; olderCopies?: string } & WithLinks &
-      Partial<Embedded>)
+  | (OfFile & { version: number; readOnly: boolean; editing: OfficeEditing } & WithLinks & Partial<Embedded>)
   | ({ alreadyOpen: true; editing: OfficeEditing } & Partial<Embedded>)
 >;
 
@@ -125,10 +134,16 @@ export interface OfficeFilesCalls {
    * Imports a dropped file by its path, or a file that the window has created. Older spreadsheets are converted to
    * xlsx.
    */
-  'office-files:import-bytes': Call<
-    OfBoard & { name: string } & ({ bytes: Uint8Array } | { path: string }),
-    OfficeImportAnswer
-  >;
+  'office-files:import-bytes': Call<OfBoard & GivenFile, OfficeImportAnswer>;
+  /** Saves a file of the same type as the next version. */
+  'office-files:add-version': Call<OfFile & GivenFile, Answer<{ file: OfficeFileRecord }>>;
+  /** Returns the edits of all files, or of one, that were saved when nothing could upload them. */
+  'office-files:unsynced-edits': Call<Partial<OfFile>, Answer<{ edits: readonly UnsyncedOfficeEdit[] }>>;
+  /**
+   * Uploads them as the next version. With `newTitle`, adds them as a separate file, for when the file has been changed
+   * elsewhere.
+   */
+  'office-files:use-edits': Call<OfFile & { newTitle?: string }, Answer<{ file: OfficeFileRecord }>>;
   'office-files:create-hwpx': Call<NewDocument, Answer<{ file: OfficeFileRecord; skipped?: number }>>;
   'office-files:create-docx': Call<NewDocument, Answer<{ file: OfficeFileRecord; skipped?: number }>>;
   'office-files:open': Call<OfFile & { embed?: boolean }, OfficeOpenAnswer>;

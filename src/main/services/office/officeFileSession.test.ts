@@ -84,7 +84,7 @@ async function openFile({
         copy.bytes = null;
         return null;
       },
-      noteSaved: async () => {},
+      noteSynced: async () => {},
     },
     editor: { open: async () => ({ exited: exited.promise }) },
     fetchImpl: async (url, init) => {

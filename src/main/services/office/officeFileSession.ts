@@ -45,10 +45,10 @@ export interface CopyFiles {
    */
   removeCopy(): Promise<string | null>;
   /**
-   * Records that the server has a copy with this fingerprint. After a crash, copies with other content are recognized
-   * as unsaved.
+   * Records that the copy with this fingerprint has the content of this version. After a crash, copies with other
+   * content are recognized as unsynced.
    */
-  noteSaved(sha256: string): Promise<unknown>;
+  noteSynced(sha256: string, version: number): Promise<unknown>;
 }
 
 export interface OfficeFileSessionParts {
@@ -163,7 +163,7 @@ export function createOfficeFileSession({
       savedSha = sha;
       version = saved.version;
       sentShas.clear();
-      await files.noteSaved(sha);
+      await files.noteSynced(sha, version);
       report({ saved: true });
     } catch (error) {
       lookedAt = null;
@@ -252,7 +252,7 @@ export function createOfficeFileSession({
     const written = await files.writeCopy(bytes);
     // The copy can differ from the server's file, because links were removed. That alone must not create a version.
     savedSha = await sha256Of(await files.readFile(files.copyPath));
-    await files.noteSaved(savedSha);
+    await files.noteSynced(savedSha, version);
     lookedAt = await keyOfCopy();
     pending = lookedAt;
     return written;

@@ -13,6 +13,7 @@ import {
 import { type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import { type AppChannels, handleChannels } from '../../bridge/channels.ts';
+import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { httpFetch } from '../../utils/http.ts';
 import { loadImageLibrary } from '../file/assets/images/imageLibrary.ts';
 import { saveAtomically } from '../file/saveAtomically.ts';
@@ -21,6 +22,7 @@ import { EDITOR_COMMANDS, readAreaRect } from './editor/embedMessages.ts';
 import type { openFileInOffice } from './editor/openFileInOffice.ts';
 import { logCleanup, SWEEP_DELAY_MS, sweepLogLines, sweepOfficeProfiles } from './editor/profileCleanup.ts';
 import { type ConvertLegacySheet, createOfficeFileIntake } from './intake/officeFileIntake.ts';
+import { createNewVersions } from './newVersions.ts';
 import { createOfficeApi, recordOfFile } from './officeFileApi.ts';
 import { PREVIEW_MAX_BYTES, type PreviewDrawers, readOfficeFilePreview } from './officeFilePreview.ts';
 import { officeFileRepository } from './officeFileRepository.ts';
@@ -63,16 +65,17 @@ export function createOfficeFilesService({
   const readPreview = (...[kind, bytes]: Parameters<typeof readOfficeFilePreview>) =>
     readOfficeFilePreview(kind, bytes, { jpegToPng, sheetPreview });
   const intake = createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, convertSheet });
-  const { leases } = repository;
   const openFiles = createOpenOfficeFiles({
     desktop,
-    leases,
+    leases: repository.leases,
     fetchImpl,
     readPreview,
     windowCalls,
     onSignedOut: createSignedOutNotice(desktop),
     ...(openEditor && { openEditor }),
   });
+
+  const newVersions = createNewVersions({ api, fetchImpl, leases: openFiles.leases, readPreview });
 
   function requireEmbed(fileId: unknown, sender: Page) {
     const embedded = openFiles.embedOf(textOf(fileId), sender);
@@ -120,6 +123,29 @@ export function createOfficeFilesService({
   const operations: Operations = {
     'office-files:import': intake.importFile,
     'office-files:import-bytes': intake.importBytes,
+    async 'office-files:add-version'({ fileId, ...given }) {
+      if (!isOfficeFileId(fileId)) return INVALID;
+      if (openFiles.isOpen(fileId)) return refusal('office_file_open_here');
+      const document = await intake.readGiven(given);
+      return document.success ? { success: true, file: await newVersions.save(fileId, document) } : document;
+    },
+    async 'office-files:unsynced-edits'({ fileId }) {
+      if (fileId !== undefined && !isOfficeFileId(fileId)) return INVALID;
+      const edits = await newVersions.listUnsynced(requireUser(), fileId);
+      return { success: true, edits: edits.filter((edit) => !openFiles.isOpen(edit.fileId)) };
+    },
+    async 'office-files:use-edits'({ fileId, newTitle }) {
+      if (!isOfficeFileId(fileId) || (newTitle !== undefined && !isTitle(newTitle))) return INVALID;
+      if (openFiles.isOpen(fileId)) return refusal('office_file_open_here');
+      if (newTitle === undefined) return { success: true, file: await newVersions.uploadEdits(requireUser(), fileId) };
+      const { boardId } = recordOfFile(await api.post('/api/office-files/download', { fileId }));
+      const file = await newVersions.uploadEdits(requireUser(), fileId, async ({ kind, bytes }) => {
+        const created = await intake.create(boardId, `${safeTitle(newTitle)}.${kind}`, bytes);
+        if (!created.success) throw codedError(created.error);
+        return created.file;
+      });
+      return { success: true, file };
+    },
     'office-files:create-hwpx': intake.createHwpx,
     'office-files:create-docx': intake.createDocx,
 
@@ -266,6 +292,12 @@ async function fetchPicture(fetchImpl: typeof httpFetch, url: string): Promise<A
 async function jpegToPng(jpeg: Uint8Array): Promise<Uint8Array> {
   const sharp = await loadImageLibrary();
   return sharp(jpeg).png().toBuffer();
+}
+
+function requireUser(): string {
+  const { userId } = authSessionProvider.captureAccountScope();
+  if (!userId) throw codedError('auth_required');
+  return userId;
 }
 
 function isBoardId(value: unknown): value is string {

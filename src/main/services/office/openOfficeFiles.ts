@@ -15,7 +15,7 @@ import { createOfficeApi, type OfficeApi, officeError } from './officeFileApi.ts
 import type { ReadPreview } from './officeFilePreview.ts';
 import type { OfficeLeases } from './officeFileRepository.ts';
 import { createOfficeFileSession, type OfficeFileSession } from './officeFileSession.ts';
-import { findUnsavedCopies, workingCopy } from './workingCopies.ts';
+import { workingCopy } from './workingCopies.ts';
 
 /** The maximum time for the last save of a file. */
 const SAVE_MS = 15_000;
@@ -131,7 +131,6 @@ export function createOpenOfficeFiles({
     try {
       // This lease may remain from before the user signed out. It would make the file read-only for the same user.
       await known?.session.releaseLease();
-      const older = await findUnsavedCopies(fileId, String(account.scope.userId));
       const opened = await session.open({
         prepare(record) {
           file.title = safeTitle(record.title);
@@ -140,7 +139,7 @@ export function createOpenOfficeFiles({
         },
       });
       const editing: OfficeEditing = file.editor?.editing ?? 'editor';
-      const answer = { success: true as const, ...opened, editing, ...(older && { olderCopies: older }) };
+      const answer = { success: true as const, ...opened, editing };
       if (!file.embed) return answer;
       if ((await file.embed.ready) && open.get(fileId) === file) return { ...answer, ...laidOver(file, page) };
       file.embed.dispose();
@@ -183,8 +182,11 @@ export function createOpenOfficeFiles({
 
   return {
     openFile,
+    /** Releases what is left of earlier sessions. Use these for new versions, too. */
+    leases,
     liveProfiles: liveProfiles as ReadonlySet<string>,
     isAnyOpen: () => open.size > 0,
+    isOpen: (fileId: string) => open.has(fileId),
     closeAllForQuit,
 
     /** Called for editors whose closing can't be detected. */

@@ -3,7 +3,8 @@ import os from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
-import { findUnsavedCopies, workingCopy } from './workingCopies.ts';
+import { sha256Of } from '../../utils/contentHash.ts';
+import { findUnsyncedCopies, finishUnsyncedCopy, workingCopy } from './workingCopies.ts';
 
 const HANGUL_FILE = Buffer.from('HWP Document File');
 const userDataFolder = fs.mkdtempSync(path.join(os.tmpdir(), 'working-copies-'));
@@ -14,14 +15,25 @@ async function openCopy(fileId: string, savedSha: string) {
   const copy = workingCopy(fileId, 'session', 'mina');
   copy.name('Contract.hwp');
   await copy.writeCopy(HANGUL_FILE);
-  await copy.noteSaved(savedSha);
+  await copy.noteSynced(savedSha, 3);
   return { copy, folder: path.join(PATHS.OFFICE_EDIT_DIR(), fileId, 'session') };
 }
 
-test('finds unsaved copies of the same account only', async () => {
-  const { folder } = await openCopy('office_unsaved', 'the fingerprint of an earlier version');
-  expect(await findUnsavedCopies('office_unsaved', 'mina')).toBe(folder);
-  expect(await findUnsavedCopies('office_unsaved', 'joon')).toBeNull();
+test('finds unsynced copies of the same account until they are uploaded', async () => {
+  const { copy } = await openCopy('office_unsynced', 'fingerprint-of-an-earlier-version');
+  const [found] = await findUnsyncedCopies('mina');
+  expect(found).toMatchObject({ fileId: 'office_unsynced', path: copy.copyPath, baseVersion: 3 });
+  expect(await findUnsyncedCopies('joon')).toEqual([]);
+
+  // While LibreOffice has the copy open, the user can continue to save it.
+  const lock = path.join(path.dirname(copy.copyPath), '.~lock.Contract.hwp#');
+  fs.writeFileSync(lock, '');
+  await finishUnsyncedCopy(found!, await sha256Of(HANGUL_FILE), 4);
+  expect(fs.existsSync(copy.copyPath)).toBe(true);
+  expect(await findUnsyncedCopies('mina')).toEqual([]);
+  fs.rmSync(lock);
+  await finishUnsyncedCopy(found!, await sha256Of(HANGUL_FILE), 4);
+  expect(fs.existsSync(copy.copyPath)).toBe(false);
 });
 
 test('keeps files that the user has saved next to the copy', async () => {
@@ -30,7 +42,7 @@ test('keeps files that the user has saved next to the copy', async () => {
   fs.writeFileSync(path.join(folder, 'Contract.pdf'), 'exported');
   expect(await copy.removeCopy()).toBe(path.join(folder, 'Contract.pdf'));
   expect(fs.existsSync(copy.copyPath)).toBe(false);
-  expect(await findUnsavedCopies('office_exported', 'mina')).toBeNull();
+  expect(await findUnsyncedCopies('mina', 'office_exported')).toEqual([]);
 
   fs.rmSync(path.join(folder, 'Contract.pdf'));
   expect(await copy.removeCopy()).toBeNull();

@@ -16,7 +16,10 @@ import type { CopyFiles } from './officeFileSession.ts';
 
 /** A file name can have 255 bytes on Linux. The names of lock files and backups are longer. */
 const MAX_TITLE_BYTES = 200;
-/** A file next to the copy with the fingerprint of the last content that the server has. */
+/**
+ * A file next to the copy with the fingerprint of the last content that the server has, and its version. Older releases
+ * wrote only the fingerprint.
+ */
 const SAVED = '.saved';
 /** A file next to the copy with the id of the account that opened it. */
 const ACCOUNT = '.account';
@@ -51,46 +54,84 @@ export function workingCopy(
       await files.writeFile(copyPath, bytes, { mode: 0o600 });
       return { hasMissingLinks: await removeExternalLinks(copyPath) };
     },
-    // An empty file, for example after a write to a full disk, would hide later unsaved edits.
-    noteSaved: (sha256) => durableFiles.replace(files.join(folder, SAVED), sha256),
-    async removeCopy() {
-      const copyName = files.basename(copyPath);
-      const names = await files.readDir(folder).catch(() => []);
-      const otherFile = names.find((name) => name !== copyName && !isLeftover(name));
-      if (otherFile) {
-        await files.removeFile(copyPath);
-        return files.join(folder, otherFile);
-      }
-      await files.removeDir(folder);
-      // This fails while the file's folder still contains older copies, which is intended.
-      await files.removeDir(files.dirname(folder), { recursive: false }).catch(() => {});
-      return null;
-    },
+    noteSynced: (sha256, version) => noteSynced(folder, sha256, version),
+    removeCopy: () => removeCopy(copyPath),
   };
 }
 
+async function noteSynced(folder: string, sha256: string, version: number): Promise<void> {
+  // An empty file, for example after a write to a full disk, would hide later unsynced edits.
+  await durableFiles.replace(files.join(folder, SAVED), `${sha256} ${version}`);
+}
+
+async function removeCopy(copyPath: string): Promise<string | null> {
+  const folder = files.dirname(copyPath);
+  const copyName = files.basename(copyPath);
+  const names = await files.readDir(folder).catch(() => []);
+  const otherFile = names.find((name) => name !== copyName && !isLeftover(name));
+  if (otherFile) {
+    await files.removeFile(copyPath);
+    return files.join(folder, otherFile);
+  }
+  await files.removeDir(folder);
+  // This fails while the file's folder still contains older copies, which is intended.
+  await files.removeDir(files.dirname(folder), { recursive: false }).catch(() => {});
+  return null;
+}
+
+export interface UnsyncedCopy {
+  fileId: string;
+  path: string;
+  /** The version that the user has edited. Null if an older release has created the copy. */
+  baseVersion: number | null;
+  savedAt: number;
+}
+
 /**
- * Returns the folder of the newest copy that was saved but never uploaded, for example after a crash, a quit or a lost
- * lease. Returns null if there is none. Copies of other accounts on this computer are private and left out.
+ * Finds copies that were saved but never uploaded, for example after a crash, a quit or a lost lease. Returns the newest
+ * one of each file. Copies of other accounts on this computer are private and left out.
  */
-export async function findUnsavedCopies(fileId: string, userId: string): Promise<string | null> {
-  const root = files.join(PATHS.OFFICE_EDIT_DIR(), fileId);
-  const found: { folder: string; time: number }[] = [];
-  for (const name of await files.readDir(root).catch(() => [])) {
-    const folder = files.join(root, name);
-    const owner = await files.readFile(files.join(folder, ACCOUNT), 'utf8').catch(() => userId);
-    if (owner !== userId) continue;
-    const saved = await files.readFile(files.join(folder, SAVED), 'utf8').catch(() => '');
-    if (!saved) continue;
-    // A PDF that the user has saved next to the copy is not an unsaved edit.
-    const isCopy = (entry: string) => !isOwnName(entry) && !entry.startsWith('~$') && officeKindOfName(entry) !== null;
-    for (const copy of (await files.readDir(folder).catch(() => [])).filter(isCopy)) {
-      const path = files.join(folder, copy);
-      const isUploaded = (await sha256OfFile(path).catch(() => saved)) === saved;
-      if (!isUploaded) found.push({ folder, time: (await files.stat(path)).mtimeMs });
+export async function findUnsyncedCopies(userId: string, fileId?: string): Promise<UnsyncedCopy[]> {
+  const newest = new Map<string, UnsyncedCopy>();
+  const fileIds = fileId ? [fileId] : await files.readDir(PATHS.OFFICE_EDIT_DIR()).catch(() => []);
+  for (const id of fileIds) {
+    for (const folder of await listFolder(files.join(PATHS.OFFICE_EDIT_DIR(), id))) {
+      for (const copy of await findUnsyncedIn(folder, userId)) {
+        const known = newest.get(id);
+        if (!known || copy.savedAt > known.savedAt) newest.set(id, { fileId: id, ...copy });
+      }
     }
   }
-  return found.sort((one, other) => other.time - one.time)[0]?.folder ?? null;
+  return [...newest.values()];
+}
+
+async function findUnsyncedIn(folder: string, userId: string): Promise<Omit<UnsyncedCopy, 'fileId'>[]> {
+  const owner = await files.readFile(files.join(folder, ACCOUNT), 'utf8').catch(() => userId);
+  const [savedSha, version] = (await files.readFile(files.join(folder, SAVED), 'utf8').catch(() => '')).split(' ');
+  if (owner !== userId || !savedSha) return [];
+  const found: Omit<UnsyncedCopy, 'fileId'>[] = [];
+  // A PDF that the user has saved next to the copy is not an unsynced edit.
+  const isCopy = (entry: string) => !isOwnName(entry) && !entry.startsWith('~$') && officeKindOfName(entry) !== null;
+  for (const name of (await files.readDir(folder).catch(() => [])).filter(isCopy)) {
+    const path = files.join(folder, name);
+    const sha256 = await sha256OfFile(path).catch(() => null);
+    if (sha256 === null || sha256 === savedSha) continue;
+    found.push({ path, baseVersion: Number(version) || null, savedAt: (await files.stat(path)).mtimeMs });
+  }
+  return found;
+}
+
+/** Returns whether LibreOffice has the copy open, so that the user can continue to save it. */
+export async function isOpenInLibreOffice(copyPath: string): Promise<boolean> {
+  return (await files.readDir(files.dirname(copyPath)).catch(() => [])).some(isLock);
+}
+
+/** Call this after the copy was uploaded. It is deleted unless the user can still save it. */
+export async function finishUnsyncedCopy({ path }: UnsyncedCopy, sha256: string, version: number): Promise<void> {
+  await noteSynced(files.dirname(path), sha256, version);
+  const isUnchanged = (await sha256OfFile(path)) === sha256;
+  // On Windows, the file can't be deleted while another program has it open.
+  if (isUnchanged && !(await isOpenInLibreOffice(path))) await removeCopy(path).catch(() => {});
 }
 
 /** Leaves out copies that are still open in LibreOffice, because the user can continue to save them. */
@@ -99,8 +140,7 @@ export async function findCopiesOfAccount(userId: string): Promise<string[]> {
   for (const fileFolder of await listFolder(PATHS.OFFICE_EDIT_DIR())) {
     for (const folder of await listFolder(fileFolder)) {
       const owner = await files.readFile(files.join(folder, ACCOUNT), 'utf8').catch(() => null);
-      const isOpen = (await files.readDir(folder).catch(() => [])).some(isLock);
-      if (owner === userId && !isOpen) found.push(folder);
+      if (owner === userId && !(await isOpenInLibreOffice(files.join(folder, ACCOUNT)))) found.push(folder);
     }
   }
   return found;

@@ -38,9 +38,7 @@ export async function importOfficeFiles(
     const { name } = file;
     const notice = addToast({ message: t('officeFiles:adding', { name }), duration: 0 });
     try {
-      const path = pathForFile(file);
-      const content = path ? { path } : { bytes: new Uint8Array(await file.arrayBuffer()) };
-      const added = await callOffice('office-files:import-bytes', { boardId, name, ...content });
+      const added = await callOffice('office-files:import-bytes', { boardId, ...(await givenFile(file)) });
       if (added.hasMissingLinks) void showMissingLinks(name);
       onAdded?.(added.file, index);
     } catch (error) {
@@ -55,6 +53,12 @@ export async function importOfficeFiles(
     }
   }
   await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list shows an error with a retry button.
+}
+
+/** Files on this computer are passed by path, so that their content needn't be copied through the page. */
+export async function givenFile(file: File) {
+  const path = pathForFile(file);
+  return { name: file.name, ...(path ? { path } : { bytes: new Uint8Array(await file.arrayBuffer()) }) };
 }
 
 export async function chooseOfficeFiles(boardId: string, onAdded?: (file: AddedFile) => void): Promise<void> {

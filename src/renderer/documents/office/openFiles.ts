@@ -2,11 +2,13 @@
 import { createStore } from 'zustand/vanilla';
 import type { OfficeEditing, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
+import { titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
 import { showMissingLinks } from '../../board/files/missingLinks.ts';
 import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
-import { addToast, dismissToast } from '../../ui/index.ts';
+import { addToast, dismissToast, type Toast } from '../../ui/index.ts';
 import { touchRecentItem } from '../items/recentItems.ts';
+import { settleUnsyncedEdits, uploadEdits } from './newVersions.ts';
 import { callOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
 import { refreshOfficeRows } from './officeRows.ts';
 
@@ -60,13 +62,14 @@ export async function openOfficeFile(file: NamedOfficeFile): Promise<void> {
   openFiles.setState(({ files }) => ({ files: { ...files, [fileId]: opening } }));
   touchRecentItem(fileId);
   try {
+    if (!(await settleUnsyncedEdits(fileId))) return update(fileId, null);
     const answer = await callOffice('office-files:open', { fileId });
     if ('alreadyOpen' in answer) {
       update(fileId, null);
       // A reloaded window no longer shows the button that finishes editing. Without it, the file would stay open.
       return answer.editing === 'button' ? offerToFinish(fileId, title) : tellAlreadyOpen(title);
     }
-    const { readOnly, editing, olderCopies, hasMissingLinks } = answer;
+    const { readOnly, editing, hasMissingLinks } = answer;
     if (openFiles.getState().files[fileId]?.step === 'opening') update(fileId, { step: 'open' });
     update(fileId, { readOnly, editing });
     if (readOnly)
@@ -77,7 +80,6 @@ export async function openOfficeFile(file: NamedOfficeFile): Promise<void> {
       });
     if (editing === 'button') offerToFinish(fileId, title);
     if (hasMissingLinks) void showMissingLinks(title, { isEditing: !readOnly });
-    if (olderCopies) tellKept(fileId, { title: t('officeFiles:olderCopy', { name: title }), folder: olderCopies });
   } catch (error) {
     update(fileId, null);
     if (codeOf(error) === 'office_not_built') unopenedFile.setState({ file: { id: fileId, title, boardId } });
@@ -116,10 +118,9 @@ function onState(state: OfficeFileState): void {
     dismissToast(finishKeyOf(fileId));
     if (file) refreshOfficeRows(file.boardId);
     if (state.keptCopy && !state.appQuit) {
-      tellKept(fileId, {
-        title: t('officeFiles:kept', { name: name || fileNameOf(state.keptCopy) }),
-        folder: state.keptCopy,
-      });
+      const title = name || titleOfOfficeName(fileNameOf(state.keptCopy));
+      const use = { label: t('officeFiles:unsynced.use'), onClick: () => void uploadEdits({ fileId, title }) };
+      tellKept(fileId, { title: t('officeFiles:kept', { name: title }), folder: state.keptCopy }, [use]);
     } else if (state.otherFile) {
       const title = t('officeFiles:otherFile', { name: fileNameOf(state.otherFile) });
       tellKept(fileId, { title, folder: state.otherFile });
@@ -144,9 +145,13 @@ function onState(state: OfficeFileState): void {
 }
 
 /** Shows where the user's version was saved. The message stays until it is closed. */
-function tellKept(fileId: string, { title, folder }: { title: string; folder: string }): void {
+function tellKept(
+  fileId: string,
+  { title, folder }: { title: string; folder: string },
+  others: NonNullable<Toast['actions']> = [],
+): void {
   const show = () => void invokeMain('open-containing-folder', folder).catch(() => '');
-  const actions = [{ label: t('officeFiles:showFolder'), onClick: show }];
+  const actions = [...others, { label: t('officeFiles:showFolder'), onClick: show }];
   addToast({ type: 'warning', title, message: folder, duration: 0, replaceKey: keyOf(fileId), actions });
 }
 

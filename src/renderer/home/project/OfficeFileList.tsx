@@ -1,10 +1,11 @@
-import { Download, FileInput } from 'lucide-react';
+import { Download, FileInput, Upload } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
 import { documentMenu } from '../../documents/items/rowMenu.ts';
 import { officeCards } from '../../documents/office/board/officeCards.ts';
 import type { useOfficeList } from '../../documents/office/list/useOfficeList.ts';
+import { chooseNewVersion } from '../../documents/office/newVersions.ts';
 import { OfficeIcon } from '../../documents/office/OfficeIcon.tsx';
 import { copyOfficeFile, removeOfficeFile, renameOfficeFile } from '../../documents/office/officeCommands.ts';
 import {
@@ -58,13 +59,18 @@ export function OfficeFileList({ boardId, canEdit, files: { rows, status, retry 
       },
     );
     const download = { label: t('download'), icon: Download, run: () => void downloadOfficeFile(row.id) };
+    const newVersion = canEdit && {
+      label: t('newVersion'),
+      icon: Upload,
+      run: () => void chooseNewVersion(boardId, row),
+    };
     const toPage = canEdit &&
       (row.kind === 'docx' || row.kind === 'hwpx') && {
         label: t('pages:import.toPage'),
         icon: FileInput,
         run: () => void importOfficeFile(boardId, row),
       };
-    return [{ entries: [...(first?.entries ?? []), download, toPage] }, ...others];
+    return [{ entries: [...(first?.entries ?? []), newVersion, download, toPage] }, ...others];
   }
 
   return (

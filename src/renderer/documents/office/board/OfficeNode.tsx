@@ -1,4 +1,3 @@
-import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
@@ -7,10 +6,9 @@ import type { SceneItem } from '../../../board/canvas/scene.ts';
 import card from '../../../board/files/DocumentCard.module.css';
 import { cardView } from '../../../board/nodes/card/CardNode.tsx';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
-import { invokeMain } from '../../../bridge/index.ts';
 import { timeAgo } from '../../../ui/timeAgo.ts';
 import { OfficeIcon } from '../OfficeIcon.tsx';
-import { officeRows, useOfficeFacts } from '../officeRows.ts';
+import { officeRows, useMissingReason, useOfficeFacts } from '../officeRows.ts';
 import { openFiles, openOfficeFile, shownStepOf } from '../openFiles.ts';
 import styles from './OfficeNode.module.css';
 import { type CardOfficeFile, officeFileOf } from './officeCards.ts';
@@ -26,7 +24,7 @@ function OfficeCard({ file }: { file: CardOfficeFile }) {
   const { t, i18n } = useTranslation('officeFiles');
   const { boardId } = useCanvas().board;
   const facts = useOfficeFacts(boardId, file.id);
-  const missing = useMissingFile(boardId, facts === null ? file.id : null);
+  const missing = useMissingReason(boardId, facts === null ? file.id : null);
   const open = useStore(openFiles, ({ files }) => files[file.id]);
   const kind = facts?.file.kind ?? file.kind;
   const title = facts?.file.title ?? file.title;
@@ -60,22 +58,6 @@ function OfficeCard({ file }: { file: CardOfficeFile }) {
       </div>
     </div>
   );
-}
-
-/** Finds out why a file can't be shown. Pass null if it can. */
-function useMissingFile(boardId: string, fileId: string | null): 'gone' | 'hidden' | null {
-  const [missing, setMissing] = useState<'gone' | 'hidden' | null>(null);
-  useEffect(() => {
-    if (!fileId) return;
-    let isShown = true;
-    void invokeMain('sheets:card-targets-deleted', { boardId, officeFileIds: [fileId] }).then((answer) => {
-      if (isShown && answer.success) setMissing(answer.officeFiles.includes(fileId) ? 'gone' : 'hidden');
-    });
-    return () => {
-      isShown = false;
-    };
-  }, [boardId, fileId]);
-  return missing;
 }
 
 function paint(brush: Brush, item: SceneItem): void {

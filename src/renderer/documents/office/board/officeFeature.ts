@@ -1,12 +1,20 @@
-import { Download, FileText, SquareCheck } from 'lucide-react';
+import { Download, FileText, SquareCheck, Upload } from 'lucide-react';
 import type { ActionContext } from '../../../board/actions/boardAction.ts';
 import type { BoardFeature } from '../../../board/features.ts';
+import { nodeAt } from '../../../board/gestures/hitTest.ts';
+import { chooseNewVersion, isSameFile, offerNewVersion } from '../newVersions.ts';
+import { officeRows } from '../officeRows.ts';
 import { downloadOfficeFile, finishOfficeFile, openFiles } from '../openFiles.ts';
 import { chooseOfficeFile, OfficeLayer } from './OfficeLayer.tsx';
 import { officeView } from './OfficeNode.tsx';
-import { addOfficeFiles, officeFileOf } from './officeCards.ts';
+import { addOfficeFiles, type CardOfficeFile, officeFileOf } from './officeCards.ts';
 
 const OFFICE_FILE = /\.(docx|hwpx?|xls[xm]?|ods|csv)$/i;
+
+/** The file may have been renamed since its card was added. */
+function currentFile(file: CardOfficeFile): CardOfficeFile {
+  return { ...file, title: officeRows.getState().facts[file.id]?.file.title ?? file.title };
+}
 
 function onlyFile({ items: [item, ...others] }: ActionContext) {
   return item && others.length === 0 ? officeFileOf(item.node) : null;
@@ -28,6 +36,17 @@ export const officeFeature: BoardFeature = {
       run: (context) => void finishOfficeFile(onlyFile(context)?.id ?? ''),
     },
     {
+      id: 'newOfficeVersion',
+      group: 'file',
+      icon: Upload,
+      label: 'officeFiles:newVersion',
+      visible: (context) => context.editable && onlyFile(context) !== null,
+      run(context) {
+        const file = onlyFile(context);
+        if (file) void chooseNewVersion(context.canvas.board.boardId, currentFile(file));
+      },
+    },
+    {
       id: 'downloadOfficeFile',
       group: 'file',
       icon: Download,
@@ -38,9 +57,18 @@ export const officeFeature: BoardFeature = {
   ],
   /** Leaves presentations to the slides feature, which asks whether to convert them. */
   takeFiles(canvas, files, at) {
-    const taken = files.filter(({ name }) => OFFICE_FILE.test(name));
+    const card = nodeAt(canvas.state.getState().scene, at, canvas.viewport.get());
+    const onCard = card && officeFileOf(card.node);
+    const file = onCard && currentFile(onCard);
+    const next = file && files.find(({ name }) => isSameFile(file, name));
+    if (next) {
+      void offerNewVersion(canvas.board.boardId, file, next).then((isVersion) => {
+        if (!isVersion) void addOfficeFiles(canvas, [next], at);
+      });
+    }
+    const taken = files.filter((given) => given !== next && OFFICE_FILE.test(given.name));
     if (taken.length) void addOfficeFiles(canvas, taken, at);
-    return files.filter((file) => !taken.includes(file));
+    return files.filter((given) => given !== next && !taken.includes(given));
   },
   Overlay: OfficeLayer,
 };

@@ -1,0 +1,144 @@
+/** Uploads new versions of office files: files that the user has got back, and edits that could not be uploaded. */
+import { useEffect } from 'react';
+import type { UnsyncedOfficeEdit } from '../../../shared/channels/officeFiles.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { officeKindOfName, titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
+import { chooseFiles, invokeMain } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast, confirm, dismissToast, type Toast } from '../../ui/index.ts';
+import { timeAgo } from '../../ui/timeAgo.ts';
+import { officeCards } from './board/officeCards.ts';
+import { callOffice, describeOfficeError } from './officeCalls.ts';
+import { type AddedFile, givenFile } from './officeCommands.ts';
+import { loadOfficeRows } from './officeRows.ts';
+
+const { t } = i18n;
+
+export async function chooseNewVersion(boardId: string, file: AddedFile): Promise<void> {
+  const [chosen] = await chooseFiles(file.kind === 'xlsx' ? '.xlsx,.xls,.xlsm,.ods,.csv' : `.${file.kind}`);
+  if (chosen) await addNewVersion(boardId, file, chosen);
+}
+
+/** Returns whether a file that was dropped on this card is probably a newer version of it. */
+export function isSameFile(file: AddedFile, name: string): boolean {
+  return officeKindOfName(name) === file.kind && titleOfOfficeName(name.normalize('NFC')) === file.title;
+}
+
+/** Asks first, because colleagues can't go back to an earlier version. */
+export async function offerNewVersion(boardId: string, file: AddedFile, dropped: File): Promise<boolean> {
+  const { title: name } = file;
+  const isAgreed = await confirm({
+    title: t('officeFiles:dropped.question', { name }),
+    message: t('officeFiles:dropped.detail'),
+    confirmLabel: t('officeFiles:dropped.newVersion'),
+    cancelLabel: t('officeFiles:dropped.separately'),
+  });
+  if (isAgreed) await addNewVersion(boardId, file, dropped);
+  return isAgreed;
+}
+
+async function addNewVersion(boardId: string, { id: fileId, title: name }: AddedFile, given: File): Promise<void> {
+  const notice = addToast({ message: t('officeFiles:uploadingVersion', { name }), duration: 0 });
+  try {
+    await callOffice('office-files:add-version', { fileId, ...(await givenFile(given)) });
+    showNewVersion(name);
+  } catch (error) {
+    showFailure(name, error);
+  } finally {
+    dismissToast(notice);
+  }
+  await loadOfficeRows(boardId).catch(() => {}); // If this fails, the card shows the new version after the next reload.
+}
+
+/** After the start, offers edits that were saved while the program was closed. */
+export function useUnsyncedEdits(userId: string): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each account has its own edits
+  useEffect(() => {
+    let isCurrent = true;
+    const offerAll = async () => {
+      const { edits } = await callOffice('office-files:unsynced-edits', {});
+      await i18n.loadNamespaces('officeFiles');
+      if (isCurrent) edits.forEach(offerEdits);
+    };
+    offerAll().catch((error) => console.warn('[office] unsynced edits could not be listed:', messageOf(error)));
+    return () => {
+      isCurrent = false;
+    };
+  }, [userId]);
+}
+
+function offerEdits(edit: UnsyncedOfficeEdit): void {
+  const { fileId, path } = edit;
+  addToast({
+    ...{ type: 'warning', duration: 0, replaceKey: `office-${fileId}` },
+    ...describeEdits(edit),
+    actions: [
+      { label: t('officeFiles:unsynced.use'), onClick: () => void uploadEdits(edit) },
+      {
+        label: t('officeFiles:showFolder'),
+        onClick: () => void invokeMain('open-containing-folder', path).catch(() => ''),
+      },
+    ],
+  });
+}
+
+/** Call this before opening a file. Returns false if the user wants edits that could not be uploaded. */
+export async function settleUnsyncedEdits(fileId: string): Promise<boolean> {
+  const { edits } = await callOffice('office-files:unsynced-edits', { fileId });
+  const [edit] = edits;
+  if (!edit) return true;
+  const isWanted = await confirm({
+    ...describeEdits(edit),
+    confirmLabel: t('officeFiles:unsynced.use'),
+    cancelLabel: t('officeFiles:unsynced.ignore'),
+  });
+  return !isWanted || uploadEdits(edit);
+}
+
+function describeEdits({ title: name, savedAt }: UnsyncedOfficeEdit) {
+  const time = timeAgo(Date.parse(savedAt), i18n.language);
+  return { title: t('officeFiles:unsynced.title', { name }), message: t('officeFiles:unsynced.message', { time }) };
+}
+
+/** Returns whether the edits are on the server. */
+export async function uploadEdits(edit: Pick<UnsyncedOfficeEdit, 'fileId' | 'title'>): Promise<boolean> {
+  const { fileId, title: name } = edit;
+  try {
+    const { file } = await callOffice('office-files:use-edits', { fileId }).catch((error) => {
+      if (codeOf(error) !== 'office_file_version_conflict') throw error;
+      return addSeparately(fileId, name);
+    });
+    if (!file) return false;
+    dismissToast(`office-${fileId}`);
+    showNewVersion(file.title);
+    await loadOfficeRows(file.boardId).catch(() => {}); // If this fails, the card shows it after the next reload.
+    return true;
+  } catch (error) {
+    const retry = { label: t('common:actions.retry'), onClick: () => void uploadEdits(edit) };
+    showFailure(name, error, [retry]);
+    return false;
+  }
+}
+
+/** Somebody else has saved the file since, and their work must not be replaced. */
+async function addSeparately(fileId: string, name: string) {
+  const isAgreed = await confirm({
+    title: t('officeFiles:changedElsewhere.title', { name }),
+    message: t('officeFiles:changedElsewhere.message'),
+    confirmLabel: t('officeFiles:changedElsewhere.add'),
+  });
+  if (!isAgreed) return { file: null };
+  const newTitle = t('officeFiles:changedElsewhere.newTitle', { name });
+  const added = await callOffice('office-files:use-edits', { fileId, newTitle });
+  officeCards.placeLater(added.file.boardId, added.file);
+  return added;
+}
+
+function showNewVersion(name: string): void {
+  addToast({ type: 'success', message: t('officeFiles:versionAdded', { name }) });
+}
+
+function showFailure(name: string, error: unknown, actions: NonNullable<Toast['actions']> = []): void {
+  const title = t('officeFiles:versionFailed', { name });
+  addToast({ type: 'error', title, message: describeOfficeError(error), duration: 0, actions });
+}
