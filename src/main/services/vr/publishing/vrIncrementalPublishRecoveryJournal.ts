@@ -286,8 +286,8 @@ export function createVrIncrementalPublishRecoveryJournal() {
     retire: (request: RequestName) => runQueued(() => retire(request)),
 
     /**
-     * Throws if a record is unreadable, because the cleanup could otherwise delete files that a publication still
-     * needs.
+     * Throws if a record can't be read at the moment, because the cleanup could otherwise delete files that a publication
+     * still needs.
      */
     listPinnedAssetIds: (): Promise<readonly string[]> =>
       runQueued(async () => {
