@@ -117,6 +117,7 @@ export function createProgramServices({
   registerProjectExtensions(reviewExtensions);
   registerProjectExtensions(teamExtensions);
   registerProjectExtensions({
+    sendSlideEdits: flushDrawingDocuments,
     prepareOfficeFileCopies: (copy) => createOfficeApi().post('/api/office-files/copy-set', copy),
   });
   const fileService = createFileService(desktop, getMainWindow);

@@ -205,6 +205,9 @@ export async function problemOf(reader: Reader, boardId: string, { type, data }:
   const { program, userId: expectedUserId } = reader;
   const refusal = (answer: object) => JSON.stringify(answer).slice(0, 200);
   const isOfTeam = boardId.startsWith('teamboard_');
+  const documentId = [data.pageId, data.sheetId, data.documentId, data.officeFileId, data.libraryItemId].find(Boolean);
+  const [document] = await program.cloud.sql('select board_id from internal.documents() where id = $1', [documentId]);
+  if (document && document.board_id !== boardId) return 'of another project';
   switch (type) {
     case 'textNode':
       return String(data.textHtml).includes(WORDS) ? null : 'changed';

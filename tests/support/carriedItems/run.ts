@@ -296,9 +296,12 @@ async function carryOut(desks: Desks, row: Row): Promise<string[]> {
   if (arrived.length) return arrived;
 
   if (action === 'cut' && targetId !== sourceId) {
-    const left = await untilComplete(async () =>
-      (await nodesOn(cloud, sourceId)).map(({ type }) => `${type} was not cut`),
-    );
+    const left = await untilComplete(async () => {
+      const nodes = await nodesOn(cloud, sourceId);
+      // If the projects have different owners, the originals stay with their owner.
+      const documents = source === target ? await documentsOf(cloud, sourceId) : [];
+      return [...nodes.map(({ type }) => `${type} was not cut`), ...documents.map((kind) => `${kind} is there twice`)];
+    });
     if (left.length) return left;
   }
   if (afterwards === 'gets its items back') {
@@ -314,6 +317,15 @@ async function carryOut(desks: Desks, row: Row): Promise<string[]> {
   const problems = await untilComplete(() => findProblems(reader, targetId));
   if (problems.length) return problems;
   return findProblemsOnScreen(reader, targetId);
+}
+
+/** Returns the kinds of the documents that the project lists. */
+async function documentsOf({ sql }: LocalCloud, boardId: string): Promise<string[]> {
+  const found = await sql<{ kind: string }>(
+    'select kind from internal.documents() where board_id = $1 and deleted_at is null',
+    [boardId],
+  );
+  return found.map(({ kind }) => kind);
 }
 
 /** Returns the id of the project that now contains the items. */

@@ -67,6 +67,8 @@ export interface ProjectExtensions {
   assetReferences: AssetReferences | null;
   /** Records a saved board, so that an AI job can prove that its result is on it. */
   observeDurableBoardSnapshot: ((board: DurableBoard) => unknown) | null;
+  /** Sends the last edits of slides to the server. Never throws. */
+  sendSlideEdits: (() => Promise<void>) | null;
   /** Copies the office files of a board in the object store, for a copy with the given id. */
   prepareOfficeFileCopies:
     | ((request: { boardId: string; copyKey: string; canvasId?: string }) => Promise<unknown>)
@@ -97,6 +99,7 @@ const extensions: ProjectExtensions = {
   hasUnconfirmedCollaborationChanges: null,
   assetReferences: null,
   observeDurableBoardSnapshot: null,
+  sendSlideEdits: null,
   prepareOfficeFileCopies: null,
   requestBoardSoloSettle: null,
   teamFolders: null,

@@ -17,6 +17,7 @@ function serviceAnswering(answers: TestAnswer[], { failed = 0 } = {}) {
   const extensions: ProjectExtensions = {
     ...projectExtensions,
     assetReferences: { replayPendingBoardReferenceSyncs: async () => void steps.push('replay') } as never,
+    sendSlideEdits: async () => void steps.push('slides'),
     prepareOfficeFileCopies: async () => void steps.push('office'),
     requestBoardSoloSettle: async () => {
       steps.push('fold');
@@ -37,11 +38,11 @@ const foreign = { success: false, error: 'project_copy_foreign_assets' };
 const ask = 'rpc_project_duplicate';
 
 it.each([
-  ['at once', [], {}, ['office', ask], 'board_new1'],
-  ['after the references were marked', [pending], {}, ['office', ask, 'replay', ask], 'board_new1'],
-  ['never, while they stay unmarked', [pending, pending], {}, ['office', ask, 'replay', ask], pending.error],
-  ['once the pictures are the account’s own', [foreign], {}, ['office', ask, 'pictures', ask], 'board_new1'],
-  ['never without all pictures', [foreign], { failed: 1 }, ['office', ask, 'pictures'], foreign.error],
+  ['at once', [], {}, ['slides', 'office', ask], 'board_new1'],
+  ['after the references were marked', [pending], {}, ['slides', 'office', ask, 'replay', ask], 'board_new1'],
+  ['never, while they stay unmarked', [pending, pending], {}, ['slides', 'office', ask, 'replay', ask], pending.error],
+  ['once the pictures are the account’s own', [foreign], {}, ['slides', 'office', ask, 'pictures', ask], 'board_new1'],
+  ['never without all pictures', [foreign], { failed: 1 }, ['slides', 'office', ask, 'pictures'], foreign.error],
 ])('copies a project %s', async (_name, answers, options, expected, outcome) => {
   const { service, steps } = serviceAnswering([...answers], options);
   const answer = await service.duplicateProject(input);
@@ -51,7 +52,7 @@ it.each([
 it('saves the newest edits of a private board before it looks for office files, every time', async () => {
   const { service, steps } = serviceAnswering([pending]);
   const answer = await service.duplicateProject({ ...input, sourceSharingMode: 'solo' });
-  expect(steps).toEqual(['fold', 'office', ask, 'replay', 'fold', 'office', ask]);
+  expect(steps).toEqual(['slides', 'fold', 'office', ask, 'replay', 'slides', 'fold', 'office', ask]);
   expect(answer).toMatchObject({ title: 'Again', counts: { pages: 2, sheets: 0, office: 0 } });
 });
 

@@ -55,8 +55,12 @@ export function createProjectCopyService({
   assetTwins = createProjectCopyAssetTwins(),
   randomBytes,
 }: ProjectCopyParts = projectParts) {
-  /** Save the newest edits of a private board first, because they determine which office files are copied. */
+  /**
+   * Save the newest edits of a private board first, because they determine which office files are copied. Without the last
+   * edits of its slides, the copy would lack them, or show the slides of the source if the server doesn't have them yet.
+   */
   async function prepare(source: Source): Promise<void> {
+    await extensions.sendSlideEdits?.();
     if (isUnsharedCollaborationBodyMode(source.sharingMode)) await settleSoloSource(source);
     const { boardId, copyKey, canvasId } = source;
     await continueOnError('office files were not prepared:', async () =>
@@ -124,6 +128,7 @@ export function createProjectCopyService({
     const request: TeamCopyRequest = { ...body, expectedAccountScope: account.captureAccountScope() };
     try {
       if (!extensions.teamFolders) return refusedCopy('team_organization_unavailable');
+      await extensions.sendSlideEdits?.();
       const answer = recordOf(await extensions.teamFolders[operation](request));
       const outcome = readOutcome(answer);
       if ('error' in outcome) return outcome;

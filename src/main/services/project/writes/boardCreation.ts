@@ -105,6 +105,8 @@ async function writeAndCount(
   timer: ProjectOperationTimer,
 ): Promise<Written> {
   const options = { performance: timer, recoveryCopy: creation.recoveryCopy === true };
+  // The server copies the slides of the other version.
+  if (options.recoveryCopy) await projectExtensions.sendSlideEdits?.();
   const written = await writeRemoteBoardSnapshot(client, userId, creation, options);
   const warnings: ProjectWarning[] = [...written.warnings];
   const stats = await warnOnFailure(
