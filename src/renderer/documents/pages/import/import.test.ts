@@ -287,7 +287,7 @@ test('keeps the numbers, notes, captions and table sizes of a Hangul file', asyn
         ${shape(0, 'NONE', 0)}${shape(1, 'OUTLINE', 0)}${shape(2, 'NUMBER', 1)}</hh:head>`,
       'Contents/section0.xml': `<hs:sec>
         ${paragraph(`<hp:secPr outlineShapeIDRef="1"/>${text('목적')}`, 1)}${paragraph(text('범위'), 2)}
-        ${paragraph(`${text('오크')}<hp:ctrl>${list('footNote', paragraph(`${number(1, 'FOOTNOTE')}${text(' 국산')}`))}</hp:ctrl>`)}
+        ${paragraph(`${text('오크')}<hp:ctrl><hp:colPr/>${list('footNote', paragraph(`${number(1, 'FOOTNOTE')}${text(' 국산')}`))}</hp:ctrl>`)}
         ${paragraph('<hp:dutmal><hp:mainText>木材</hp:mainText><hp:subText>목재</hp:subText></hp:dutmal><hp:line/>')}
         ${paragraph(table)}</hs:sec>`,
     }),

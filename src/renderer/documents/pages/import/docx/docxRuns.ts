@@ -50,7 +50,7 @@ export function readDocxPieces(parent: XmlElement, context: DocxRuns, place: Run
       case 'hyperlink': {
         const anchor = attributeNamed(element, 'anchor');
         const target = context.targetOf(attributeNamed(element, 'id') ?? '');
-        const href = linkAddress(target && anchor ? `${target}#${anchor}` : target);
+        const href = linkAddress(target && anchor && !target.includes('#') ? `${target}#${anchor}` : target);
         return readDocxPieces(element, context, { ...place, href });
       }
       case 'sdt':

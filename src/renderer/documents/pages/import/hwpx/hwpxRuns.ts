@@ -19,6 +19,8 @@ import { readHwpxPicture } from './hwpxPicture.ts';
 import type { HwpxTextShape } from './hwpxShapes.ts';
 import { hwpxTable, type ReadCell } from './hwpxTable.ts';
 
+export type HwpxNoteKind = 'footNote' | 'endNote';
+
 export interface HwpxRuns {
   textShapes: ReadonlyMap<string | undefined, HwpxTextShape>;
   sizeCounts: Map<number, number>;
@@ -27,7 +29,9 @@ export interface HwpxRuns {
   readBody: (element: XmlElement) => ImportedEntry[];
   readCell: ReadCell;
   /** The texts of the notes. They are added at the end of the page. */
-  notes: Record<'footNote' | 'endNote', XmlElement[]>;
+  notes: Record<HwpxNoteKind, XmlElement[]>;
+  /** The mark of the note that contains the current text. The file numbers the notes of each section separately. */
+  ownMark: string;
   omit: (kind: OmissionKind) => void;
 }
 
@@ -73,25 +77,25 @@ export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[
     return text ? [{ kind: 'text', text, styles, href, size }] : [];
   }
 
-  /** Reads everything that is anchored in the text without being a part of it: fields, notes and numbers. */
-  function controlText(control: XmlElement): string {
-    const [element] = control.children;
-    switch (element && localName(element)) {
+  /** Returns the text of a field, note or number. Most controls have none. */
+  function controlText(element: XmlElement): string {
+    const name = localName(element);
+    switch (name) {
       case 'fieldBegin':
-        if (attributeNamed(element, 'type') === 'HYPERLINK') href = element ? linkOf(element) : null;
+        if (attributeNamed(element, 'type') === 'HYPERLINK') href = linkOf(element);
         if (attributeNamed(element, 'type') === 'MEMO') context.omit('comment');
         return '';
       case 'fieldEnd':
         href = null;
         return '';
       case 'footNote':
-      case 'endNote': {
-        const kind = localName(element as XmlElement) as 'footNote' | 'endNote';
-        context.notes[kind].push(element as XmlElement);
-        return noteMark(kind, context.notes[kind].length);
-      }
+      case 'endNote':
+        context.notes[name].push(element);
+        return hwpxNoteMark(name, context.notes[name].length);
       case 'autoNum':
-        return numberText(element as XmlElement);
+        return /^(FOOT|END)NOTE$/.test(attributeNamed(element, 'numType') ?? '')
+          ? context.ownMark
+          : numberText(element);
       case 'hiddenComment':
         context.omit('comment');
         return '';
@@ -120,7 +124,7 @@ export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[
       case 't':
         return textPieces(element, shape);
       case 'ctrl':
-        return piecesOf(controlText(element), shape);
+        return piecesOf(element.children.map(controlText).join(''), shape);
       case 'tbl':
         return [{ kind: 'blocks', entries: hwpxTable(element, context.readCell) }];
       case 'pic': {
@@ -182,18 +186,14 @@ export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[
 }
 
 /** A page shows the notes at its end, with the same marks as in the text. */
-function noteMark(kind: 'footNote' | 'endNote', number: number): string {
+export function hwpxNoteMark(kind: HwpxNoteKind, number: number): string {
   return `[${formatListNumber(number, kind === 'footNote' ? 'decimal' : 'lowerRoman')}]`;
 }
 
-/** Returns the number of a caption or a note. */
+/** Returns the number of a caption. */
 function numberText(element: XmlElement): string {
-  const number = numberNamed(element, 'num');
-  const type = attributeNamed(element, 'numType');
-  if (type === 'FOOTNOTE') return noteMark('footNote', number);
-  if (type === 'ENDNOTE') return noteMark('endNote', number);
   const format = childNamed(element, 'autoNumFormat');
-  const text = formatListNumber(number, hwpxNumberFormat(attributeNamed(format, 'type')));
+  const text = formatListNumber(numberNamed(element, 'num'), hwpxNumberFormat(attributeNamed(format, 'type')));
   return `${attributeNamed(format, 'prefixChar') ?? ''}${text}${attributeNamed(format, 'suffixChar') ?? ''}`;
 }
 

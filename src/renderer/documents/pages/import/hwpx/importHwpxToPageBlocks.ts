@@ -15,7 +15,7 @@ import { cellTextOf } from '../tableBlock.ts';
 import { attributeNamed, childNamed, childrenNamed, elementNamed } from '../xmlNames.ts';
 import { createHwpxListPlaces, type NextHwpxListPlace } from './hwpxLists.ts';
 import { openHwpxPackage } from './hwpxPackage.ts';
-import { type HwpxRuns, readHwpxPieces } from './hwpxRuns.ts';
+import { type HwpxRuns, hwpxNoteMark, readHwpxPieces } from './hwpxRuns.ts';
 import {
   classifyHwpxParagraph,
   type HwpxShapes,
@@ -43,6 +43,7 @@ export async function importHwpxToPageBlocks(archive: OfficeArchive): Promise<Im
     outline: undefined,
     sizeCounts: new Map(),
     notes: { footNote: [], endNote: [] },
+    ownMark: '',
     omit: (kind) => void omissions.push(kind),
     addImage: (itemId) => addImage(pathOf(itemId)),
     readBody: (element) => entriesOf(element, context),
@@ -57,8 +58,12 @@ export async function importHwpxToPageBlocks(archive: OfficeArchive): Promise<Im
     context.outline = attributeNamed(elementNamed(section, 'secPr'), 'outlineShapeIDRef');
     return [...(index > 0 ? [{ block: { type: 'pageBreak' } }] : []), ...entriesOf(section, context)];
   });
-  const { footNote, endNote } = context.notes;
-  const notes = [...footNote, ...endNote].flatMap((note) => entriesOf(childNamed(note, 'subList'), context));
+  const notes = (['footNote', 'endNote'] as const).flatMap((kind) =>
+    context.notes[kind].flatMap((note, index) => {
+      context.ownMark = hwpxNoteMark(kind, index + 1);
+      return entriesOf(childNamed(note, 'subList'), context);
+    }),
+  );
   return { blocks: finishBlocks(withNotes(entries, notes), context.sizeCounts), images, omissions };
 }
 
