@@ -82,6 +82,25 @@ test('hides deleted boards from members', async () => {
   expect(seen).toEqual([[], [], [BOARD]]);
 });
 
+test('hides pages from members that were deleted before they joined', async () => {
+  await sql(
+    `insert into pages (id, board_id, user_id, title, content, sort_order, deleted_at)
+     values ('page_old-margins', $1, $2, 'Our margins', '[]', 0, now() - interval '1 day'),
+       ('page_deleted-now', $1, $2, 'Plan', '[]', 0, now())`,
+    [BOARD, owner.userId],
+  );
+  const trashOf = async ({ client }: TestAccount) =>
+    (await client.rpc('rpc_board_item_trash_list', { p_board_ids: [BOARD] })).data.items.map(
+      ({ id }: { id: string }) => id,
+    );
+  expect(await trashOf(owner)).toEqual(['page_deleted-now', 'page_old-margins']);
+  expect(await trashOf(guest)).toEqual(['page_deleted-now']);
+  expect(await idsIn(guest, 'pages')).toEqual([]);
+  const restore = async (p_item_id: string) =>
+    (await guest.client.rpc('rpc_board_item_restore', { p_kind: 'page', p_item_id })).data.success;
+  expect([await restore('page_old-margins'), await restore('page_deleted-now')]).toEqual([false, true]);
+});
+
 test('lets viewers read the review, but not write', async () => {
   const viewer = await cloud.signUp('viewer@example.com');
   await sql('insert into board_external_editors (board_id, user_id, read_only) values ($1, $2, true)', [

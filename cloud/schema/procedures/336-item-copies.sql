@@ -38,9 +38,20 @@ create function internal.copied_item(p_id text, p_board boards, p_title text) re
   select jsonb_build_object('success', true, 'id', p_id, 'boardId', p_board.id, 'title', p_title, 'teamBoard', p_board.user_id is null)
 $$;
 
--- Items can be restored for 30 days by people who may edit the project.
+-- Returns when the account was invited to the project, or "-infinity" for its owner and members of its team.
+create function internal.guest_since(p_board_id text, p_account uuid) returns timestamptz
+language sql stable security definer set search_path = public as $$
+  select coalesce(max(joined_at), '-infinity') from (
+    select accepted_at as joined_at from board_memberships where board_id = p_board_id and member_user_id = p_account
+    union all
+    select created_at from board_external_editors where board_id = p_board_id and user_id = p_account) as guest
+$$;
+
+-- Items can be restored for 30 days by people who may edit the project. Guests must not see what was deleted before they
+-- were invited.
 create function internal.is_restorable(p_board_id text, p_deleted_at timestamptz) returns boolean
 language sql stable set search_path = public as $$
   select p_deleted_at > now() - interval '30 days' and internal.may_edit_board(p_board_id, internal.signed_in_account())
     and exists (select from boards where id = p_board_id and deleted_at is null)
+    and p_deleted_at >= internal.guest_since(p_board_id, auth.uid())
 $$;

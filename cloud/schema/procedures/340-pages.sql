@@ -3,7 +3,7 @@
 
 grant select, update (sort_order) on pages to authenticated;
 create policy pages_of_readable_boards on pages for select to authenticated
-  using (exists (select from boards where id = board_id and deleted_at is null));
+  using (pages.deleted_at is null and exists (select from boards where id = board_id and deleted_at is null));
 create policy order_of_editable_boards on pages for update to authenticated
   using (internal.may_edit_board(board_id, (select auth.uid())));
 
