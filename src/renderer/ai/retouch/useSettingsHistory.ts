@@ -75,7 +75,8 @@ export const WRITTEN_IN = 'input:not([type="radio"], [type="checkbox"], [type="r
 export function useUndoKeys({ undo, redo, canUndo, canRedo }: Omit<SettingsHistory<unknown>, 'change'>): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      const isTyping = event.target instanceof Element && event.target.closest(WRITTEN_IN);
+      // While a polygon is open, undo removes its last corner. The mask layer handles this.
+      const isTyping = event.target instanceof Element && event.target.closest(`${WRITTEN_IN}, [data-open-polygon]`);
       const step = undoOrRedo(event);
       if (isTyping || event.isComposing || !step) return;
       if (step === 'undo' ? canUndo : canRedo) {

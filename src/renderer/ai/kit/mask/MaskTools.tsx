@@ -1,7 +1,8 @@
 import { Brush, Contrast, Eraser, Magnet, MousePointerClick, PenTool, Redo2, Trash2, Undo2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { matchesShortcut, undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
+import { matchesShortcut } from '../../../board/keyboard/shortcuts.ts';
 import { IconButton, Slider } from '../../../ui/index.ts';
+import { useUndoKeys } from '../../retouch/useSettingsHistory.ts';
 import styles from './Mask.module.css';
 import type { MaskTool } from './MaskLayer.tsx';
 import type { MaskEdit } from './useMask.ts';
@@ -91,14 +92,7 @@ export function MaskTools({ mask, tools = BY_HAND, onSnap, isSnapping = false }:
 /** The buttons and keys for undo and redo. */
 export function UndoButtons({ edit }: { edit: Pick<MaskEdit, 'canUndo' | 'canRedo' | 'undo' | 'redo'> }) {
   const { t } = useTranslation('aiTools');
-  useStageKeys((event) => {
-    const step = undoOrRedo(event);
-    // While a polygon is open, undo removes its last corner. The mask layer handles this.
-    const isPolygonOpen = event.target instanceof Element && event.target.closest('[data-open-polygon]');
-    if (!step || isPolygonOpen) return false;
-    if (step === 'undo' ? edit.canUndo : edit.canRedo) edit[step]();
-    return true;
-  });
+  useUndoKeys(edit);
   return (
     <>
       <IconButton
