@@ -22,3 +22,14 @@ export type RoomCage = Readonly<Record<CagePointKey, Point>>;
 /** "front" is the back wall, which faces the camera. */
 export const PLANE_IDS = ['front', 'right', 'left', 'floor', 'ceiling'] as const;
 export type PlaneId = (typeof PLANE_IDS)[number];
+
+export const MEASURED_KINDS = ['floor', 'ceiling', 'wall'] as const;
+
+/** A wall, the floor or the ceiling, measured in the photo. */
+export type MeasuredPlane = {
+  kind: (typeof MEASURED_KINDS)[number];
+  /** Top left, top right, bottom right and bottom left, as fractions of the image's width and height. */
+  points: readonly [Point, Point, Point, Point];
+  widthM: number;
+  heightM: number;
+};

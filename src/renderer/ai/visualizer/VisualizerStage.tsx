@@ -79,13 +79,13 @@ interface LaidMaterialsProps extends Pick<VisualizerStageProps, 'work' | 'assets
 
 /** Renders nothing if no material is selected, so that the photo keeps its full sharpness. */
 function LaidMaterials({ work, assets, assetId, name, withoutId, onFailure }: LaidMaterialsProps) {
-  const { surfaces, masks, cage, photoId } = useStore(work.store);
+  const { surfaces, masks, cage, measuredPlanes, photoId } = useStore(work.store);
   const drawing = useMemo(() => createPictureDrawing(assets, () => work.store.getState().masks), [assets, work]);
   const laid = laidSurfaces(
     surfaces.filter(({ id }) => id !== withoutId),
     masks,
   );
   if (!cage || laid.length === 0) return null;
-  const request: LaidPicture = { assetId, photoId, cage, surfaces: laid };
+  const request: LaidPicture = { assetId, photoId, cage, measuredPlanes, surfaces: laid };
   return <LivePicture request={request} drawing={drawing} label={name} onFailure={onFailure} />;
 }

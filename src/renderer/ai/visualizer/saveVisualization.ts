@@ -43,11 +43,11 @@ export async function saveVisualization(
   output: OutputChoice,
 ): Promise<void> {
   const { source, picture, assets } = session;
-  const { cage, masks, photoId } = state;
+  const { cage, measuredPlanes, masks, photoId } = state;
   if (!source || !cage || !(picture instanceof HTMLImageElement)) return;
   const size = { width: picture.naturalWidth, height: picture.naturalHeight };
   const surfaces = laidSurfaces(state.surfaces, masks);
-  const request: LaidPicture = { assetId: source.assetId, photoId, cage, surfaces };
+  const request: LaidPicture = { assetId: source.assetId, photoId, cage, measuredPlanes, surfaces };
   const place = output.isLayer ? layerNodeOf(session) : null;
   const settingsFor = async (boardId: string | null) => {
     const settings = await settingsToSave(state, output, { size, boardId });

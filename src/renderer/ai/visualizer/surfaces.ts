@@ -6,7 +6,7 @@ import { isRecord, type LooseRecord, listOf, recordOf, textOf } from '../../../s
 import { clampNumber, finiteNumber } from '../../../shared/records/numbers.ts';
 import { normalizeTilePatternSettings, type TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import { SURFACE_TYPES, type SurfaceType } from '../../../shared/vision/masks.ts';
-import type { RoomCage } from '../../../shared/vision/roomCage.ts';
+import { MEASURED_KINDS, type MeasuredPlane, type RoomCage } from '../../../shared/vision/roomCage.ts';
 import { resolveShadingSettings, type ShadingSettings } from './painting/shadingMaps.ts';
 import { readCage } from './planes/cage.ts';
 
@@ -64,6 +64,8 @@ export interface VisualizerPlan {
   surfaces: readonly VisualizerSurface[];
   cage: RoomCage | null;
   cageOrigin: CageOrigin;
+  /** Empty if the room was not measured, or if the user has adjusted the cage. */
+  measuredPlanes: readonly MeasuredPlane[];
 }
 
 export const LAYING_DEFAULTS: MaterialLaying = { scale: 1, rotation: 0, offsetX: 0, offsetY: 0 };
@@ -85,7 +87,7 @@ export function canAddSurface({ surfaces }: VisualizerPlan): boolean {
 
 /** Reads saved surfaces. Invalid ones are left out, and there is always at least one surface. */
 export function readPlan(saved: unknown): VisualizerPlan {
-  const { surfaces, cage, cageOrigin } = recordOf(saved);
+  const { surfaces, cage, cageOrigin, measuredPlanes } = recordOf(saved);
   const read = listOf(surfaces).filter(isRecord).slice(0, MOST_SURFACES).map(readSurface);
   const known = read.filter(
     ({ id }, index) => /^\d{1,3}$/.test(id) && read.findIndex((one) => one.id === id) === index,
@@ -94,7 +96,19 @@ export function readPlan(saved: unknown): VisualizerPlan {
     surfaces: known.length ? known : [newSurface('floor', [])],
     cage: readCage(cage),
     cageOrigin: ORIGINS.find((origin) => origin === cageOrigin) ?? 'default',
+    measuredPlanes: listOf(measuredPlanes).filter(isRecord).flatMap(readPlane),
   };
+}
+
+function readPlane({ kind: savedKind, points: savedPoints, widthM, heightM }: LooseRecord): MeasuredPlane[] {
+  const kind = MEASURED_KINDS.find((each) => each === savedKind);
+  const points = listOf(savedPoints).map((point) => {
+    const { x, y } = recordOf(point);
+    return { x: finiteNumber(x, Number.NaN), y: finiteNumber(y, Number.NaN) };
+  });
+  const isWhole = points.length === 4 && points.every(({ x, y }) => Number.isFinite(x + y));
+  if (!kind || !isWhole) return [];
+  return [{ kind, points: points as unknown as MeasuredPlane['points'], ...readSize({ widthM, heightM }) }];
 }
 
 function readSurface({ id, type, material, laying, shading, pattern }: LooseRecord): VisualizerSurface {

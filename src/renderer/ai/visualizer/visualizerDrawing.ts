@@ -2,7 +2,6 @@
 
 import type { Size } from '../../../shared/board/model.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
-import type { RoomCage } from '../../../shared/vision/roomCage.ts';
 import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
 import { isMaskEmpty, type MaskShape } from '../kit/mask/maskShapes.ts';
@@ -10,6 +9,7 @@ import type { MadePicture } from '../kit/page/saveResult.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { PictureDrawing } from '../kit/viewer/LivePicture.tsx';
 import type { Quality } from '../tools/quality.ts';
+import type { RoomPlanes } from './planes/detectMaskPlanes.ts';
 import type { VisualizerSurface } from './surfaces.ts';
 import type { VisualizerState } from './visualizerWork.ts';
 import type {
@@ -40,10 +40,9 @@ type Masks = VisualizerState['masks'];
  * The materials and their positions. This is plain data, so that equal requests are only drawn once. `mask` is a number
  * that changes with the selection.
  */
-export interface LaidPicture {
+export interface LaidPicture extends RoomPlanes {
   assetId: string;
   photoId: string;
-  cage: RoomCage;
   surfaces: readonly (VisualizerSurface & { mask: number })[];
 }
 
@@ -111,7 +110,7 @@ export function readSelection(shapes: readonly MaskShape[], size: Size): Promise
 
 async function drawingOf(
   assets: ReadableAssets,
-  { assetId, photoId, cage, surfaces }: LaidPicture,
+  { assetId, photoId, cage, measuredPlanes, surfaces }: LaidPicture,
   masks: Masks,
 ): Promise<VisualizerDrawing> {
   const drawn = surfaces.map(async ({ id, type, material, laying, shading, pattern }): Promise<DrawnSurface[]> => {
@@ -127,6 +126,7 @@ async function drawingOf(
     picture: await readImageFile(assets, assetId),
     photo: await readImageFile(assets, photoId),
     cage,
+    measuredPlanes,
     surfaces: (await Promise.all(drawn)).flat(),
   };
 }

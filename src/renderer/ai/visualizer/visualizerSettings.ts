@@ -34,7 +34,7 @@ const MASK_SIDE = 2048;
 
 /** Stores the selections as pictures, so that the result can be reopened on another computer. */
 export async function settingsToSave(
-  { surfaces, cage, cageOrigin, masks }: VisualizerState,
+  { surfaces, cage, cageOrigin, measuredPlanes, masks }: VisualizerState,
   output: OutputChoice,
   { size, boardId }: { size: OpenWork['size']; boardId: string | null },
 ): Promise<PlainRecord> {
@@ -53,6 +53,7 @@ export async function settingsToSave(
     surfaces: await Promise.all(stored),
     cage,
     cageOrigin,
+    measuredPlanes,
     savedId: crypto.randomUUID(),
   });
 }

@@ -18,6 +18,7 @@ import { type MaskShape, shapeOfAlpha } from '../kit/mask/maskShapes.ts';
 import { estimateRoom } from '../vision/estimateRoom.ts';
 import { cageFromVanishingPoint } from '../vision/roomCage.ts';
 import { clearMaskDraft, loadMaskDraft, saveMaskDraft } from '../vision/visionCaches.ts';
+import { withGuides } from './planes/cage.ts';
 import { newSurface, readPlan, type VisualizerPlan, type VisualizerSurface } from './surfaces.ts';
 import { readSelection } from './visualizerDrawing.ts';
 
@@ -35,7 +36,10 @@ export interface VisualizerState extends VisualizerPlan {
 }
 
 /** The state before a change, for undo and redo. */
-type VisualizerStep = Pick<VisualizerState, 'surfaces' | 'masks' | 'cage' | 'cageOrigin' | 'selectedId'>;
+type VisualizerStep = Pick<
+  VisualizerState,
+  'surfaces' | 'masks' | 'cage' | 'cageOrigin' | 'measuredPlanes' | 'selectedId'
+>;
 
 export interface VisualizerWork {
   key: string;
@@ -106,7 +110,7 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
   const draft = plans.of(key);
   const first = newSurface('floor', []);
   const store = createStore<VisualizerState>(() => ({
-    ...{ surfaces: [first], cage: null, cageOrigin: 'default', selectedId: first.id, masks: {} },
+    ...{ surfaces: [first], cage: null, cageOrigin: 'default', measuredPlanes: [], selectedId: first.id, masks: {} },
     ...{ photoId, isReady: false, isEstimating: false, past: [], future: [] },
   }));
   /** Successive changes with the same key are undone in one step, for example those of one slider. */
@@ -151,11 +155,14 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
   async function estimate(): Promise<void> {
     store.setState({ isEstimating: true });
     try {
-      const { cage, source } = await estimateRoom(await readLargePicture(assets, assetId));
-      if (store.getState().cage) change({ cage, cageOrigin: source });
+      const room = await estimateRoom(await readLargePicture(assets, assetId));
+      // The edges end at the border of the picture, where the user can grab them.
+      const cage = withGuides(room.cage, room.vanishingPoint);
+      const estimated = { cage, cageOrigin: room.source, measuredPlanes: room.planes };
+      if (store.getState().cage) change(estimated);
       else {
         // The user has not changed anything yet, so there is nothing to undo.
-        store.setState({ cage, cageOrigin: source });
+        store.setState(estimated);
         save.schedule();
       }
     } catch (error) {
@@ -166,8 +173,8 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
   }
 
   async function saveAll(): Promise<void> {
-    const { surfaces, cage, cageOrigin } = store.getState();
-    await draft.write({ surfaces, cage, cageOrigin });
+    const { surfaces, cage, cageOrigin, measuredPlanes } = store.getState();
+    await draft.write({ surfaces, cage, cageOrigin, measuredPlanes });
     for (const id of [...unsavedMasks]) {
       unsavedMasks.delete(id);
       try {
@@ -224,7 +231,7 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
       unsavedMasks.add(surfaceId);
       change({ masks: { ...masks, [surfaceId]: [...(masks[surfaceId] ?? []), shape] } });
     },
-    dragCage: (cage) => change({ cage, cageOrigin: 'user' }, 'cage'),
+    dragCage: (cage) => change({ cage, cageOrigin: 'user', measuredPlanes: [] }, 'cage'),
     estimate,
     undo: () => move('past', 'future'),
     redo: () => move('future', 'past'),
@@ -236,8 +243,9 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
   };
 }
 
-function stepOf({ surfaces, masks, cage, cageOrigin, selectedId }: VisualizerState): VisualizerStep {
-  return { surfaces, masks, cage, cageOrigin, selectedId };
+function stepOf(state: VisualizerState): VisualizerStep {
+  const { surfaces, masks, cage, cageOrigin, measuredPlanes, selectedId } = state;
+  return { surfaces, masks, cage, cageOrigin, measuredPlanes, selectedId };
 }
 
 /** Returns which settings have changed, for example "2 laying.scale". */

@@ -4,7 +4,6 @@ import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import type { AlphaMask, SurfaceType } from '../../../shared/vision/masks.ts';
-import type { RoomCage } from '../../../shared/vision/roomCage.ts';
 import { serveTasks } from '../../platform/workers/serveTasks.ts';
 import { alphaOf, type MaskShape, maskSurface } from '../kit/mask/maskShapes.ts';
 import type { Pixels } from '../retouch/pixels/filters.ts';
@@ -13,8 +12,7 @@ import type { Quality } from '../tools/quality.ts';
 import { layMaterial } from './painting/layMaterial.ts';
 import { buildShadingMaps, type ShadingSettings } from './painting/shadingMaps.ts';
 import { buildPyramid, powerOfTwo, type TexturePyramid } from './painting/texturePyramid.ts';
-import { planesOf } from './planes/detectMaskPlanes.ts';
-import { listTexturePlanes } from './planes/texturePlanes.ts';
+import { planesForMaterial, type RoomPlanes } from './planes/detectMaskPlanes.ts';
 import { repeatSizeOf } from './realSize.ts';
 import { buildMaskRegionPlan, type MaskRegionPlan } from './request/maskRegion.ts';
 import { excludeObjects } from './selection/excludeObjects.ts';
@@ -34,11 +32,10 @@ export interface DrawnSurface {
   pattern: TileManagerSettings | null;
 }
 
-export interface VisualizerDrawing {
+export interface VisualizerDrawing extends RoomPlanes {
   picture: ImageFile;
   /** The picture without its layers. The light on the surfaces is taken from it. */
   photo: ImageFile;
-  cage: RoomCage;
   surfaces: readonly DrawnSurface[];
   /** The maximum longer side of the result. Without it, the picture keeps its size. */
   side?: number;
@@ -84,7 +81,7 @@ const sources = new Map<string, Promise<Pixels>>();
 const textures = new Map<string, Promise<TexturePyramid>>();
 
 async function paint(drawing: VisualizerDrawing): Promise<OffscreenCanvas> {
-  const { picture, photo, cage, surfaces, side } = drawing;
+  const { picture, photo, surfaces, side } = drawing;
   const original = await readSource(picture, side);
   const { width, height } = original;
   const lit = photo.assetId === picture.assetId ? original : await readSource(photo, side, original);
@@ -98,7 +95,7 @@ async function paint(drawing: VisualizerDrawing): Promise<OffscreenCanvas> {
       ...laying,
     };
     layMaterial(pixels, {
-      planes: listTexturePlanes(cage, planesOf(surface.type, cage, mask), { width, height }),
+      planes: planesForMaterial(surface.type, drawing, mask, { width, height }),
       alpha: mask.alpha,
       texture,
       shading: buildShadingMaps(lit, mask.alpha, shading),

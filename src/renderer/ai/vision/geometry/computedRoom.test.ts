@@ -1,74 +1,137 @@
 import { describe, expect, it } from 'vitest';
+import type { Point } from '../../../../shared/board/model.ts';
+import type { MeasuredPlane } from '../../../../shared/vision/roomCage.ts';
+import { homographyOf } from '../../retouch/perspective/geometry.ts';
 import { estimateFloorPlane } from './floorPlane.ts';
-import { buildMetricPoints, recoverFocalShift } from './metricPoints.ts';
-import { cageFromFloor, findRoomAxis, floorBasisFromRoomAxis, vanishingPointOf } from './roomFloor.ts';
-import { dot, type Vector } from './vectors.ts';
+import { measureRoom } from './measureRoom.ts';
+import { recoverFocalShift } from './metricPoints.ts';
+import { horizonFromFloorBasis, readFloorExtent, sideWallGuides } from './moge2CageAdapter.ts';
+import { readMoge2Outputs } from './moge2Outputs.ts';
+import { add, dot, type Vector } from './vectors.ts';
 
-const SIZE = { width: 120, height: 90 };
-const FOCAL = 100;
-const TURN = 0.15;
-const [CAMERA_HEIGHT, TABLE_HEIGHT, ROOM_DEPTH, HALF_WIDTH] = [1.5, 0.75, 5, 2];
-const SHIFT = 1.25;
+const SIZE = { width: 160, height: 120 };
+const FOCAL = 130;
+const [CAMERA_HEIGHT, ROOM_HEIGHT, ROOM_DEPTH, LEFT, RIGHT] = [1.5, 2.6, 5, -1.7, 2.3];
 
-/**
- * Simulates the model's output for a room with a table. The camera is rotated, and all depths are too small by the same
- * amount.
- */
-function computeRoom() {
-  const [sine, cosine] = [Math.sin(TURN), Math.cos(TURN)];
-  const planes: { n: Vector; d: number; isOn?: (x: number, z: number) => boolean }[] = [
-    { n: [0, -1, 0], d: -(CAMERA_HEIGHT - TABLE_HEIGHT), isOn: (x, z) => Math.abs(x) < 0.6 && z > 2 && z < 3 },
-    { n: [0, -1, 0], d: -CAMERA_HEIGHT },
-    { n: [0, 1, 0], d: -1 },
-    { n: [0, 0, -1], d: -ROOM_DEPTH },
-    { n: [1, 0, 0], d: -HALF_WIDTH },
-    { n: [-1, 0, 0], d: -HALF_WIDTH },
-  ];
+interface Camera {
+  /** In radians, to the right. */
+  turn?: number;
+  /** In radians, downwards. */
+  tilt?: number;
+}
+
+/** Converts from the room, whose floor is level, to the camera. */
+function seenBy({ turn = 0, tilt = 0 }: Camera, [x, y, z]: Vector): Vector {
+  const [across, away] = [x * Math.cos(turn) - z * Math.sin(turn), x * Math.sin(turn) + z * Math.cos(turn)];
+  return [across, y * Math.cos(tilt) - away * Math.sin(tilt), y * Math.sin(tilt) + away * Math.cos(tilt)];
+}
+
+function photographed(camera: Camera, point: Vector): Point {
+  const [x, y, z] = seenBy(camera, point);
+  return { x: 0.5 + (x / z) * (FOCAL / SIZE.width), y: 0.5 + (y / z) * (FOCAL / SIZE.height) };
+}
+
+/** A table in front of the camera, so that the floor is not the only level plane. */
+const PLANES: readonly { n: Vector; d: number; isOn?: (point: Vector) => boolean }[] = [
+  { n: [0, -1, 0], d: 0.75 - CAMERA_HEIGHT, isOn: ([x, , z]) => Math.abs(x) < 0.5 && z > 2 && z < 2.8 },
+  { n: [0, -1, 0], d: -CAMERA_HEIGHT },
+  { n: [0, 1, 0], d: CAMERA_HEIGHT - ROOM_HEIGHT },
+  { n: [0, 0, -1], d: -ROOM_DEPTH },
+  { n: [1, 0, 0], d: LEFT },
+  { n: [-1, 0, 0], d: -RIGHT },
+];
+
+/** Simulates the output of the model, whose depths are all too small by the same amount. */
+function computeRoom(camera: Camera) {
   const points = new Float32Array(SIZE.width * SIZE.height * 3);
   const normals = new Float32Array(points.length);
+  const planes = PLANES.map((plane) => ({ ...plane, seen: seenBy(camera, plane.n) }));
+  const axes = (
+    [
+      [1, 0, 0],
+      [0, 1, 0],
+      [0, 0, 1],
+    ] as const
+  ).map((axis) => seenBy(camera, axis));
   for (let pixel = 0; pixel < SIZE.width * SIZE.height; pixel += 1) {
     const u = ((pixel % SIZE.width) + 0.5 - SIZE.width / 2) / FOCAL;
     const v = (Math.floor(pixel / SIZE.width) + 0.5 - SIZE.height / 2) / FOCAL;
-    const ray: Vector = [u * cosine + sine, v, cosine - u * sine];
-    let nearest = { depth: Number.POSITIVE_INFINITY, n: [0, 0, 0] as Vector };
-    for (const { n, d, isOn } of planes) {
-      const depth = d / dot(n, ray);
-      if (depth > 0 && depth < nearest.depth && (isOn?.(ray[0] * depth, ray[2] * depth) ?? true))
-        nearest = { depth, n };
+    let nearest = { depth: Number.POSITIVE_INFINITY, seen: [0, 0, 0] as Vector };
+    for (const { seen, d, isOn } of planes) {
+      const depth = d / dot(seen, [u, v, 1]);
+      const at = add([0, 0, 0], [u, v, 1], depth);
+      const inRoom = axes.map((axis) => dot(axis, at)) as unknown as Vector;
+      if (depth > 0 && depth < nearest.depth && (isOn?.(inRoom) ?? true)) nearest = { depth, seen };
     }
-    const { depth, n } = nearest;
-    points.set([u * depth, v * depth, depth - SHIFT], pixel * 3);
-    normals.set([n[0] * cosine - n[2] * sine, n[1], n[0] * sine + n[2] * cosine], pixel * 3);
+    points.set([u * nearest.depth, v * nearest.depth, nearest.depth - 0.8], pixel * 3);
+    normals.set(nearest.seen, pixel * 3);
   }
-  return { points, normals, mask: new Uint8Array(SIZE.width * SIZE.height).fill(1) };
+  const dims = [1, SIZE.height, SIZE.width, 3];
+  return readMoge2Outputs({
+    points: { dims, data: points },
+    normal: { dims, data: normals },
+    mask: { dims: [1, SIZE.height, SIZE.width], data: new Float32Array(SIZE.width * SIZE.height).fill(1) },
+    metric_scale: { dims: [1], data: [1] },
+  });
 }
 
-describe('a computed room', () => {
-  const { points, normals, mask } = computeRoom();
-  const { focal, shift } = recoverFocalShift(points, mask, SIZE);
-  const intrinsics = { fx: focal, fy: focal, cx: SIZE.width / 2, cy: SIZE.height / 2 };
-  const map = buildMetricPoints(points, mask, SIZE, { intrinsics, shift, scale: 1 });
-  const floor = estimateFloorPlane(map.metricPoints, normals, map.validMask, SIZE);
+/** Measures the distance between two points of the room on a plane that was found in the photo. */
+function distanceOn({ points, widthM, heightM }: MeasuredPlane, from: Point, to: Point): number {
+  const homography = homographyOf(points, [
+    { x: 0, y: 0 },
+    { x: widthM, y: 0 },
+    { x: widthM, y: heightM },
+    { x: 0, y: heightM },
+  ]);
+  const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0, g = 0, h = 0, i = 1] = homography ?? [];
+  const [one, other] = [from, to].map(({ x, y }) => {
+    const divisor = g * x + h * y + i;
+    return { x: (a * x + b * y + c) / divisor, y: (d * x + e * y + f) / divisor };
+  }) as [Point, Point];
+  return Math.hypot(one.x - other.x, one.y - other.y);
+}
 
-  it('has its original focal length and depth', () => {
-    expect(focal).toBeCloseTo(FOCAL, 1);
-    expect(shift).toBeCloseTo(SHIFT, 2);
+describe.each<[string, Camera]>([
+  ['straight ahead', {}],
+  ['to the right', { turn: 0.3 }],
+  ['to the right and down', { turn: 0.2, tilt: 0.12 }],
+  ['into a corner', { turn: 0.7 }],
+])('a computed room, with a camera that looks %s', (_, camera) => {
+  const { room, intrinsicsPx, candidatePlanes } = measureRoom(computeRoom(camera));
+
+  it('has its floor below the table, and its focal length', () => {
+    expect(intrinsicsPx.fx).toBeCloseTo(FOCAL, 0);
+    const selected = candidatePlanes?.planes[candidatePlanes.selectedIndex ?? -1];
+    expect(selected?.d).toBeCloseTo(CAMERA_HEIGHT, 1);
+    expect(candidatePlanes).toMatchObject({ selectionMode: 'gated', fallbackReason: null });
   });
 
-  it('uses the floor as the ground, not the table', () => {
-    expect(floor).toMatchObject({ ok: true, selectionMode: 'gated' });
-    expect(floor.ok && floor.d).toBeCloseTo(CAMERA_HEIGHT, 1);
+  it('has measured walls and a measured floor, on which a meter is a meter', () => {
+    const pairs: [MeasuredPlane['kind'], Vector, Vector][] = [
+      ['wall', [0.5, 0, ROOM_DEPTH], [1.5, 0, ROOM_DEPTH]],
+      ['wall', [RIGHT, 0, 4], [RIGHT, 1, 4]],
+      ['floor', [0.8, CAMERA_HEIGHT, 3.4], [0.8, CAMERA_HEIGHT, 4.4]],
+      ['floor', [0.2, CAMERA_HEIGHT, 4], [1.2, CAMERA_HEIGHT, 4]],
+    ];
+    for (const [kind, from, to] of pairs) {
+      const lengths = (room?.planes ?? [])
+        .filter((plane) => plane.kind === kind)
+        .map((plane) => distanceOn(plane, photographed(camera, from), photographed(camera, to)));
+      const closest = Math.min(...lengths.map((length) => Math.abs(length - 1)));
+      expect(closest, `${kind} ${from}`).toBeLessThan(0.04);
+    }
   });
 
-  it('has a cage whose edges lead to the vanishing point of its walls', () => {
-    const basis = floor.ok && floorBasisFromRoomAxis(floor.n, findRoomAxis(normals, map.validMask));
-    if (!floor.ok || !basis) throw new Error('no floor');
-    const vanishingPoint = vanishingPointOf(basis.depth, intrinsics, SIZE);
-    expect(vanishingPoint?.x).toBeCloseTo(0.5 - (Math.tan(TURN) * FOCAL) / SIZE.width, 2);
-    expect(vanishingPoint?.y).toBeCloseTo(0.5, 2);
-    const { backBottomLeft, backBottomRight, backTopLeft } = cageFromFloor(floor, basis, intrinsics, SIZE);
-    expect(backBottomLeft.x).toBeLessThan(backBottomRight.x);
-    expect(backTopLeft.y).toBeLessThan(backBottomLeft.y);
+  it('has a cage whose corner is the corner of the room', () => {
+    const corner = photographed(camera, [RIGHT, CAMERA_HEIGHT, ROOM_DEPTH]);
+    const corners = Object.values(room?.cage ?? {});
+    const distances = corners.map(({ x, y }) => Math.hypot(x - corner.x, y - corner.y));
+    expect(Math.min(...distances)).toBeLessThan(0.02);
+  });
+
+  it('has the horizon of the camera', () => {
+    const { tilt = 0 } = camera;
+    expect(room?.horizonY).toBeCloseTo(0.5 - (Math.tan(tilt) * FOCAL) / SIZE.height, 2);
   });
 });
 
@@ -80,4 +143,34 @@ it('reports pictures without a floor or without depth', () => {
     reason: 'not enough floor candidates',
   });
   expect(() => recoverFocalShift(points, [1, 1], { width: 2, height: 1 })).toThrow('got 2');
+});
+
+it('reads models with other names and with channels first, and refuses maps of different sizes', () => {
+  const data = Float32Array.from({ length: 24 }, (_, index) => index);
+  const planar = { dims: [1, 3, 2, 4], data };
+  const mask = { dims: [2, 4, 1], data: [1, 1, 0, 0.4, 0.5, 1, 0, 0] };
+  const read = readMoge2Outputs({ a: planar, b: planar, c: mask, d: { dims: [], data: [2] } });
+  expect(read).toMatchObject({ width: 4, height: 2, scale: 2, maskSummary: { validCount: 4, min: 0, max: 1 } });
+  expect([...read.points.slice(0, 3)]).toEqual([0, 8, 16]);
+  const small = { dims: [1, 2], data: [1, 1] };
+  expect(() => readMoge2Outputs({ a: planar, b: planar, c: small, d: small })).toThrow('mask output size');
+});
+
+describe('the guides of a floor', () => {
+  it.each([
+    [[0, 1, -540], { ok: true, y: 0.5 }],
+    [[1, 0, -540], { ok: false, reason: 'horizon_line_vertical' }],
+    [[1, 0], { ok: false, reason: 'missing_horizon_line' }],
+  ])('have a horizon for the line %o', (horizonLine, expected) => {
+    expect(horizonFromFloorBasis({ width: 1920, height: 1080, floorBasis: { horizonLine } })).toEqual(expected);
+  });
+
+  it('follow the edges of the floor, or the usual room if they are unknown', () => {
+    const floorExtent = { u05: 1.2, u95: -0.8, v05: 1, v50: 2, v95: 4 };
+    expect(readFloorExtent({ floorPlane: { floorExtent } })).toMatchObject({ u05: -0.8, u95: 1.2 });
+    const [left, right] = sideWallGuides({ floorPlane: { floorExtent } });
+    expect([left.guideLateralMeters, right.guideLateralMeters]).toEqual([-0.8, 1.2]);
+    const usual = sideWallGuides({ floorPlane: null });
+    expect(sideWallGuides({ floorPlane: { floorExtent: { ...floorExtent, v50: Number.NaN } } })).toEqual(usual);
+  });
 });

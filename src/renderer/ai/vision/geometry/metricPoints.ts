@@ -3,6 +3,7 @@
  * unknown shift in depth. The shift is calculated from the rule that every point must lie on the ray of its pixel.
  */
 import type { Size } from '../../../../shared/board/model.ts';
+import { MASK_THRESHOLD } from './moge2Outputs.ts';
 
 /** In pixels. */
 export interface Intrinsics {
@@ -28,7 +29,6 @@ interface Sample {
   v: number;
 }
 
-const MASK_THRESHOLD = 0.5;
 const SEARCH = { sampleSide: 64, coarseSteps: 128, goldenSteps: 60 };
 const GOLDEN_RATIO = (Math.sqrt(5) - 1) / 2;
 

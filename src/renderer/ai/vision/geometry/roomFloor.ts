@@ -1,8 +1,8 @@
 /** Calculates the directions of a room, and the part of its floor that is visible in a photo. */
 import type { Point, Size } from '../../../../shared/board/model.ts';
-import type { RoomCage } from '../../../../shared/vision/roomCage.ts';
 import type { FloorPlaneEstimate } from './floorPlane.ts';
 import type { Intrinsics } from './metricPoints.ts';
+import type { FloorExtent } from './moge2CageAdapter.ts';
 import { add, cross, dot, normalize, type Vector } from './vectors.ts';
 
 export interface FloorBasis {
@@ -12,20 +12,9 @@ export interface FloorBasis {
   lateral: Vector;
 }
 
-/** In meters, relative to the middle of the visible floor. */
-export interface FloorExtent {
-  u05: number;
-  u95: number;
-  v05: number;
-  v95: number;
-}
-
-type Floor = Extract<FloorPlaneEstimate, { ok: true }>;
+export type Floor = Extract<FloorPlaneEstimate, { ok: true }>;
 
 const FORWARD: Vector = [0, 0, 1];
-/** Used because photos rarely show the height of a room. */
-const USUAL_HEIGHT_METERS = 2.5;
-const NEAREST_METERS = 0.3;
 const WALL_MAX_SLOPE = 0.3;
 
 /**
@@ -58,34 +47,14 @@ export function floorBasisFromRoomAxis(n: Vector, thetaDom: number | null): Floo
   return lateral && { depth, lateral: lateral[0] < 0 ? add([0, 0, 0], lateral, -1) : lateral };
 }
 
-export function measureFloorExtent({ inliers, X0Seed }: Floor, { depth, lateral }: FloorBasis): FloorExtent {
-  const along = (axis: Vector) =>
-    inliers.map((point) => dot(add(point, X0Seed, -1), axis)).toSorted((one, other) => one - other);
+/** Leaves out the outermost points, because they are often wrong. */
+export function measureFloorExtent({ inliers }: Pick<Floor, 'inliers'>, { depth, lateral }: FloorBasis): FloorExtent {
+  const along = (axis: Vector) => inliers.map((point) => dot(point, axis)).toSorted((one, other) => one - other);
   const [u, v] = [along(lateral), along(depth)];
   const percentile = (values: readonly number[], share: number) => values[Math.round((values.length - 1) * share)] ?? 0;
-  return { u05: percentile(u, 0.05), u95: percentile(u, 0.95), v05: percentile(v, 0.05), v95: percentile(v, 0.95) };
-}
-
-/**
- * Treats the visible floor as the whole floor of the room, and adds walls of the usual height. Points may lie outside
- * the picture.
- */
-export function cageFromFloor(floor: Floor, basis: FloorBasis, intrinsics: Intrinsics, size: Size): RoomCage {
-  const { u05, u95, v05, v95 } = measureFloorExtent(floor, basis);
-  const corner = (u: number, v: number, height: number): Point => {
-    const onFloor = add(add(floor.X0Seed, basis.lateral, u), basis.depth, v);
-    const [x, y, z] = add(onFloor, floor.n, height);
-    return projected([x, y, Math.max(NEAREST_METERS, z)], intrinsics, size);
-  };
   return {
-    leftTop: corner(u05, v05, USUAL_HEIGHT_METERS),
-    backTopLeft: corner(u05, v95, USUAL_HEIGHT_METERS),
-    backTopRight: corner(u95, v95, USUAL_HEIGHT_METERS),
-    rightTop: corner(u95, v05, USUAL_HEIGHT_METERS),
-    rightBottom: corner(u95, v05, 0),
-    backBottomRight: corner(u95, v95, 0),
-    backBottomLeft: corner(u05, v95, 0),
-    leftBottom: corner(u05, v05, 0),
+    ...{ u05: percentile(u, 0.05), u95: percentile(u, 0.95) },
+    ...{ v05: percentile(v, 0.05), v50: percentile(v, 0.5), v95: percentile(v, 0.95) },
   };
 }
 
@@ -94,6 +63,13 @@ export function vanishingPointOf(direction: Vector, intrinsics: Intrinsics, size
   return Math.abs(direction[2]) > 1e-6 ? projected(direction, intrinsics, size) : null;
 }
 
-function projected([x, y, z]: Vector, { fx, fy, cx, cy }: Intrinsics, { width, height }: Size): Point {
+/** Returns the line a·x + b·y + c = 0 on which all horizontal lines vanish, in pixels. `up` is the normal of the floor. */
+export function horizonLineOf(up: Vector, { fx, fy, cx, cy }: Intrinsics): Vector {
+  const [a, b] = [up[0] / fx, up[1] / fy];
+  return [a, b, up[2] - a * cx - b * cy];
+}
+
+/** Returns the position as shares of the picture. */
+export function projected([x, y, z]: Vector, { fx, fy, cx, cy }: Intrinsics, { width, height }: Size): Point {
   return { x: ((fx * x) / z + cx) / width, y: ((fy * y) / z + cy) / height };
 }

@@ -47,3 +47,25 @@ export function solveLinear3(matrix: readonly Vector[], right: Vector): Vector |
   const [x = 0, y = 0, z = 0] = rows.map((row, index) => (row[3] ?? 0) / (row[index] ?? 1));
   return [x, y, z];
 }
+
+export function centroidOf(points: readonly Vector[]): Vector {
+  const [x, y, z] = points.reduce((sum, point) => add(sum, point), [0, 0, 0] as Vector);
+  return [x / points.length, y / points.length, z / points.length];
+}
+
+export function radians(angle: number): number {
+  return (angle * Math.PI) / 180;
+}
+
+export function degrees(angle: number): number {
+  return (angle * 180) / Math.PI;
+}
+
+/** A random number generator with a fixed seed, so that the same picture always gives the same result. */
+export function createRandom(): () => number {
+  let state = 1;
+  return () => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state / 2_147_483_647;
+  };
+}

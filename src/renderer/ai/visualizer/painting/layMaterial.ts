@@ -3,7 +3,7 @@
  * photo.
  */
 import type { Pixels } from '../../retouch/pixels/filters.ts';
-import { distanceFromPlane, type TexturePlane } from '../planes/texturePlanes.ts';
+import { distanceFromPlane, type MappedPlane } from '../planes/texturePlanes.ts';
 import type { ShadingMaps } from './shadingMaps.ts';
 import { readShading } from './shadingMaps.ts';
 import { type Footprint, readTexture, type TexturePyramid } from './texturePyramid.ts';
@@ -20,7 +20,7 @@ export interface LaidTexture {
 }
 
 export interface LaidSurface {
-  planes: readonly TexturePlane[];
+  planes: readonly MappedPlane[];
   /** One byte for each pixel of the picture. */
   alpha: Uint8Array;
   texture: LaidTexture;
@@ -61,7 +61,7 @@ interface TextureMap {
 }
 
 /** Rotates and scales the material around the center of the plane, so that a larger scale doesn't shift it. */
-function textureMapOf({ center, homography, worldSize }: TexturePlane, texture: LaidTexture): TextureMap {
+function textureMapOf({ center, homography, worldSize }: MappedPlane, texture: LaidTexture): TextureMap {
   const { pyramid, tileWorldM, rotation, offsetX, offsetY } = texture;
   const [largest] = pyramid.levels;
   const [wide, high] = [largest?.width ?? 1, largest?.height ?? 1];
@@ -97,7 +97,7 @@ function locate({ centerX, centerY, rows }: TextureMap, x: number, y: number, sp
   return true;
 }
 
-function nearest(maps: readonly { plane: TexturePlane; map: TextureMap }[], x: number, y: number): TextureMap | null {
+function nearest(maps: readonly { plane: MappedPlane; map: TextureMap }[], x: number, y: number): TextureMap | null {
   let found: TextureMap | null = null;
   let least = Number.POSITIVE_INFINITY;
   for (const { plane, map } of maps) {

@@ -1,6 +1,7 @@
+import type { Size } from '../../../../shared/board/model.ts';
 import type { AlphaMask, SurfaceType } from '../../../../shared/vision/masks.ts';
-import { PLANE_IDS, type PlaneId, type RoomCage } from '../../../../shared/vision/roomCage.ts';
-import { isPointOnPlane, listTexturePlanes } from './texturePlanes.ts';
+import { type MeasuredPlane, PLANE_IDS, type PlaneId, type RoomCage } from '../../../../shared/vision/roomCage.ts';
+import { isPointOnPlane, listTexturePlanes, type MappedPlane, mappedPlane } from './texturePlanes.ts';
 
 /** A plane with fewer points is only touched by the edge of the selection. */
 const LEAST_POINTS = 12;
@@ -9,8 +10,17 @@ const GRID = 128;
 const UNIT = { width: 1, height: 1 };
 
 /** Returns the planes that a selection covers, starting with the one that it covers most. */
-export function detectMaskPlanes(cage: RoomCage, { width, height, alpha }: AlphaMask, fallback: PlaneId): PlaneId[] {
-  const planes = listTexturePlanes(cage, PLANE_IDS, UNIT).map((plane) => ({ plane, count: 0 }));
+export function detectMaskPlanes(cage: RoomCage, mask: AlphaMask, fallback: PlaneId): PlaneId[] {
+  const covered = coveredPlanes(listTexturePlanes(cage, PLANE_IDS, UNIT), mask).map(({ id }) => id);
+  return covered.length ? covered : [fallback];
+}
+
+/** The positions of the planes must be shares of the picture. */
+function coveredPlanes<Plane extends MappedPlane>(
+  planes: readonly Plane[],
+  { width, height, alpha }: AlphaMask,
+): Plane[] {
+  const counted = planes.map((plane) => ({ plane, count: 0 }));
   const step = Math.max(1, Math.floor(Math.max(width, height) / GRID));
   let points = 0;
   for (let y = step >> 1; y < height; y += step) {
@@ -18,14 +28,13 @@ export function detectMaskPlanes(cage: RoomCage, { width, height, alpha }: Alpha
       if ((alpha[y * width + x] ?? 0) < 128) continue;
       points += 1;
       const point = { x: (x + 0.5) / width, y: (y + 0.5) / height };
-      for (const entry of planes) if (isPointOnPlane(entry.plane, point)) entry.count += 1;
+      for (const entry of counted) if (isPointOnPlane(entry.plane, point)) entry.count += 1;
     }
   }
-  const covered = planes
+  return counted
     .filter(({ count }) => count >= Math.max(LEAST_POINTS, LEAST_SHARE * points))
     .sort((one, other) => other.count - one.count)
-    .map(({ plane }) => plane.id);
-  return covered.length ? covered : [fallback];
+    .map(({ plane }) => plane);
 }
 
 const WALLS: readonly PlaneId[] = ['front', 'left', 'right'];
@@ -36,4 +45,29 @@ export function planesOf(type: SurfaceType, cage: RoomCage, mask: AlphaMask): Pl
   if (type === 'floor' || type === 'rug') return ['floor'];
   const walls = detectMaskPlanes(cage, mask, 'front').filter((id) => WALLS.includes(id));
   return walls.length ? walls : ['front'];
+}
+
+export interface RoomPlanes {
+  cage: RoomCage;
+  /** Empty if the room was not measured, or if the user has adjusted the cage. */
+  measuredPlanes: readonly MeasuredPlane[];
+}
+
+/** Returns the planes for the material of a selection. Measured ones are preferred, because they have their real size. */
+export function planesForMaterial(
+  type: SurfaceType,
+  { cage, measuredPlanes }: RoomPlanes,
+  mask: AlphaMask,
+  size: Size,
+): MappedPlane[] {
+  const kind = type === 'ceiling' ? 'ceiling' : type === 'floor' || type === 'rug' ? 'floor' : 'wall';
+  const candidates = measuredPlanes.flatMap((plane) => {
+    const mapped = plane.kind === kind ? mappedPlane(plane.points, plane, UNIT) : null;
+    return mapped ? [{ ...mapped, plane }] : [];
+  });
+  const covered = new Set(kind === 'wall' ? coveredPlanes(candidates, mask) : candidates);
+  // In their original order, because a wall can cover those that follow.
+  const measured = candidates.filter((candidate) => covered.has(candidate));
+  if (!measured.length) return listTexturePlanes(cage, planesOf(type, cage, mask), size);
+  return measured.flatMap(({ plane }) => mappedPlane(plane.points, plane, size) ?? []);
 }

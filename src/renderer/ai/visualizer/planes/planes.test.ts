@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import type { Point } from '../../../../shared/board/model.ts';
-import type { CagePointKey, RoomCage } from '../../../../shared/vision/roomCage.ts';
+import type { CagePointKey, MeasuredPlane, RoomCage } from '../../../../shared/vision/roomCage.ts';
 import { cageFromVanishingPoint } from '../../vision/roomCage.ts';
 import { dragPerspectiveCage, planeQuads, vanishingPointOf } from './cage.ts';
-import { planesOf } from './detectMaskPlanes.ts';
+import { planesForMaterial, planesOf } from './detectMaskPlanes.ts';
 import { listTexturePlanes, pointOnPlane } from './texturePlanes.ts';
 import { planeWorldSizes } from './worldSizes.ts';
 
@@ -76,6 +76,40 @@ describe('the planes of a room', () => {
     expect(planesOf('wall', cage, columns(30, 70))).toEqual(['front']);
     expect(planesOf('wall', cage, columns(0, 70))).toEqual(['left', 'front']);
     expect(planesOf('floor', cage, columns(0, 100))).toEqual(['floor']);
+  });
+});
+
+describe('the planes for a material', () => {
+  const cage = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
+  /** Two walls that meet in the middle of the photo, as if it was taken into a corner. */
+  const wall = (from: number, to: number, widthM: number): MeasuredPlane => ({
+    ...{ kind: 'wall', widthM, heightM: 2.4 },
+    points: [
+      { x: from, y: 0.2 },
+      { x: to, y: 0.2 },
+      { x: to, y: 0.8 },
+      { x: from, y: 0.8 },
+    ],
+  });
+  const measuredPlanes = [wall(0, 0.5, 3), wall(0.5, 1, 5)];
+  const mask = (from: number, to: number) => ({
+    ...{ width: 100, height: 100 },
+    alpha: Uint8Array.from({ length: 10_000 }, (_, at) => (at % 100 >= from && at % 100 < to ? 255 : 0)),
+  });
+
+  it.each([
+    ['wall', mask(10, 40), [3]],
+    ['wall', mask(60, 90), [5]],
+    ['wall', mask(10, 90), [3, 5]],
+  ] as const)('are the measured ones that the selection covers', (type, selection, widths) => {
+    const planes = planesForMaterial(type, { cage, measuredPlanes }, selection, SIZE);
+    expect(planes.map(({ worldSize }) => worldSize.widthM)).toEqual(widths);
+  });
+
+  it('are those of the cage if nothing was measured', () => {
+    const [expected] = listTexturePlanes(cage, ['floor'], SIZE);
+    const [floor] = planesForMaterial('floor', { cage, measuredPlanes }, mask(0, 100), SIZE);
+    expect(floor?.worldSize).toEqual(expected?.worldSize);
   });
 });
 

@@ -5,13 +5,16 @@ import { homographyOf, type Quad } from '../../retouch/perspective/geometry.ts';
 import { planeQuads } from './cage.ts';
 import { planeWorldSizes, type WorldSize } from './worldSizes.ts';
 
-export interface TexturePlane {
-  id: PlaneId;
+export interface MappedPlane {
   /** In pixels. */
   center: Point;
   /** Nine numbers, row by row, for pixels relative to `center`. The divisor is positive on the visible side. */
   homography: readonly number[];
   worldSize: WorldSize;
+}
+
+export interface TexturePlane extends MappedPlane {
+  id: PlaneId;
 }
 
 /** How far a plane extends beyond its corners in the cage, as a share of its sides. */
@@ -23,15 +26,20 @@ export function listTexturePlanes(cage: RoomCage, activePlaneIds: readonly Plane
   const worldSizes = planeWorldSizes(cage, size);
   return activePlaneIds.flatMap((id) => {
     const worldSize = worldSizes.get(id);
-    const face = faces[id];
-    const center = {
-      x: (face.reduce((sum, { x }) => sum + x, 0) / face.length) * size.width,
-      y: (face.reduce((sum, { y }) => sum + y, 0) / face.length) * size.height,
-    };
-    const quad = face.map(({ x, y }) => ({ x: x * size.width - center.x, y: y * size.height - center.y }));
-    const homography = worldSize && homographyOf(quad as [Point, Point, Point, Point], rectangleOf(worldSize));
-    return homography ? [{ id, center, homography, worldSize }] : [];
+    const plane = worldSize && mappedPlane(faces[id], worldSize, size);
+    return plane ? [{ id, ...plane }] : [];
   });
+}
+
+/** `face` contains the corners as shares of the picture. Returns null if they are on one line. */
+export function mappedPlane(face: Quad, worldSize: WorldSize, size: Size): MappedPlane | null {
+  const center = {
+    x: (face.reduce((sum, { x }) => sum + x, 0) / face.length) * size.width,
+    y: (face.reduce((sum, { y }) => sum + y, 0) / face.length) * size.height,
+  };
+  const quad = face.map(({ x, y }) => ({ x: x * size.width - center.x, y: y * size.height - center.y }));
+  const homography = homographyOf(quad as [Point, Point, Point, Point], rectangleOf(worldSize));
+  return homography && { center, homography, worldSize };
 }
 
 function rectangleOf({ widthM, heightM }: WorldSize): Quad {
@@ -44,7 +52,7 @@ function rectangleOf({ widthM, heightM }: WorldSize): Quad {
 }
 
 /** Returns the position in meters from the first corner of the plane, or null beyond the horizon. */
-export function pointOnPlane({ center, homography }: TexturePlane, { x, y }: Point): Point | null {
+export function pointOnPlane({ center, homography }: MappedPlane, { x, y }: Point): Point | null {
   const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0, g = 0, h = 0, i = 1] = homography;
   const [dx, dy] = [x - center.x, y - center.y];
   const divisor = g * dx + h * dy + i;
@@ -52,12 +60,12 @@ export function pointOnPlane({ center, homography }: TexturePlane, { x, y }: Poi
   return { x: (a * dx + b * dy + c) / divisor, y: (d * dx + e * dy + f) / divisor };
 }
 
-export function isPointOnPlane(plane: TexturePlane, point: Point): boolean {
+export function isPointOnPlane(plane: MappedPlane, point: Point): boolean {
   return distanceFromPlane(plane, point) <= MARGIN;
 }
 
 /** Returns the distance in multiples of the plane's sides: 0 on the plane, and infinity beyond the horizon. */
-export function distanceFromPlane(plane: TexturePlane, point: Point): number {
+export function distanceFromPlane(plane: MappedPlane, point: Point): number {
   const place = pointOnPlane(plane, point);
   if (!place) return Number.POSITIVE_INFINITY;
   const { widthM, heightM } = plane.worldSize;
