@@ -11,6 +11,7 @@ import { messageOf } from '../../src/shared/errors/codedError.ts';
 import { STAND_IN_VERSION_PREFIX } from '../../src/shared/vision/modelFiles.ts';
 import type { ObjectStore } from '../contract.ts';
 import { createColorWandDecoder, createColorWandEncoder } from './colorWand.ts';
+import { createUsualRoom } from './usualRoom.ts';
 import { BACKGROUND_WEIGHTS, LINE_WEIGHTS, loadWeights, type WeightsSource } from './weights.ts';
 
 interface HostedFile {
@@ -52,6 +53,7 @@ export function createModelHost({
     }),
     'material-visualizer/mlsd': () => ({ version: 'mlsd-320-tiny-onnx-v1', files: { model: weightsOf(LINE_WEIGHTS) } }),
     'material-visualizer/sam2': createColorWand,
+    'material-visualizer/moge2': createRoom,
   };
 
   /** Creates the requested file of a model. Does nothing for other keys. */
@@ -104,6 +106,11 @@ function fileNameOf({ sha256 }: HostedFile): string {
 function createColorWand(): HostedModel {
   const [encoder, decoder] = [generatedFile(createColorWandEncoder()), generatedFile(createColorWandDecoder())];
   return { version: `${STAND_IN_VERSION_PREFIX}color-wand-${decoder.sha256.slice(0, 8)}`, files: { encoder, decoder } };
+}
+
+function createRoom(): HostedModel {
+  const model = generatedFile(createUsualRoom());
+  return { version: `${STAND_IN_VERSION_PREFIX}usual-room-${model.sha256.slice(0, 8)}`, files: { model } };
 }
 
 function generatedFile(bytes: Uint8Array): HostedFile {

@@ -3,6 +3,7 @@ import * as ort from 'onnxruntime-web';
 import { beforeAll, describe, expect, it } from 'vitest';
 import { createColorWandDecoder, createColorWandEncoder } from './colorWand.ts';
 import { createModelHost } from './index.ts';
+import { createUsualRoom, USUAL_ROOM } from './usualRoom.ts';
 
 const SIDE = 1024;
 const GRID = 256;
@@ -56,6 +57,25 @@ describe('color wand', () => {
     const selected = first.reduce((sum, value) => sum + (value > 0 ? 1 : 0), 0) / first.length;
     expect(Math.abs(selected - share)).toBeLessThan(0.03);
   });
+});
+
+it('has a placeholder for the geometry model that shows a room in pictures of any shape', async () => {
+  const session = await ort.InferenceSession.create(createUsualRoom());
+  for (const [width, height] of [
+    [140, 98],
+    [84, 112],
+  ] as const) {
+    const outputs = await session.run({
+      image: new ort.Tensor('float32', new Float32Array(3 * width * height), [1, 3, height, width]),
+      num_tokens: new ort.Tensor('int64', BigInt64Array.of(70n), []),
+    });
+    expect(outputs.mask?.dims).toEqual([1, height, width]);
+    const pointAt = (column: number, row: number) =>
+      [0, 1, 2].map((axis) => Number(outputs.points?.data[(row * width + column) * 3 + axis]));
+    expect(pointAt(width / 2, height / 2)[2]).toBeCloseTo(USUAL_ROOM.back);
+    expect(pointAt(width / 2, height - 1)[1]).toBeCloseTo(USUAL_ROOM.floor);
+    expect(pointAt(0, height / 2)[0]).toBeCloseTo(-USUAL_ROOM.left);
+  }
 });
 
 describe('model host', () => {

@@ -6,6 +6,8 @@ export interface GraphTensor {
   name: string;
   /** Text is the name of a dimension whose size is only known at run time. */
   shape: readonly (number | string)[];
+  /** The default is "float". */
+  type?: keyof typeof TYPES;
 }
 
 export interface OnnxGraph {
@@ -68,9 +70,9 @@ function attributeOf(value: Attribute): Buffer[] {
   return [...value.map((item) => integer(8, item)), integer(20, ATTRIBUTE_TYPES.ints)];
 }
 
-function portOf({ name, shape }: GraphTensor): Buffer[] {
+function portOf({ name, shape, type = 'float' }: GraphTensor): Buffer[] {
   const sides = shape.map((side) => message(1, [typeof side === 'number' ? integer(1, side) : text(2, side)]));
-  return [text(1, name), message(2, [message(1, [integer(1, TYPES.float), message(2, sides)])])];
+  return [text(1, name), message(2, [message(1, [integer(1, TYPES[type]), message(2, sides)])])];
 }
 
 function integer(field: number, value: number): Buffer {
