@@ -63,6 +63,8 @@ export interface ImportedEntry {
   list?: ListPlace;
   /** The font size, if all of the text has the same. */
   size?: number | null;
+  /** Only for a text in a frame: the table that shows the frame. It is used unless the text is a heading. */
+  frame?: PageBlock;
 }
 
 export interface ParagraphForm {
@@ -165,7 +167,7 @@ export function plainText(text: string): TextPiece {
   return { kind: 'text', text, styles: {}, href: null, size: null };
 }
 
-function commonSize(line: readonly (TextPiece | PicturePiece)[]): number | null {
+export function commonSize(line: readonly (TextPiece | PicturePiece)[]): number | null {
   const sizes = new Set(
     line.flatMap((piece) => (piece.kind === 'text' && piece.size && piece.text.trim() ? [piece.size] : [])),
   );

@@ -40,7 +40,8 @@ function withTypedMark(entry: ImportedEntry): ImportedEntry {
   const { block } = entry;
   const [first, ...others] = listOf(block.content);
   const { text } = recordOf(first);
-  const found = block.type === 'paragraph' && typeof text === 'string' ? TYPED_MARK.exec(text) : null;
+  const canBeItem = block.type === 'paragraph' && !entry.frame;
+  const found = canBeItem && typeof text === 'string' ? TYPED_MARK.exec(text) : null;
   const mark = found?.[1];
   if (!mark) return entry;
   const content = [{ ...recordOf(first), text: String(text).slice(found[0].length) }, ...others];
@@ -64,13 +65,14 @@ function withPlainHeading(entry: ImportedEntry): ImportedEntry {
 
 /** Detects headings without a heading style: short lines in a larger font. */
 function withHeading(entry: ImportedEntry, bodySize: number): ImportedEntry {
-  const { block, size, list } = entry;
-  if (block.type !== 'paragraph' || list || !size || !bodySize) return entry;
+  const { block, size, list, frame } = entry;
+  const plain = frame ? { block: frame } : entry;
+  if (block.type !== 'paragraph' || list || !size || !bodySize) return plain;
   const level = HEADING_SIZES.findIndex((factor) => size >= bodySize * factor) + 1;
   const text = listOf(block.content)
     .map((item) => String(recordOf(item).text ?? ''))
     .join('');
-  if (level === 0 || text.length > MAX_HEADING_LENGTH || !text.trim()) return entry;
+  if (level === 0 || text.length > MAX_HEADING_LENGTH || !text.trim()) return plain;
   return { block: { ...block, type: 'heading', props: { ...block.props, level } } };
 }
 

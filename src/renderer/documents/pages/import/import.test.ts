@@ -147,6 +147,14 @@ test('keeps the notes and readings of a Word file, and lists what a page cannot 
   expect(omissions).toEqual(['comment', 'chart', 'headerFooter']);
 });
 
+test('reads a large title in a frame as a heading, and keeps other frames', async () => {
+  const sized = (text: string, size: number) =>
+    `<w:p><w:r><w:rPr><w:sz w:val="${size}"/></w:rPr><w:t>${text}</w:t></w:r></w:p>`;
+  const frame = (content: string) => `<w:tbl><w:tr><w:tc>${content}</w:tc></w:tr></w:tbl>`;
+  const { blocks } = await docx(frame(sized('공사 계약서', 70)) + frame(sized('• 현장 사진을 첨부한다.', 20)));
+  expect(outline(blocks)).toEqual(['heading1 공사 계약서', 'table • 현장 사진을 첨부한다.', 'paragraph']);
+});
+
 test('keeps merged cells of a Word table in their places', async () => {
   const cell = (text: string, properties = '') => `<w:tc><w:tcPr>${properties}</w:tcPr>${line(text)}</w:tc>`;
   const { blocks } = await docx(

@@ -4,6 +4,7 @@ import { PAGE_CELL_FORMAT_PROP, serializeCellFormats } from '../../../../shared/
 import { PAGE_ROW_HEIGHTS_PROP, serializeRowHeights } from '../../../../shared/pages/pageRowHeights.ts';
 import { withRoomForWords } from './columnWidths.ts';
 import {
+  commonSize,
   type ImportedEntry,
   inlineItems,
   type ParagraphForm,
@@ -69,7 +70,17 @@ export function tableEntry({ rows, headerRows, columnWidths }: ImportedTable): I
     },
     content,
   };
-  return [{ block }];
+  return [titleEntry(filled, block) ?? { block }];
+}
+
+/** Many documents have their title in a frame. Cells have only one font size, so it would look like any other text. */
+function titleEntry(rows: readonly ImportedRow[], frame: PageBlock): ImportedEntry | null {
+  const cells = rows.flatMap((row) => row.cells);
+  const [title, ...others] = cells.filter((cell) => textOfCell(cell).trim());
+  if (!title || others.length > 0 || cells.length > rows.length) return null;
+  const line = linesOf(title.paragraphs);
+  const props = alignmentOf(title);
+  return { block: { type: 'paragraph', props, content: inlineItems(line) }, size: commonSize(line), frame };
 }
 
 function textOfCell({ paragraphs }: ImportedCell): string {
@@ -78,17 +89,17 @@ function textOfCell({ paragraphs }: ImportedCell): string {
     .join('');
 }
 
-function cellBlock({ paragraphs, colspan, rowspan, alignment, backgroundColor }: ImportedCell): object {
+function cellBlock(cell: ImportedCell): object {
+  const { paragraphs, colspan, rowspan, backgroundColor } = cell;
   return {
     type: 'tableCell',
-    props: {
-      colspan,
-      rowspan,
-      ...(typeof alignment === 'string' && { textAlignment: alignment }),
-      ...(backgroundColor && { backgroundColor }),
-    },
+    props: { colspan, rowspan, ...alignmentOf(cell), ...(backgroundColor && { backgroundColor }) },
     content: inlineItems(linesOf(paragraphs)),
   };
+}
+
+function alignmentOf({ alignment }: ImportedCell): { textAlignment?: string } {
+  return typeof alignment === 'string' ? { textAlignment: alignment } : {};
 }
 
 /** Joins the paragraphs of a cell into one text with line breaks. */
