@@ -107,10 +107,12 @@ function removeUnchanged(board: OpenBoard, clip: BoardClip, before: Pick<CutItem
   if (free.length) edits.push({ type: 'nodes.remove', ids: free.map(({ id }) => id) });
   if (flowStrokes.length) edits.push({ type: 'strokes.remove', ids: flowStrokes.map(({ id }) => id) });
   if (!edits.length) return;
+  if (board.isClosed()) throw codedError('board_closed');
   const { content } = board.store.getState();
-  noteCutDocuments(clip);
-  if (board.isClosed() || !board.edit(edits).ok) {
-    forgetCutDocuments(clip);
+  // Locked cards still show their documents, so these must not move to the trash.
+  noteCutDocuments({ ...clip, nodes: free });
+  if (!board.edit(edits).ok) {
+    forgetCutDocuments({ nodes: free });
     throw codedError('board_read_only');
   }
   lastCut = { board, ...missingItems(content, board.store.getState().content) };
