@@ -1,5 +1,6 @@
 /** A virtualized grid of cards that supports the arrow keys. */
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { matchesShortcut } from '../../board/keyboard/shortcuts.ts';
 import { useIsPhone } from '../../ui/useIsPhone.ts';
 import { gridStyle, useListWindow } from '../../ui/windowing.ts';
 import styles from './ItemList.module.css';
@@ -41,6 +42,20 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
     entry?.focus({ preventScroll: true });
     if (entry) setFocused(null);
   });
+
+  const selectAll = useRef(() => {});
+  selectAll.current = () => void selection.selectAll(total);
+  useEffect(() => {
+    const press = (event: globalThis.KeyboardEvent) => {
+      const isElsewhere = event.target instanceof Element && event.target.closest('input, textarea, [role="dialog"]');
+      if (isElsewhere || !matchesShortcut(event, 'Mod+A')) return;
+      // Otherwise, the browser selects the texts of the window.
+      event.preventDefault();
+      selectAll.current();
+    };
+    addEventListener('keydown', press);
+    return () => removeEventListener('keydown', press);
+  }, []);
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const position = Number((event.target as HTMLElement).dataset.entry ?? Number.NaN);

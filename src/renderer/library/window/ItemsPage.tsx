@@ -15,7 +15,7 @@ import { ItemView } from './ItemView.tsx';
 import { moveItems, putOnBoard, removeItems } from './itemCommands.ts';
 import { itemMenu, moveMenu } from './itemMenus.ts';
 import { ALL } from './LibraryPlaces.tsx';
-import { itemList, useFolders } from './libraryStore.ts';
+import { itemList, removals, useFolders } from './libraryStore.ts';
 import { useItemSelection } from './useItemSelection.ts';
 
 interface ItemsPageProps {
@@ -42,7 +42,8 @@ export function ItemsPage(props: ItemsPageProps) {
   const [looked, setLooked] = useState<LibraryItem | null>(null);
   /** The item that slides will be created from. */
   const [source, setSource] = useState<LibraryItem | null>(null);
-  const chosen = selection.items;
+  const removed = useStore(removals, ({ ids }) => ids);
+  const chosen = selection.items.filter(({ id }) => !removed.has(id));
 
   const put = (wanted: readonly LibraryItem[]) => {
     selection.clear();

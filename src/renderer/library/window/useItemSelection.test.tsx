@@ -34,3 +34,11 @@ test('selects a whole range after a jump with the scrollbar', async () => {
   expect(selection?.items.map(({ id }) => id)).toEqual(['b', 'c', 'd', 'e', 'f']);
   act(() => root.unmount());
 });
+
+test('selects all items, also those that were never rendered', async () => {
+  const root = createRoot(document.createElement('div'));
+  act(() => root.render(<Items ids="ab   fg" all="abcdefg" />));
+  await act(async () => selection?.selectAll(7));
+  expect(selection?.items).toHaveLength(7);
+  act(() => root.unmount());
+});

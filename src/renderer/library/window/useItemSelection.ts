@@ -28,6 +28,11 @@ export function useItemSelection<Item extends { id: string }>(
       if (!next.delete(item.id)) next.set(item.id, item);
       setSelected(next);
     },
+    /** `total` is the length of the list, including items that were never rendered. */
+    async selectAll(total: number): Promise<void> {
+      const all = loadRange && list.size < total ? await loadRange(0, total - 1) : [...list.values()];
+      setSelected(new Map(all.map((item) => [item.id, item])));
+    },
     /**
      * Extends the selection from the last selected item to this position. Items between them that the user has jumped
      * over with the scrollbar are loaded first.
