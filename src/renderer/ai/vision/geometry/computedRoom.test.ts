@@ -3,6 +3,7 @@ import type { Point } from '../../../../shared/board/model.ts';
 import type { MeasuredPlane } from '../../../../shared/vision/roomCage.ts';
 import { homographyOf } from '../../retouch/perspective/geometry.ts';
 import { estimateFloorPlane } from './floorPlane.ts';
+import { letterboxOf, withoutBorders } from './letterbox.ts';
 import { measureRoom } from './measureRoom.ts';
 import { recoverFocalShift } from './metricPoints.ts';
 import { horizonFromFloorBasis, readFloorExtent, sideWallGuides } from './moge2CageAdapter.ts';
@@ -154,6 +155,20 @@ it('reads models with other names and with channels first, and refuses maps of d
   expect([...read.points.slice(0, 3)]).toEqual([0, 8, 16]);
   const small = { dims: [1, 2], data: [1, 1] };
   expect(() => readMoge2Outputs({ a: planar, b: planar, c: small, d: small })).toThrow('mask output size');
+});
+
+it('measures a panorama without the borders that it needs for the model', () => {
+  const { input, content } = letterboxOf({ width: 4000, height: 1000 });
+  expect([input, content]).toEqual([
+    { width: 560, height: 280 },
+    { x: 0, y: 70, width: 560, height: 140 },
+  ]);
+  const whole = computeRoom({});
+  const inner = { x: 0, y: 30, width: SIZE.width, height: SIZE.height - 60 };
+  const cut = withoutBorders(whole, inner);
+  const pixel = 40 * SIZE.width + 7;
+  expect(cut.points.at((pixel - 30 * SIZE.width) * 3)).toBe(whole.points.at(pixel * 3));
+  expect(measureRoom(cut).intrinsicsPx.fx).toBeCloseTo(FOCAL, 0);
 });
 
 describe('the guides of a floor', () => {
