@@ -40,6 +40,31 @@ test('accepts no upload with the id of an existing file, because it would overwr
   expect((await begin(randomUUID())).status).toBe(200);
 });
 
+test('hides files from guests that were removed before they were invited', async () => {
+  const guest = await server.signUp('guest@example.com');
+  const { sql } = server.cloud.database;
+  const [before, after] = [randomUUID(), randomUUID()];
+  const add = (id: string, removedAt: string) =>
+    sql(
+      `insert into api.file_library_files (id, object_id, board_id, name, size_bytes, checksum_sha256, removed_at)
+       values ($1, $1, 'board_other', 'costs.csv', 5, 'x', $2)`,
+      [id, removedAt],
+    );
+  await add(before, '2020-01-01');
+  await sql(`select internal.join_board('board_other', $1, 'reviewer', gen_random_uuid())`, [guest.id]);
+  await add(after, '2100-01-01');
+  const removed = async (user: TestUser, place: object) => {
+    const { body } = await user.post('/api/board-file-library/removed', place);
+    return (body.items as { id: string }[]).map(({ id }) => id).sort();
+  };
+  const board = { boardId: 'board_other' };
+  expect(await removed(other, board)).toEqual([before, after].sort());
+  expect([await removed(guest, board), await removed(guest, { space: 'shared' })]).toEqual([[after], [after]]);
+  const restore = { ...board, id: before, action: 'restore', expectedRevision: 1 };
+  expect((await guest.post('/api/board-file-library/item', restore)).status).toBe(404);
+  expect((await other.post('/api/board-file-library/item', restore)).status).toBe(200);
+});
+
 test('keeps the preview that a file shares with its copies', async () => {
   const { objects, buckets } = server.cloud;
   await objects.write(buckets.assets, previewKey(file), webp('old'), 'image/webp');

@@ -49,17 +49,19 @@ const FILE = `jsonb_build_object('id', f.id, 'boardId', f.board_id, 'boardName',
   'categoryId', f.category_id, 'sizeBytes', f.size_bytes, 'hasPreview', f.has_preview, 'revision', f.revision,
   'createdAt', f.created_at, 'updatedAt', f.updated_at)`;
 const FILES = 'api.file_library_files f join public.boards b on b.id = f.board_id and b.deleted_at is null';
+/** Guests, whose id is $2, must not see what was removed before they were invited. */
+const SHOWN = `(f.removed_at is not null) = $4
+  and (f.removed_at is null or f.removed_at >= internal.guest_since(f.board_id, $2))`;
 
 export const listRoutes: RouteFamily['routes'] = {
   async 'POST /api/board-file-library/list'({ user, body }, cloud) {
     const request = requireBody(oneBoard, body, INVALID);
-    return { body: await listBoard(cloud, user, request, 'f.removed_at is null') };
+    return { body: await listBoard(cloud, user, request) };
   },
 
   async 'POST /api/board-file-library/removed'({ user, body }, cloud) {
     const request = requireBody(boardOrSpace, body, INVALID);
-    const which = 'f.removed_at is not null';
-    const list = 'space' in request ? listSpace(cloud, user, request, which) : listBoard(cloud, user, request, which);
+    const list = 'space' in request ? listSpace(cloud, user, request, true) : listBoard(cloud, user, request, true);
     return { body: await list };
   },
 
@@ -91,13 +93,13 @@ export const listRoutes: RouteFamily['routes'] = {
   },
 
   async 'POST /api/board-file-library/space'({ user, body }, cloud) {
-    return { body: await listSpace(cloud, user, requireBody(oneSpace, body, INVALID), 'f.removed_at is null') };
+    return { body: await listSpace(cloud, user, requireBody(oneSpace, body, INVALID)) };
   },
 
   async 'POST /api/board-file-library/item'({ user, body }, { database }) {
     const request = requireBody(item, body, INVALID);
     await requireWritable(database, user, request.boardId);
-    const [file] = await database.transaction((transaction) => changeFiles(transaction, [request]));
+    const [file] = await database.transaction((transaction) => changeFiles(transaction, user, [request]));
     return { body: file };
   },
 
@@ -108,6 +110,7 @@ export const listRoutes: RouteFamily['routes'] = {
     const changed = await database.transaction((transaction) =>
       changeFiles(
         transaction,
+        user,
         chosen.map((one) => ({ ...change, ...one })),
       ),
     );
@@ -140,13 +143,13 @@ async function listBoard(
   { database }: Cloud,
   user: CloudUser,
   { boardId, from = 0 }: z.infer<typeof oneBoard>,
-  which: string,
+  isRemoved = false,
 ): Promise<LibraryList> {
   await requireReadable(database, user, boardId);
   const found = await database.sql<{ file: LibraryFile }>(
-    `select ${FILE} as file from ${FILES} where f.board_id = $1 and ${which}
-       order by f.created_at desc, f.id limit ${PAGE_SIZE + 1} offset $2`,
-    [boardId, from],
+    `select ${FILE} as file from ${FILES} where f.board_id = $1 and ${SHOWN}
+       order by f.created_at desc, f.id limit ${PAGE_SIZE + 1} offset $3`,
+    [boardId, user.id, from, isRemoved],
   );
   const [{ categories = [] } = {}] = await database.sql<Pick<LibraryList, 'categories'>>(
     'select internal.file_categories_of_board($1) as categories',
@@ -159,12 +162,12 @@ async function listSpace(
   { database }: Cloud,
   user: CloudUser,
   { space, from = 0 }: z.infer<typeof oneSpace>,
-  which: string,
+  isRemoved = false,
 ): Promise<LibraryList> {
   const found = await database.sql<{ file: LibraryFile }>(
-    `select ${FILE} as file from ${FILES} where ${which} and b.id in (${BOARDS_OF_SPACE})
+    `select ${FILE} as file from ${FILES} where ${SHOWN} and b.id in (${BOARDS_OF_SPACE})
        order by f.created_at desc, f.id limit ${PAGE_SIZE + 1} offset $3`,
-    [space, user.id, from],
+    [space, user.id, from, isRemoved],
   );
   const [{ categories = [] } = {}] = await database.sql<Pick<LibraryList, 'categories'>>(
     `select internal.file_categories($1, $2, 'files') as categories`,
@@ -173,12 +176,13 @@ async function listSpace(
   return { ...pageOf(filesOf(found), from), categories, writable: space !== 'shared' };
 }
 
-async function changeFiles(database: Sql, changes: readonly Change[]): Promise<LibraryFile[]> {
+async function changeFiles(database: Sql, user: CloudUser, changes: readonly Change[]): Promise<LibraryFile[]> {
   const changed: LibraryFile[] = [];
   for (const change of changes) {
     const [row] = await database.sql<{ name: string; revision: number }>(
-      'select name, revision from api.file_library_files where id = $1 and board_id = $2 for update',
-      [change.id, change.boardId],
+      `select name, revision from api.file_library_files
+       where id = $1 and board_id = $2 and coalesce(removed_at, 'infinity') >= internal.guest_since(board_id, $3) for update`,
+      [change.id, change.boardId, user.id],
     );
     if (!row) throw new Refusal(404, 'file_library_item_not_found');
     if (row.revision !== change.expectedRevision) throw new Refusal(409, 'file_library_item_changed');
