@@ -128,11 +128,11 @@ it.each([1, 2])('merges offline edits with the text of somebody who has left (cl
   const [mine, theirs] = [openWindow(state), openWindow(state)];
   // Yjs keeps the value of the larger client id.
   [mine.binding.doc.clientID, theirs.binding.doc.clientID] = [clientID, 3 - clientID];
-  commit(mine.binding, patch('a', { data: { textHtml: 'red sofa' } }));
-  commit(theirs.binding, patch('a', { data: { textHtml: 'sofa of oak' } }));
+  for (const textHtml of ['r sofa', 're sofa', 'red sofa']) commit(mine.binding, patch('a', { data: { textHtml } }));
+  for (const textHtml of ['sofa of', 'sofa of oak']) commit(theirs.binding, patch('a', { data: { textHtml } }));
   const merged = applyRemoteUpdate(mine.binding, Y.encodeStateAsUpdate(theirs.binding.doc), { isReconnected: true });
   expect(merged.nodes[0]?.data.textHtml).toBe('red sofa of oak');
-  for (const update of mine.outbox) applyRemoteUpdate(theirs.binding, update);
+  applyRemoteUpdate(theirs.binding, Y.mergeUpdates(mine.outbox));
   expect(theirs.binding.snapshot).toEqual(merged);
 });
 

@@ -83,7 +83,9 @@ export function createConcurrentTexts() {
     const isNew = ({ id }: Y.Item) => id.clock >= (beforeState.get(id.client) ?? 0);
     const isOwn = text.stretches.at(-1)?.writes.has(idOf(current.lastId));
     // If the author of a replaced value has left, no other window would restore that text, so this one does.
-    const replaced = isOwn && isReconnected ? current.left : null;
+    let replaced = isOwn && isReconnected ? current.left : null;
+    // Earlier values of this window can be between the two.
+    while (replaced && !isNew(replaced)) replaced = replaced.left;
     const theirs = isOwn ? replaced : current;
     if (!theirs || !isNew(theirs)) return null;
     // The server has already deleted the replaced value. Merging it would empty the text; its author restores it.
