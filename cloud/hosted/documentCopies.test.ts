@@ -107,7 +107,8 @@ async function paste({ user, ids }: Source, target: string): Promise<string[]> {
 async function cutAndPaste(source: Source, target: string): Promise<string[]> {
   const copies = await paste(source, target);
   const nodeIds = source.nodes.map(({ id }) => id);
-  expect(await call(source.user, 'rpc_board_documents_trash_cut', source.ids, target, nodeIds.slice(1))).toEqual({
+  const cut = [source.ids, target, nodeIds.slice(1), source.boardId];
+  expect(await call(source.user, 'rpc_board_documents_trash_cut', ...cut)).toEqual({
     success: true,
     // The originals stay if they belong to others than the target.
     slides: target.startsWith('board_own') ? [source.ids[2]] : [],

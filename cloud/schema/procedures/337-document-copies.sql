@@ -166,6 +166,8 @@ begin
       where d.id = any(p_document_ids) and (d.kind = 'page') = v_is_page and d.deleted_at is null and d.board_id <> p_target_board_id
         and internal.may_edit_board(d.board_id, v_account)
         and internal.goes_with_card(d.board_id, p_source_board_id)
+        -- The library of another project keeps its files.
+        and (d.kind not in ('office', 'file') or d.board_id = p_source_board_id)
         and (internal.board_for_copy(d.board_id, p_target_board_id)).id is not null
         and (internal.live_edit_lease(d.id)).item_id is null
         and not exists (select from board_canvases c, json_array_elements(c.nodes_json) as node
