@@ -6,7 +6,7 @@ export const PREVIEW_MAX_BYTES = 2 * 1024 * 1024;
 
 const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 const PICTURE_NAMES: Partial<Record<OfficeFileKind, RegExp>> = {
-  hwpx: /^preview\/prvimage\.png$/i,
+  hwpx: /^preview\/prvimage\.(png|jpe?g)$/i,
   pptx: /^docprops\/thumbnail\.(png|jpe?g)$/i,
 };
 
@@ -30,11 +30,16 @@ export async function readOfficeFilePreview(
     const part = name && listParts(bytes)?.find((entry) => name.test(entry.name));
     const picture = part && readPart(bytes, part, PREVIEW_MAX_BYTES);
     if (!picture) return null;
-    return pngOrNull(/\.png$/i.test(part.name) ? picture : ((await jpegToPng?.(picture)) ?? null));
+    // Hangul also stores JPEG images under the name of a PNG file.
+    return pngOrNull(isJpeg(picture) ? ((await jpegToPng?.(picture)) ?? null) : picture);
   } catch (error) {
     console.warn('[office-files] no card picture:', error);
     return null;
   }
+}
+
+function isJpeg([first, second]: Uint8Array): boolean {
+  return first === 0xff && second === 0xd8;
 }
 
 function pngOrNull(picture: Uint8Array | null): Uint8Array | null {
