@@ -36,7 +36,8 @@ export function docxStyles(): string {
 
 function documentDefaults(): string {
   const fonts = element('w:rFonts', { 'w:ascii': FONT, 'w:eastAsia': FONT, 'w:hAnsi': FONT, 'w:cs': FONT });
-  const language = element('w:lang', { 'w:val': 'ko-KR', 'w:eastAsia': 'ko-KR' });
+  // Latin text must not be marked as Korean, because LibreOffice would then break English words anywhere.
+  const language = element('w:lang', { 'w:val': 'en-US', 'w:eastAsia': 'ko-KR' });
   const spacing = element('w:spacing', { 'w:after': 120, 'w:line': 300, 'w:lineRule': 'auto' });
   return element(
     'w:docDefaults',
