@@ -2,6 +2,7 @@
  * One computer with a window that shows slides. The window's session and the main process are the program's own. The
  * canvas is a list of texts, and the connection to the server can be interrupted.
  */
+import type { FileHandle } from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { makeTestFolder } from '../../../src/desktop/testFolders.ts';
 import { createDrawingDocumentCoordinator } from '../../../src/main/services/drawing/drawingCoordinator.ts';
@@ -153,8 +154,24 @@ export function startSlideComputer(
 export async function waitForFiles(): Promise<void> {
   for (let quietTurns = 0; quietTurns < QUIET_TURNS; quietTurns += 1) {
     await nextTurn();
-    if (process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq'))) quietTurns = 0;
+    // Node lists the operations on open files, but not that a file is being closed.
+    const isBusy = running > 0 || process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq'));
+    if (isBusy) quietTurns = 0;
   }
+}
+
+let running = 0;
+
+async function counted<Result>(operation: Promise<Result>): Promise<Result> {
+  running += 1;
+  return operation.finally(() => {
+    running -= 1;
+  });
+}
+
+function withCountedClosing(file: FileHandle): FileHandle {
+  const close = file.close.bind(file);
+  return Object.assign(file, { close: () => counted(close()) });
 }
 
 /** After a kill, waiting file operations must never run, because a new program uses the same files. */
@@ -164,7 +181,8 @@ function filesUntil(isKilled: () => boolean): LocalFileStorage {
     const call = operation as (...given: unknown[]) => Promise<unknown>;
     const run = async (...given: unknown[]) => {
       if (isKilled()) return new Promise(() => {});
-      return call(...given);
+      const answer = await counted(call(...given));
+      return name === 'open' ? withCountedClosing(answer as FileHandle) : answer;
     };
     return [name, isAsync ? run : operation];
   });
