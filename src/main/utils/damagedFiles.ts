@@ -12,6 +12,8 @@ const MAX_KEPT = 32;
 const TEMPORARY_CODES = [
   ...['EMFILE', 'ENFILE', 'ENOMEM', 'EAGAIN', 'EBUSY', 'EINTR', 'ETIMEDOUT'],
   ...['ENOSPC', 'EDQUOT', 'EROFS'],
+  // Virus scanners lock files for a moment.
+  ...(process.platform === 'win32' ? ['EACCES', 'EPERM'] : []),
 ];
 
 type Files = Pick<LocalFileStorage, 'basename' | 'dirname' | 'join' | 'makeDir' | 'readDir' | 'removeDir' | 'rename'>;
