@@ -174,6 +174,32 @@ test('keeps merged cells of a Word table in their places', async () => {
   expect(table).toMatchObject({ headerRows: 1, columnWidths: [100, 200] });
 });
 
+test('hides the lines that the cells of a table do not have', async () => {
+  const line = (side: string, kind = 'single', size = 4) => `<w:${side} w:val="${kind}" w:sz="${size}"/>`;
+  const cell = (own = '') => `<w:tc><w:tcPr><w:tcBorders>${own}</w:tcBorders></w:tcPr><w:p/></w:tc>`;
+  const table = (borders: string) =>
+    `<w:tbl><w:tblPr><w:tblBorders>${borders}</w:tblBorders></w:tblPr><w:tr>${cell()}${cell(line('bottom', 'dotted'))}</w:tr></w:tbl>`;
+  const { blocks: word } = await docx(
+    table(['top', 'bottom', 'left', 'right', 'insideV'].map((side) => line(side)).join('')) +
+      table(line('top', 'single', 24)),
+  );
+  expect(word.map(({ props }) => recordOf(props).cellBorders)).toEqual([
+    '[[null,"--d-"]]',
+    '[["tnnn","tndn"]]',
+    undefined,
+  ]);
+
+  const side = (name: string, type: string) => `<hh:${name}Border type="${type}" width="0.12 mm"/>`;
+  const { blocks: hangul } = await importHwpxToPageBlocks(
+    archiveOf({
+      'Contents/header.xml': `<hh:head><hh:borderFill id="2">${side('left', 'NONE')}${side('top', 'SOLID')}</hh:borderFill></hh:head>`,
+      'Contents/section0.xml':
+        '<hs:sec><hp:p><hp:run><hp:tbl><hp:tr><hp:tc borderFillIDRef="2"/></hp:tr></hp:tbl></hp:run></hp:p></hs:sec>',
+    }),
+  );
+  expect(recordOf(hangul[0]?.props).cellBorders).toBe('[["---n"]]');
+});
+
 test('leaves out images that could not be stored, in lines and between them', async () => {
   const drawing = (id: string, height: number) =>
     `<w:drawing><wp:inline><wp:extent cx="952500" cy="${height * 9525}"/><a:blip r:embed="${id}"/></wp:inline></w:drawing>`;

@@ -2,6 +2,7 @@
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { PAGE_CELL_FORMAT_PROP, serializeCellFormats } from '../../../../shared/pages/pageCellFormats.ts';
 import { PAGE_ROW_HEIGHTS_PROP, serializeRowHeights } from '../../../../shared/pages/pageRowHeights.ts';
+import { CELL_BORDERS_PROP, serializeBorderGrid } from '../editor/layout/cellGrids.ts';
 import { withRoomForWords } from './columnWidths.ts';
 import {
   commonSize,
@@ -28,6 +29,8 @@ export interface ImportedCell extends CellText {
   rowspan: number;
   verticalAlignment: 'top' | 'middle' | 'bottom';
   backgroundColor: string | null;
+  /** A letter for each side, as in the borders of a page: "----" is a cell with ordinary lines. */
+  borders: string;
 }
 
 export interface ImportedRow {
@@ -52,6 +55,7 @@ export function tableEntry({ rows, headerRows, columnWidths }: ImportedTable): I
   const filled = rows.filter(({ cells }) => cells.length > 0);
   if (filled.length === 0) return [];
   const formats = filled.map(({ cells }) => cells.map(({ verticalAlignment }) => CELL_CODES[verticalAlignment]));
+  const borders = filled.map(({ cells }) => cells.map((cell) => (cell.borders === '----' ? null : cell.borders)));
   const heights = filled.map(({ height }) => (height > MIN_ROW_HEIGHT ? height : null));
   const widths = withRoomForWords(columnWidths, (column) =>
     filled.flatMap(({ cells }) => cells.filter((cell) => cell.column === column && cell.colspan === 1).map(textOfCell)),
@@ -66,6 +70,7 @@ export function tableEntry({ rows, headerRows, columnWidths }: ImportedTable): I
     type: 'table',
     props: {
       [PAGE_CELL_FORMAT_PROP]: serializeCellFormats(formats),
+      [CELL_BORDERS_PROP]: serializeBorderGrid(borders),
       [PAGE_ROW_HEIGHTS_PROP]: serializeRowHeights(heights),
     },
     content,

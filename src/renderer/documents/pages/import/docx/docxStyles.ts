@@ -8,6 +8,7 @@ export interface DocxStyles {
   /** Returns the paragraph style with that id, or the default one, followed by its base styles. */
   ofParagraph(id: string | undefined): readonly XmlElement[];
   ofText(id: string | undefined): readonly XmlElement[];
+  ofTable(id: string | undefined): readonly XmlElement[];
   textDefaults: XmlElement | undefined;
 }
 
@@ -31,6 +32,7 @@ export function readDocxStyles(root: XmlElement | undefined): DocxStyles {
   return {
     ofParagraph: (id) => chainOf(styles.has(id) ? id : standard),
     ofText: chainOf,
+    ofTable: chainOf,
     textDefaults: childNamed(root, 'docDefaults', 'rPrDefault', 'rPr'),
   };
 }

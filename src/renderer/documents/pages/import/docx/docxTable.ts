@@ -4,29 +4,38 @@ import type { ImportedEntry } from '../documentPieces.ts';
 import { pageColorName } from '../pageColors.ts';
 import { type CellText, type ImportedCell, tableEntry } from '../tableBlock.ts';
 import { attributeNamed, childNamed, childrenNamed, localName, numberNamed } from '../xmlNames.ts';
+import { docxBorders } from './docxBorders.ts';
 import { isOn } from './docxStyles.ts';
 
 const TWIPS_PER_PIXEL = 15;
 const VERTICAL = { center: 'middle', bottom: 'bottom' } as const;
 
-export function docxTable(table: XmlElement, readText: (cell: XmlElement) => CellText): ImportedEntry[] {
+interface TableContext {
+  readText: (cell: XmlElement) => CellText;
+  /** Returns the table style with that id, followed by its base styles. */
+  stylesOf: (id: string | undefined) => readonly XmlElement[];
+}
+
+export function docxTable(table: XmlElement, { readText, stylesOf }: TableContext): ImportedEntry[] {
+  const bordersOf = docxBorders(table, stylesOf(attributeNamed(childNamed(table, 'tblPr', 'tblStyle'), 'val')));
   const grid = childrenNamed(childNamed(table, 'tblGrid'), 'gridCol').map(
     (column) => numberNamed(column, 'w') / TWIPS_PER_PIXEL,
   );
   /** The merged cells that the next rows may continue, by column. */
   const open = new Map<number, ImportedCell>();
+  const properties = new Map<ImportedCell, XmlElement | undefined>();
   let headerRows = 0;
   const sources = partsOf(table, 'tr');
   const widths: CellWidth[] = [];
   const rows = sources.map((row, index) => {
-    const properties = childNamed(row, 'trPr');
-    const header = childNamed(properties, 'tblHeader');
+    const ofRow = childNamed(row, 'trPr');
+    const header = childNamed(ofRow, 'tblHeader');
     if (header && isOn(attributeNamed(header, 'val')) && headerRows === index) headerRows += 1;
     const cells: ImportedCell[] = [];
     const continued: ImportedCell[] = [];
     let column = 0;
     const addGap = (name: string) => {
-      const width = numberNamed(childNamed(properties, name), 'val');
+      const width = numberNamed(childNamed(ofRow, name), 'val');
       if (width > 0) cells.push(emptyCell(column, width));
       column += width;
     };
@@ -47,7 +56,9 @@ export function docxTable(table: XmlElement, readText: (cell: XmlElement) => Cel
           rowspan: 1,
           verticalAlignment: VERTICAL[vertical] ?? 'top',
           backgroundColor: pageColorName(attributeNamed(childNamed(looks, 'shd'), 'fill')),
+          borders: '',
         };
+        properties.set(cell, looks);
         cells.push(cell);
         if (merge) open.set(column, cell);
         else open.delete(column);
@@ -57,9 +68,17 @@ export function docxTable(table: XmlElement, readText: (cell: XmlElement) => Cel
     addGap('gridAfter');
     // Don't count rows without cells of their own, because they would be invisible on a page.
     if (cells.length > 0) for (const cell of continued) cell.rowspan += 1;
-    return { cells, height: numberNamed(childNamed(properties, 'trHeight'), 'val') / TWIPS_PER_PIXEL };
+    return { cells, height: numberNamed(childNamed(ofRow, 'trHeight'), 'val') / TWIPS_PER_PIXEL };
   });
   const columns = Math.max(grid.length, ...widths.map(({ column, colspan }) => column + colspan));
+  // Only now is it known how far the merged cells reach.
+  for (const [index, { cells }] of rows.entries()) {
+    for (const cell of cells.filter((each) => properties.has(each))) {
+      const { column, colspan, rowspan } = cell;
+      const edges = [index === 0, column + colspan === columns, index + rowspan === rows.length, column === 0];
+      cell.borders = bordersOf(properties.get(cell), edges);
+    }
+  }
   const isGridComplete = grid.length === columns && grid.every((width) => width > 0);
   return tableEntry({ rows, headerRows, columnWidths: isGridComplete ? grid : columnWidthsOf(columns, widths) });
 }
@@ -87,5 +106,6 @@ function emptyCell(column: number, colspan: number): ImportedCell {
     alignment: undefined,
     verticalAlignment: 'top',
     backgroundColor: null,
+    borders: 'nnnn',
   };
 }

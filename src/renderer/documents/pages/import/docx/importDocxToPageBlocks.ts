@@ -105,7 +105,10 @@ function entriesOf(body: XmlElement | undefined, context: DocxContext): Imported
       case 'p':
         return paragraphEntries(element, context);
       case 'tbl':
-        return docxTable(element, (cell) => textOfCell(cell, context));
+        return docxTable(element, {
+          readText: (cell) => textOfCell(cell, context),
+          stylesOf: context.styles.ofTable,
+        });
       case 'sdt':
         return entriesOf(childNamed(element, 'sdtContent'), context);
       case 'customXml':

@@ -123,12 +123,32 @@ export function readHwpxTextShapes(header: XmlElement | undefined): ReadonlyMap<
   );
 }
 
-/** Returns the background colors of table cells by their id. */
-export function readHwpxFills(header: XmlElement | undefined): ReadonlyMap<string | undefined, string | null> {
+export interface HwpxCellLooks {
+  backgroundColor: string | null;
+  /** A letter for each side, as in the borders of a page. */
+  borders: string;
+}
+
+/** Returns the backgrounds and lines of table cells by their id. */
+export function readHwpxCellLooks(header: XmlElement | undefined): ReadonlyMap<string | undefined, HwpxCellLooks> {
   return new Map(
     elementsNamed(header, 'borderFill').map((fill) => [
       attributeNamed(fill, 'id'),
-      pageColorName(attributeNamed(elementNamed(fill, 'winBrush'), 'faceColor')),
+      {
+        backgroundColor: pageColorName(attributeNamed(elementNamed(fill, 'winBrush'), 'faceColor')),
+        borders: ['top', 'right', 'bottom', 'left']
+          .map((side) => lineLetter(childNamed(fill, `${side}Border`)))
+          .join(''),
+      },
     ]),
   );
+}
+
+const THICK_MILLIMETERS = 0.5;
+
+function lineLetter(line: XmlElement | undefined): string {
+  const type = attributeNamed(line, 'type') ?? 'SOLID';
+  if (type === 'NONE') return 'n';
+  if (/^(DOT|DASH|LONG_DASH)/.test(type)) return 'd';
+  return Number.parseFloat(attributeNamed(line, 'width') ?? '') >= THICK_MILLIMETERS ? 't' : '-';
 }

@@ -10,7 +10,7 @@ const MAX_COLUMNS = 200;
 const VERTICAL = { CENTER: 'middle', BOTTOM: 'bottom' } as const;
 
 /** Reads the text and format of a cell. */
-export type ReadCell = (cell: XmlElement) => CellText & Pick<ImportedCell, 'backgroundColor'>;
+export type ReadCell = (cell: XmlElement) => CellText & Pick<ImportedCell, 'backgroundColor' | 'borders'>;
 
 export function hwpxTable(table: XmlElement, readCell: ReadCell): ImportedEntry[] {
   const widths: CellWidth[] = [];

@@ -19,7 +19,7 @@ import { type HwpxRuns, hwpxNoteMark, readHwpxPieces } from './hwpxRuns.ts';
 import {
   classifyHwpxParagraph,
   type HwpxShapes,
-  readHwpxFills,
+  readHwpxCellLooks,
   readHwpxShapes,
   readHwpxTextShapes,
 } from './hwpxShapes.ts';
@@ -35,7 +35,7 @@ export async function importHwpxToPageBlocks(archive: OfficeArchive): Promise<Im
   const { header, sections, pathOf } = openHwpxPackage(archive);
   const { images, addImage } = createImageList(archive);
   const omissions: OmissionKind[] = [];
-  const fills = readHwpxFills(header);
+  const cellLooks = readHwpxCellLooks(header);
   const context: HwpxContext = {
     shapes: readHwpxShapes(header),
     textShapes: readHwpxTextShapes(header),
@@ -51,7 +51,7 @@ export async function importHwpxToPageBlocks(archive: OfficeArchive): Promise<Im
       ...cellTextOf(
         childrenNamed(childNamed(cell, 'subList'), 'p').map((paragraph) => readParagraph(paragraph, context)),
       ),
-      backgroundColor: fills.get(attributeNamed(cell, 'borderFillIDRef')) ?? null,
+      ...(cellLooks.get(attributeNamed(cell, 'borderFillIDRef')) ?? { backgroundColor: null, borders: '----' }),
     }),
   };
   const entries = sections.flatMap((section, index) => {
