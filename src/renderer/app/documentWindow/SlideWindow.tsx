@@ -6,6 +6,7 @@ import { DeckDialog } from '../../documents/slides/deck/DeckDialog.tsx';
 import { isDeck } from '../../documents/slides/deck/isDeck.ts';
 import { ImportDialog } from '../../documents/slides/import/ImportDialog.tsx';
 import { openSlides } from '../../documents/slides/list/slideCommands.ts';
+import { mimeTypeOf } from '../../library/draggedItems.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { pageLink, placeOf, usePlace } from '../../platform/pages/navigation.ts';
 import { Button, Message } from '../../ui/index.ts';
@@ -69,5 +70,5 @@ async function readLibraryFile(itemId: string, fileName: string): Promise<File> 
   if (!item?.assetId) throw new Error('The item is not in the library.');
   const read = await invokeMain('library:read-asset', { assetId: item.assetId, fileExt: item.fileExt });
   if (!read.success || !('buffer' in read) || !read.buffer) throw new Error('The file of the item is missing.');
-  return new File([new Uint8Array(read.buffer)], fileName, { type: read.mimeType });
+  return new File([new Uint8Array(read.buffer)], fileName, { type: mimeTypeOf(item) });
 }
