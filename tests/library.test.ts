@@ -87,6 +87,13 @@ test('adds a library item to another board, where other users see it too', async
   await expect.poll(() => nodes(board).count(), PATIENCE).toBe(2);
   await expect.poll(() => nodes(shared).count(), PATIENCE).toBe(2);
   await board.getByText('평면도.pdf').waitFor();
+  await item(library, '평면도').click({ button: 'right' });
+  await library.getByRole('menuitem', { name: '슬라이드로 만들기' }).click();
+  await library.getByRole('dialog').getByRole('menuitem').first().click();
+  const slides = await second.page('slideDocument');
+  await button(slides, '1쪽 가져오기').click(PATIENCE);
+  await slides.waitForFunction(() => location.hash.includes('document=drawing_'), null, PATIENCE);
+  await slides.close();
   // The colleague gets copies of the files.
   await shared.bringToFront();
   await shared.locator('[data-board-canvas]').focus();
