@@ -71,11 +71,13 @@ export const family: RouteFamily = {
           [request.fileId, request.boardId, request.kind, request.title],
         );
         await saveVersion(database, user, request, 1);
-        return readRecord(database, request.fileId);
+        const created = await readRecord(database, request.fileId);
+        // The error also undoes the insert. Otherwise, the version would be added to somebody else's file.
+        if (created?.boardId !== request.boardId || created.sha256 !== request.sha256) {
+          throw new Refusal(409, 'office_file_already_exists');
+        }
+        return created;
       });
-      if (file?.boardId !== request.boardId || file.sha256 !== request.sha256) {
-        throw new Refusal(409, 'office_file_already_exists');
-      }
       return { body: { success: true, file } };
     },
 

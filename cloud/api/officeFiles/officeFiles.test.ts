@@ -78,6 +78,22 @@ test('saves versions only for the holder of the lease, and only on top of the cu
   expect(download.body).toMatchObject({ file: { version: 2 }, download: { url: expect.stringContaining(fileId) } });
 });
 
+test('adds no version to a file of somebody else', async () => {
+  const { fileId } = await create();
+  const { sql } = server.cloud.database;
+  // Old versions are deleted after a day.
+  await sql('update api.office_file_versions set version = 2 where file_id = $1', [fileId]);
+  await sql('update api.office_files set version = 2 where id = $1', [fileId]);
+  const own = { id: 'board_stranger', canvas_id: 'cv1_board_stranger', nodes_json: [] };
+  await call(stranger, 'create_project_catalog_entry', stranger.id, 'proj_stranger', 'Work');
+  await call(stranger, 'create_private_board_snapshot', stranger.id, 'proj_stranger', own);
+  const body = { ...(await version(fileId, 'replaced')), boardId: own.id, title: 'Mine' };
+  expect((await stranger.post('/api/office-files/create', body)).status).toBe(409);
+  expect(await sql('select version from api.office_file_versions where file_id = $1', [fileId])).toEqual([
+    { version: 2 },
+  ]);
+});
+
 test('rejects strangers', async () => {
   const { fileId } = await create();
   for (const [path, body] of [
