@@ -72,6 +72,8 @@ export interface UploadAnswer {
   images?: number;
   /** Files that did not fit into the list of transfers. */
   full?: number;
+  /** The name of the first of them. Files are added in their order, so the user can continue from there. */
+  firstLeftOut?: string;
 }
 
 export interface LibraryView {

@@ -100,6 +100,7 @@ async function queueFiles(place: UploadPlace, paths: readonly string[]): Promise
     const answer = await callFileLibrary('file-library:drop-upload', { scope, ...place, paths: some });
     total.ids.push(...answer.ids);
     for (const reason of ELSEWHERE) total[reason] = (total[reason] ?? 0) + (answer[reason] ?? 0);
+    if (answer.firstLeftOut) total.firstLeftOut ??= answer.firstLeftOut;
   }
   return total;
 }
@@ -108,7 +109,7 @@ function showSkippedFiles(answer: UploadAnswer | null): void {
   pollNow();
   const reasons = ELSEWHERE.flatMap((reason) => {
     const count = answer?.[reason] ?? 0;
-    return count > 0 ? [textOf(`fileLibrary:elsewhere.${reason}`, { count })] : [];
+    return count > 0 ? [textOf(`fileLibrary:elsewhere.${reason}`, { count, name: answer?.firstLeftOut })] : [];
   });
   if (reasons.length) addToast({ type: 'warning', message: reasons.join(' '), duration: 9000 });
 }

@@ -5,7 +5,7 @@ import { libraryFileFormat } from '../../../../shared/fileLibrary/boardFileLibra
 import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
-type Place = 'library' | keyof Omit<UploadAnswer, 'ids' | 'full'>;
+type Place = 'library' | keyof Omit<UploadAnswer, 'ids' | 'full' | 'firstLeftOut'>;
 
 const OFFICE_FILE = /\.(hwpx?|docx|xlsx|xls|xlsm|ods|csv|pptx)$/i;
 const SLIDE_FILE = /\.(pdf|pptx?)$/i;

@@ -100,7 +100,8 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
       const paths = fitting.slice(from, from + MAX_QUEUED_AT_ONCE);
       ids.push(...(await open.enqueue(account, { boardId, boardName, categoryId, paths })));
     }
-    return { ids, ...counts, full: accepted.length - fitting.length };
+    const leftOut = accepted.slice(fitting.length);
+    return { ids, ...counts, ...(leftOut[0] && { full: leftOut.length, firstLeftOut: files.basename(leftOut[0]) }) };
   }
 
   const windowOf = ({ sender }: ChannelEvent): AppWindow | null => windows.fromPage(sender);
