@@ -9,6 +9,24 @@ const TEMPORARY_STATUSES: readonly unknown[] = [401, 408, 423, 425, 429, 'timeou
 const TEMPORARY_CODES =
   /^(auth_|not_authenticated|paid_ai_server_|vr_account_|vr_source_unreachable)|account_changed|already_running|busy|limit|capacity|budget|maintenance|inflight|uncertain|unavailable|timeout/;
 
+/** Finishes one publication after another. After an error, it continues with the others and throws the error last. */
+export async function finishEach<Item, Result>(
+  items: readonly Item[],
+  finish: (item: Item) => Promise<Result>,
+): Promise<Result[]> {
+  const results: Result[] = [];
+  const failures: unknown[] = [];
+  for (const item of items) {
+    try {
+      results.push(await finish(item));
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
+  return results;
+}
+
 export function isTemporary(error: unknown): boolean {
   const code = codeOf(error);
   const { status } = (error ?? {}) as { status?: unknown };

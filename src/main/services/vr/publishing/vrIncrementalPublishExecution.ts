@@ -7,7 +7,7 @@ import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedEr
 import { retryWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
-import { isTemporary } from './publishFailures.ts';
+import { finishEach, isTemporary } from './publishFailures.ts';
 import type { SyncPersonalSource, VrPublishInput } from './publishInput.ts';
 import { createPublishScope } from './publishScope.ts';
 import { createVrIncrementalPublishCompletionCoordinator } from './vrIncrementalPublishCompletionCoordinator.ts';
@@ -92,21 +92,19 @@ export function createVrIncrementalPublishExecution({
     });
   }
 
-  /** Completes the publications of earlier runs. Stops at the first error; the next call continues with the rest. */
+  /** Completes the publications of earlier runs. */
   async function recover(scope: AccountScope, report: Report): Promise<VrIncrementalCompleteResult[]> {
     if (!recoveryEnabled()) return [];
     assertCurrent(scope);
-    const results: VrIncrementalCompleteResult[] = [];
-    for (const entry of await listPending(scope)) {
-      const { projectId } = entry.record;
-      if (ACTIVE.has(projectId)) continue;
-      const result = await runExclusively(projectId, scope, async (signal) => {
-        report({ stage: 'recovering', completed: 0, total: 0, percent: 0 });
-        return execute(entry.record, () => rebuildPlan(entry), { scope, report, signal });
-      });
-      results.push(result);
-    }
-    return results;
+    const entries = await listPending(scope);
+    return finishEach(
+      entries.filter(({ record }) => !ACTIVE.has(record.projectId)),
+      (entry) =>
+        runExclusively(entry.record.projectId, scope, async (signal) => {
+          report({ stage: 'recovering', completed: 0, total: 0, percent: 0 });
+          return execute(entry.record, () => rebuildPlan(entry), { scope, report, signal });
+        }),
+    );
   }
 
   async function execute(

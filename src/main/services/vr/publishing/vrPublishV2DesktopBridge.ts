@@ -22,6 +22,7 @@ import { rendererBridgeRoleFromUrl } from '../../../security/rendererBridgePolic
 import { type AccountScope, authSessionProvider as auth } from '../../../supabase/auth/authSessionProvider.ts';
 import { teamSources } from '../sources/vrSourceFamilies.ts';
 import { publishUrlOf } from './publicOrigin.ts';
+import { finishEach } from './publishFailures.ts';
 import type { SyncPersonalSource, VrPublishInput } from './publishInput.ts';
 import { createPublishScope } from './publishScope.ts';
 import { createVrIncrementalPublishExecution } from './vrIncrementalPublishExecution.ts';
@@ -162,19 +163,10 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
       answer(event, (scope) =>
         runExclusively(async () => {
           const report = relay(event, 'recovering');
-          const failures: unknown[] = [];
-          const results = [];
-          for (const { recover } of [incremental, operation]) {
-            const finished = await recover(scope, report).catch((error) => {
-              // Continue with the other protocol, whose publications are independent.
-              failures.push(error);
-              return [];
-            });
-            assertCurrent(scope);
-            results.push(...finished);
-          }
-          if (failures.length > 0) throw failures[0];
-          return { results: results.map((result) => sanitizeCompleted('result' in result ? result.result : result)) };
+          const finished = await finishEach([incremental, operation], async ({ recover }) => recover(scope, report));
+          return {
+            results: finished.flat().map((result) => sanitizeCompleted('result' in result ? result.result : result)),
+          };
         }),
       ),
 

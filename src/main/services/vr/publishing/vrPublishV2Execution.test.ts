@@ -6,6 +6,7 @@ import { createPublicVrProjectConfig } from '../../../../shared/vr/publicForm.ts
 import { runVrAccountOperation } from '../account/vrAccountScope.ts';
 import { vrRootDir } from '../account/vrPaths.ts';
 import { setUpVrAccount, USERS } from '../testVrAccount.ts';
+import { finishEach } from './publishFailures.ts';
 import { createVrPublishV2Execution } from './vrPublishV2Execution.ts';
 import { CURRENT_VIEWER_VERSION } from './vrPublishV2Package.ts';
 import { createVrPublishV2RecoveryJournal } from './vrPublishV2RecoveryJournal.ts';
@@ -35,3 +36,13 @@ it('lists the files that an interrupted publication needs, even if its tour has 
     expect(await listPinnedAssetIds()).toEqual([]);
     expect([fs.readdirSync(folder), fs.readdirSync(path.join(folder, 'damaged')).length]).toEqual([['damaged'], 2]);
   }));
+
+it('finishes the other publications if one fails', async () => {
+  const finished: number[] = [];
+  const finish = async (publication: number) => {
+    if (publication === 1) throw new Error('offline');
+    finished.push(publication);
+  };
+  await expect(finishEach([1, 2, 3], finish)).rejects.toThrow('offline');
+  expect(finished).toEqual([2, 3]);
+});

@@ -11,7 +11,7 @@ import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
 import { requireVrAccountContext } from '../account/vrAccountScope.ts';
 import { collectImportedProjectAssetIds } from '../projects/vrProjectReferences.ts';
-import { isTemporary } from './publishFailures.ts';
+import { finishEach, isTemporary } from './publishFailures.ts';
 import type { OnPublishProgress, SyncPersonalSource, VrPublishInput } from './publishInput.ts';
 import { createPublishScope } from './publishScope.ts';
 import { CURRENT_VIEWER_VERSION, prepareVrPublishV2Package, type VrPublishPackagePlan } from './vrPublishV2Package.ts';
@@ -87,16 +87,15 @@ export function createVrPublishV2Execution({
     });
   }
 
-  /** Completes the publications of earlier runs. Stops at the first error; the next call continues with the rest. */
+  /** Completes the publications of earlier runs. */
   async function recover(scope: AccountScope, report: OnPublishProgress): Promise<CompletedOperation[]> {
     if (!enabled()) return [];
     assertCurrent(scope);
-    const results: CompletedOperation[] = [];
-    for (const record of await journal.list(scope.userId ?? '')) {
-      if (ACTIVE.has(record.projectId)) continue;
-      results.push(await runExclusively(record.projectId, () => resume(record, { scope, report })));
-    }
-    return results;
+    const records = await journal.list(scope.userId ?? '');
+    return finishEach(
+      records.filter(({ projectId }) => !ACTIVE.has(projectId)),
+      (record) => runExclusively(record.projectId, () => resume(record, { scope, report })),
+    );
   }
 
   async function resume(record: VrPublishV2RecoveryRecord, run: Run): Promise<CompletedOperation> {
