@@ -2,7 +2,7 @@
 import { createStore } from 'zustand/vanilla';
 import { followSavedRuns } from '../run/followSavedRuns.ts';
 import { changesKey } from './layerChanges.ts';
-import { LAYER_DESTINATION, readLayerTarget } from './newLayer.ts';
+import { LAYER_DESTINATION, readLayerTarget } from './layerTarget.ts';
 
 /** The job ids, keyed by `changesKey`. */
 export const layerRuns = createStore<ReadonlyMap<string, string>>(() => new Map());

@@ -4,27 +4,14 @@ import { useEffect } from 'react';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { togglePanel } from '../../board/screen/sidePanel.ts';
-import { textOf } from '../../locales/index.ts';
-import { addToast } from '../../ui/index.ts';
 import { isImageToolSourceNode } from '../board/generateDock.ts';
 import { isStoredModel } from '../models/openModel.ts';
-import { registerDestination } from '../run/destinations.ts';
-import { failureText } from '../run/failures.ts';
 import { layeredView } from './LayeredPicture.tsx';
 import { LayersPanel } from './LayersPanel.tsx';
 import { cancelChange, followOtherEdits, updateMergedImages } from './layerChanges.ts';
+import './layerDestination.ts';
 import { followLayerRuns } from './layerRuns.ts';
 import { followLayerEdits } from './layerSync.ts';
-import { LAYER_DESTINATION } from './newLayer.ts';
-
-registerDestination({
-  name: LAYER_DESTINATION,
-  place: async (run) => (await import('./placeLayer.ts')).placeLayer(run),
-  async fail({ job }) {
-    if (job.status === 'failed')
-      addToast({ type: 'error', title: textOf('layers:failed'), message: failureText(job.error ?? ''), duration: 0 });
-  },
-});
 
 export const layersFeature: BoardFeature = {
   id: 'layers',

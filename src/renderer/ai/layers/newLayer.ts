@@ -1,19 +1,11 @@
 /** Prepares runs whose results become layers of a picture on a board. */
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
-import type { BoardNode, PlainRecord, Size } from '../../../shared/board/model.ts';
+import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import {
-  isValidPendingLayer,
-  layersOf,
-  MAX_LAYERS,
-  PENDING_LAYER_SCHEMA,
-  type PendingLayer,
-} from '../../../shared/layers/layerStack.ts';
-import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { layersOf, MAX_LAYERS, PENDING_LAYER_SCHEMA, type PendingLayer } from '../../../shared/layers/layerStack.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
-import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
-import { type NodePicture, pictureOf, turnsOf } from '../../board/nodes/picture/pictureOf.ts';
+import { type NodePicture, pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { openBoards } from '../../project/index.ts';
 import { loadLayerStack, openDefaultLayerStack } from '../../project/layers/layerStacks.ts';
@@ -24,8 +16,9 @@ import type { FeatureDestination } from '../run/destinations.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { canGenerateOn } from '../run/teamScope.ts';
 import type { Generation } from '../run/waitingNode.ts';
+import './layerDestination.ts';
+import { LAYER_DESTINATION, type LayerTarget, rotateToStored } from './layerTarget.ts';
 
-export const LAYER_DESTINATION = 'layer';
 const FEATURE = 'layer';
 /** The maximum frame size of the layer engine. */
 const MAX_FRAME_PIXELS = 40_000_000;
@@ -41,24 +34,6 @@ export interface NewLayer extends Partial<Pick<PendingLayer, 'engine' | 'whole' 
    */
   intentMask?: Blob | null;
   sizeChoice?: PendingLayer['sizeChoice'] | null;
-}
-
-/** Saved together with the run. */
-export interface LayerTarget {
-  pendingLayer: PendingLayer;
-  boardId: string;
-  /** The id of the open canvas, because a project can have several. */
-  canvasId: string;
-  /**
-   * The rotation of the picture on the board. The AI gets the rotated picture, but layers are stored without the
-   * rotation.
-   */
-  turns: NodePicture['turns'];
-  /**
-   * The layers that were in the store before the run. For these, the picture is authoritative: the store doesn't know
-   * about a layer that was undone offline, or that another user has removed from a shared board.
-   */
-  earlierLayerIds: readonly string[];
 }
 
 type Place = Pick<BoardCanvasCore, 'board' | 'assets'>;
@@ -114,19 +89,6 @@ export async function prepareLayer(
   };
 }
 
-/** Returns null if this version can't read the record. */
-export function readLayerTarget(target: PlainRecord): LayerTarget | null {
-  const { pendingLayer, boardId, canvasId, turns, earlierLayerIds } = recordOf(target);
-  if (!isValidPendingLayer(pendingLayer)) return null;
-  return {
-    pendingLayer,
-    boardId: textOf(boardId),
-    canvasId: textOf(canvasId),
-    turns: turnsOf(Number(turns) * 90),
-    earlierLayerIds: Array.isArray(earlierLayerIds) ? earlierLayerIds.map(textOf) : [],
-  };
-}
-
 function frameFor({ width, height }: Size): Size {
   const scale = Math.min(1, Math.sqrt(MAX_FRAME_PIXELS / (width * height)));
   return { width: Math.floor(width * scale), height: Math.floor(height * scale) };
@@ -134,12 +96,4 @@ function frameFor({ width, height }: Size): Size {
 
 async function storeMask(mask: Blob, turns: NodePicture['turns'], boardId: string): Promise<string> {
   return storePicture(turns ? await rotateToStored(mask, turns) : mask, { boardId, feature: FEATURE });
-}
-
-/** Converts a picture from the rotation on the board to the rotation in which it is stored. */
-export async function rotateToStored(picture: Blob, turns: NodePicture['turns']): Promise<Blob> {
-  const image = await createImageBitmap(picture);
-  const surface = drawPicture(image, turnsOf(-90 * turns));
-  image.close();
-  return surface.convertToBlob({ type: 'image/png' });
 }

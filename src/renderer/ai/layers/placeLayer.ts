@@ -28,7 +28,7 @@ import { composeView } from './composeView.ts';
 import { nodeOf, showLayers } from './layerChanges.ts';
 import { createLayerEngine, type LayerEngine } from './layerEngine.ts';
 import { addLayers, missingLayers } from './layerRules.ts';
-import { type LayerTarget, readLayerTarget, rotateToStored } from './newLayer.ts';
+import { type LayerTarget, readLayerTarget, rotateToStored } from './layerTarget.ts';
 
 type Stack = Omit<LayerStack, 'version'>;
 

@@ -1,0 +1,15 @@
+/** Adds AI results to pictures as layers. `newLayer.ts` loads this, because the board page may not have been opened yet. */
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { registerDestination } from '../run/destinations.ts';
+import { failureText } from '../run/failures.ts';
+import { LAYER_DESTINATION } from './layerTarget.ts';
+
+registerDestination({
+  name: LAYER_DESTINATION,
+  place: async (run) => (await import('./placeLayer.ts')).placeLayer(run),
+  async fail({ job }) {
+    if (job.status === 'failed')
+      addToast({ type: 'error', title: textOf('layers:failed'), message: failureText(job.error ?? ''), duration: 0 });
+  },
+});

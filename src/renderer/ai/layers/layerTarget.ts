@@ -1,0 +1,47 @@
+/** The record of a run whose result becomes a layer. */
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import { isValidPendingLayer, type PendingLayer } from '../../../shared/layers/layerStack.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
+import { type NodePicture, turnsOf } from '../../board/nodes/picture/pictureOf.ts';
+
+export const LAYER_DESTINATION = 'layer';
+
+/** Saved together with the run. */
+export interface LayerTarget {
+  pendingLayer: PendingLayer;
+  boardId: string;
+  /** The id of the open canvas, because a project can have several. */
+  canvasId: string;
+  /**
+   * The rotation of the picture on the board. The AI gets the rotated picture, but layers are stored without the
+   * rotation.
+   */
+  turns: NodePicture['turns'];
+  /**
+   * The layers that were in the store before the run. For these, the picture is authoritative: the store doesn't know
+   * about a layer that was undone offline, or that another user has removed from a shared board.
+   */
+  earlierLayerIds: readonly string[];
+}
+
+/** Returns null if this version can't read the record. */
+export function readLayerTarget(target: PlainRecord): LayerTarget | null {
+  const { pendingLayer, boardId, canvasId, turns, earlierLayerIds } = recordOf(target);
+  if (!isValidPendingLayer(pendingLayer)) return null;
+  return {
+    pendingLayer,
+    boardId: textOf(boardId),
+    canvasId: textOf(canvasId),
+    turns: turnsOf(Number(turns) * 90),
+    earlierLayerIds: Array.isArray(earlierLayerIds) ? earlierLayerIds.map(textOf) : [],
+  };
+}
+
+/** Converts a picture from the rotation on the board to the rotation in which it is stored. */
+export async function rotateToStored(picture: Blob, turns: NodePicture['turns']): Promise<Blob> {
+  const image = await createImageBitmap(picture);
+  const surface = drawPicture(image, turnsOf(-90 * turns));
+  image.close();
+  return surface.convertToBlob({ type: 'image/png' });
+}
