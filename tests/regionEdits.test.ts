@@ -87,7 +87,7 @@ test('changes only the selected areas of a sideways photo in two edits, and hide
   await expect.poll(async () => (await stored()).data.assetId, SOON).toBe(assetId);
 });
 
-test('sends people and a sketch with the request, and shows them again when it is reopened', async () => {
+test('keeps people and a sketch after quitting, sends them with the request, and reopens them', async () => {
   const { cloud, program, page } = await openPhoto();
   await button(page, '사람·자동차 추가').click();
   await button(page, '걷는 사람').click();
@@ -107,8 +107,12 @@ test('sends people and a sketch with the request, and shows them again when it i
   await page.mouse.click(...at(0.7, 0.85));
   await page.keyboard.type('화분');
   await page.keyboard.press('Enter');
-  await button(page, '영역 편집').last().click();
-  await button(page, '요청 수정').waitFor(SOON);
+  await program.quit();
+  const [restarted, next] = await openProgram({ cloud, profile: program.profile });
+  await next.evaluate(() => location.assign('#/ai/detailEdit'));
+  await button(next, '스케치').waitFor(SOON);
+  await button(next, '영역 편집').last().click(SOON);
+  await button(next, '요청 수정').waitFor(SOON);
 
   const [job] = await cloud.sql<{ body: { img2imgEdit: object; preparedReferenceImages: { role: string }[] } }>(
     'select body from api.job_requests',
@@ -131,7 +135,7 @@ test('sends people and a sketch with the request, and shows them again when it i
   const roles = job?.body.preparedReferenceImages.map(({ role }) => role);
   expect(roles).toEqual(['people-placement-mask', 'annotated-selection']);
 
-  await program.kill();
+  await restarted.kill();
   const [, again] = await openProgram({ cloud, profile: program.profile });
   await again.evaluate(() => location.assign('#/ai/detailEdit'));
   await button(again, '영역 편집 메뉴').click();

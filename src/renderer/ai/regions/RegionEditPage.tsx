@@ -29,6 +29,7 @@ import {
 import { PICTURE_LOCKED, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
 import { areasKey, changeAreas, isDone, startNextEdit, useAreas } from './useAreas.ts';
+import { useAreasDraft } from './useAreasDraft.ts';
 import { useCurrentSource } from './useCurrentSource.ts';
 
 /** Changes selected areas of a picture. Each edit becomes a layer. */
@@ -56,6 +57,7 @@ export default function RegionEditPage({ params }: PageProps) {
   useEffect(() => board?.show(), [board]);
   useCurrentSource(session);
   useRestoredAreas(key, settings, session);
+  useAreasDraft(key, areas, image, session.restoreId);
 
   async function run(): Promise<void> {
     if (!source || !size || !board) return;

@@ -33,6 +33,7 @@ export function markDone(key: string): void {
   if (edits.getState().key === key) edits.setState({ isDone: true });
 }
 
+export const useIsDone = (key: string) => useStore(edits, (state) => state.key === key && state.isDone);
 export const isDone = (key: string) => edits.getState().key === key && edits.getState().isDone;
 
 /** Keeps the quality and the references for the next edit. */

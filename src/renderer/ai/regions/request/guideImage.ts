@@ -3,6 +3,8 @@ import type { RegionSettings } from '../regionSettings.ts';
 import { drawSketch } from '../sketch/sketchMarks.ts';
 
 export const GUIDE_LABEL = 'annotated_source_regions';
+/** Large enough to read the notes. As a PNG, a larger photo would have tens of megabytes. */
+const LONGEST_SIDE = 2048;
 
 /**
  * Returns the picture with the sketch and the figures on it, as base64. The masks only contain outlines, so this is the
@@ -15,10 +17,11 @@ export async function guideImage(
   const figures = areas.flatMap(({ figure }) => figure ?? []);
   if (sketch.length === 0 && figures.length === 0) return null;
   const source = await createImageBitmap(new Blob([Uint8Array.fromBase64(picture.data)], { type: picture.mime }));
-  const surface = new OffscreenCanvas(source.width, source.height);
+  const scale = Math.min(1, LONGEST_SIDE / Math.max(source.width, source.height));
+  const surface = new OffscreenCanvas(Math.round(source.width * scale), Math.round(source.height * scale));
   const pen = surface.getContext('2d');
   if (!pen) throw new Error('This window cannot draw');
-  pen.drawImage(source, 0, 0);
+  pen.drawImage(source, 0, 0, surface.width, surface.height);
   source.close();
   for (const figure of figures) await drawFigure(pen, figure);
   drawSketch(pen, sketch);
