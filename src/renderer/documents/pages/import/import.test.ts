@@ -77,6 +77,8 @@ const numberedLevel = (level: number, text: string, more = '') =>
   `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="decimal"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`;
 
 test('keeps the numbers of chapters, articles and lists in a Word file', async () => {
+  const deletedItem = `<w:p><w:pPr><w:numPr><w:numId w:val="2"/></w:numPr><w:rPr><w:del/></w:rPr></w:pPr>
+    <w:del><w:r><w:delText>해지</w:delText></w:r></w:del></w:p>`;
   const numbering = `<w:numbering>
     <w:abstractNum w:abstractNumId="1">${numberedLevel(0, '%1.', '<w:pStyle w:val="h1"/>')}</w:abstractNum>
     <w:abstractNum w:abstractNumId="2">${numberedLevel(0, '제%1조')}${numberedLevel(1, '%2.')}</w:abstractNum>
@@ -91,7 +93,7 @@ test('keeps the numbers of chapters, articles and lists in a Word file', async (
   const { blocks } = await docx(
     [
       line('총칙', '<w:pStyle w:val="h1"/>') + line('계약', '<w:pStyle w:val="h1"/>'),
-      item('목적', 0, 2) + item('정의', 0, 2) + item('갑', 1, 2) + item('을', 1, 2),
+      item('목적', 0, 2) + deletedItem + item('정의', 0, 2) + item('갑', 1, 2) + item('을', 1, 2),
       item('하나', 0, 3) + item('', 0, 3) + item('열', 0, 4) + item('열하나', 0, 4),
       line('설명') + item('열둘', 0, 3),
       `<w:tbl><w:tr><w:tc>${item('대금', 0, 2)}</w:tc></w:tr></w:tbl>`,

@@ -18,6 +18,15 @@ export function xmlPartOf(archive: OfficeArchive, path: string): XmlElement | un
   return bytes && parseXml(new TextDecoder().decode(bytes));
 }
 
+/** Returns undefined for a damaged part, too. Use it for parts without which the text can be read. */
+export function soundXmlPartOf(archive: OfficeArchive, path: string): XmlElement | undefined {
+  try {
+    return xmlPartOf(archive, path);
+  } catch {
+    return undefined;
+  }
+}
+
 export type AddImage = (path: string) => number | null;
 
 /** Collects the images of a document. An image that is shown several times is stored only once. */

@@ -81,8 +81,9 @@ export function tableEntry({ rows, headerRows, columnWidths }: ImportedTable): I
 /** Many documents have their title in a frame. Cells have only one font size, so it would look like any other text. */
 function titleEntry(rows: readonly ImportedRow[], frame: PageBlock): ImportedEntry | null {
   const cells = rows.flatMap((row) => row.cells);
+  if (cells.length > rows.length) return null;
   const [title, ...others] = cells.filter((cell) => textOfCell(cell).trim());
-  if (!title || others.length > 0 || cells.length > rows.length) return null;
+  if (!title || others.length > 0) return null;
   const line = linesOf(title.paragraphs);
   const props = alignmentOf(title);
   return { block: { type: 'paragraph', props, content: inlineItems(line) }, size: commonSize(line), frame };

@@ -42,6 +42,16 @@ export function docxParagraphForm(
   return { type: styles.some((style) => /quote|인용/i.test(nameOf(style))) ? 'quote' : 'paragraph', props };
 }
 
+/** With change tracking, the file still contains deleted paragraphs. They must not count in a numbered list. */
+export function isDeletedParagraph(paragraph: XmlElement): boolean {
+  const mark = childNamed(paragraph, 'pPr', 'rPr');
+  const isDeleted = childNamed(mark, 'del') ?? childNamed(mark, 'moveFrom');
+  const isEmpty = paragraph.children.every(({ children, name }) => children.length === 0 || GONE.test(name));
+  return isDeleted !== undefined && isEmpty;
+}
+
+const GONE = /(?:^|:)(?:pPr|del|moveFrom)$/;
+
 function docxAlignment(properties: readonly (XmlElement | undefined)[]): string | undefined {
   return ALIGNMENTS[attributeNamed(firstWith(properties, 'jc'), 'val') ?? ''];
 }

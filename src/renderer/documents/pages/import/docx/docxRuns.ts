@@ -183,7 +183,7 @@ const SYMBOLS: Readonly<Record<string, string>> = {
 
 /** Returns an empty text for symbols that other fonts don't have. */
 function symbolOf(element: XmlElement): string {
-  const code = (attributeNamed(element, 'char') ?? '').toUpperCase();
+  const code = (attributeNamed(element, 'char') ?? '').slice(-4).toUpperCase();
   return code.startsWith('F0') ? (SYMBOLS[code.slice(2)] ?? '') : String.fromCodePoint(Number.parseInt(code, 16) || 32);
 }
 

@@ -17,7 +17,7 @@ import {
   type Piece,
 } from '../documentPieces.ts';
 import { finishBlocks, withNotes } from '../finishBlocks.ts';
-import { createImageList, type OfficeArchive, xmlPartOf } from '../officeArchive.ts';
+import { createImageList, type OfficeArchive, soundXmlPartOf, xmlPartOf } from '../officeArchive.ts';
 import { type CellText, cellTextOf } from '../tableBlock.ts';
 import {
   attributeNamed,
@@ -30,7 +30,7 @@ import {
 } from '../xmlNames.ts';
 import { createDocxListPlaces, type NextListPlace } from './docxListPlaces.ts';
 import { createDocxNotes } from './docxNotes.ts';
-import { docxParagraphForm } from './docxParagraph.ts';
+import { docxParagraphForm, isDeletedParagraph } from './docxParagraph.ts';
 import { type DocxRuns, readDocxPieces } from './docxRuns.ts';
 import { findDocxPageBreakSections } from './docxSections.ts';
 import { isOn, readDocxStyles } from './docxStyles.ts';
@@ -58,11 +58,11 @@ export async function importDocxToPageBlocks(archive: OfficeArchive): Promise<Im
     omit: (kind: OmissionKind) => void omissions.push(kind),
   };
   /** Each part of the file has its own links and images. */
-  function contextOf(part: string, ownMark = ''): DocxContext {
+  function contextOf(part: string): DocxContext {
     const relationships = relationshipsOf(archive, part);
     const context: DocxContext = {
       ...shared,
-      ownMark,
+      ownMark: '',
       fields: [],
       targetOf: (id) => relationships.get(id)?.target ?? null,
       addImage: (id) => addImage(resolvePartTarget(part, relationships.get(id)?.target ?? '')),
@@ -74,17 +74,20 @@ export async function importDocxToPageBlocks(archive: OfficeArchive): Promise<Im
   const entries = entriesOf(elementNamed(document, 'body'), contextOf(DOCUMENT));
   const noteEntries = (['footnote', 'endnote'] as const).flatMap((kind) => {
     const part = `word/${kind}s.xml`;
-    const texts = new Map(
-      childrenNamed(xmlPartOf(archive, part), kind).map((note) => [attributeNamed(note, 'id'), note]),
-    );
-    return notes.ofKind(kind).flatMap(({ id, mark }) => entriesOf(texts.get(id), contextOf(part, mark)));
+    const elements = childrenNamed(soundXmlPartOf(archive, part), kind);
+    const texts = new Map(elements.map((note) => [attributeNamed(note, 'id'), note]));
+    const context = contextOf(part);
+    return notes.ofKind(kind).flatMap(({ id, mark }) => {
+      context.ownMark = mark;
+      return entriesOf(texts.get(id), context);
+    });
   });
   if (hasHeaderOrFooter(archive)) omissions.push('headerFooter');
   return { blocks: finishBlocks(withNotes(entries, noteEntries), shared.sizeCounts), images, omissions };
 }
 
 function relationshipsOf(archive: OfficeArchive, part: string): Relationships {
-  const root = xmlPartOf(archive, relationshipsPathOf(part));
+  const root = (part === DOCUMENT ? xmlPartOf : soundXmlPartOf)(archive, relationshipsPathOf(part));
   return root ? readRelationships(root) : new Map();
 }
 
@@ -92,7 +95,7 @@ function relationshipsOf(archive: OfficeArchive, part: string): Relationships {
 function hasHeaderOrFooter(archive: OfficeArchive): boolean {
   const parts = [...archive.keys()].filter((path) => /^word\/(header|footer)\d*\.xml$/.test(path));
   return parts.some((part) => {
-    const root = xmlPartOf(archive, part);
+    const root = soundXmlPartOf(archive, part);
     const text = elementsNamed(root, 't').map(textIn).join('');
     return /\p{L}/u.test(text) || elementNamed(root, 'blip') !== undefined;
   });
@@ -103,7 +106,7 @@ function entriesOf(body: XmlElement | undefined, context: DocxContext): Imported
   return (body?.children ?? []).flatMap((element) => {
     switch (localName(element)) {
       case 'p':
-        return paragraphEntries(element, context);
+        return isDeletedParagraph(element) ? [] : paragraphEntries(element, context);
       case 'tbl':
         return docxTable(element, {
           readText: (cell) => textOfCell(cell, context),
@@ -147,7 +150,9 @@ function readParagraph(paragraph: XmlElement, context: DocxContext, isInCell = f
 function textOfCell(cell: XmlElement, context: DocxContext): CellText {
   return cellTextOf(
     cell.children.flatMap((element): { form: Pick<ParagraphForm, 'list' | 'props'>; pieces: readonly Piece[] }[] => {
-      if (localName(element) === 'p') return [readParagraph(element, context, true)];
+      if (localName(element) === 'p') {
+        return isDeletedParagraph(element) ? [] : [readParagraph(element, context, true)];
+      }
       const entries = entriesOf({ ...element, children: [element] }, context);
       return entries.length > 0 ? [{ form: { props: {} }, pieces: [{ kind: 'blocks', entries }] }] : [];
     }),

@@ -1,7 +1,7 @@
 /** Finds the parts of a Hangul file. Without a content list, the standard paths are used. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
-import { type OfficeArchive, xmlPartOf } from '../officeArchive.ts';
+import { type OfficeArchive, soundXmlPartOf, xmlPartOf } from '../officeArchive.ts';
 import { attributeNamed, elementNamed, elementsNamed } from '../xmlNames.ts';
 
 export interface HwpxPackage {
@@ -14,10 +14,10 @@ export interface HwpxPackage {
 const SECTION = /(?:^|\/)section(\d+)\.xml$/i;
 
 export function openHwpxPackage(archive: OfficeArchive): HwpxPackage {
-  if (elementNamed(soundXml(archive, 'META-INF/manifest.xml'), 'encryption-data'))
+  if (elementNamed(soundXmlPartOf(archive, 'META-INF/manifest.xml'), 'encryption-data'))
     throw codedError('office_file_encrypted');
-  const root = attributeNamed(elementNamed(soundXml(archive, 'META-INF/container.xml'), 'rootfile'), 'full-path');
-  const content = soundXml(archive, root ?? '') ?? soundXml(archive, 'Contents/content.hpf');
+  const root = attributeNamed(elementNamed(soundXmlPartOf(archive, 'META-INF/container.xml'), 'rootfile'), 'full-path');
+  const content = soundXmlPartOf(archive, root ?? '') ?? soundXmlPartOf(archive, 'Contents/content.hpf');
   const items = new Map(
     elementsNamed(content, 'item').map((item) => [attributeNamed(item, 'id'), attributeNamed(item, 'href') ?? '']),
   );
@@ -37,13 +37,4 @@ export function openHwpxPackage(archive: OfficeArchive): HwpxPackage {
       return [...archive.keys()].find((name) => name.startsWith(`BinData/${itemId}.`)) ?? '';
     },
   };
-}
-
-/** Returns undefined for a damaged part, because the text can be read without it. */
-function soundXml(archive: OfficeArchive, path: string): XmlElement | undefined {
-  try {
-    return xmlPartOf(archive, path);
-  } catch {
-    return undefined;
-  }
 }
