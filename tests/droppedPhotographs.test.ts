@@ -125,7 +125,7 @@ test('adds unusual files upright or reports them, without blocking the others', 
     'contract.docx': Buffer.from('PK'),
     'bomb.png': emptyPng(60_000),
   });
-  await page.getByText('2 files aren’t supported images').waitFor();
+  await page.getByText('damaged.jpg, bomb.png').waitFor();
   await vi.waitFor(async () => expect(await savedNodes('odd')).toHaveLength(5), PATIENCE);
 
   const saved = new Map((await savedNodes('odd')).map((node) => [node.data.fileName, node]));
