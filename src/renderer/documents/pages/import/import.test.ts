@@ -129,6 +129,7 @@ test('keeps the notes and readings of a Word file, and lists what a page cannot 
       run('<w:ruby><w:rt><w:r><w:t>とう</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>東</w:t></w:r></w:rubyBase></w:ruby>'),
       run('<w:sym w:font="Wingdings" w:char="F0FE"/><w:t> 동의</w:t><w:commentReference w:id="0"/>'),
       run('<w:drawing><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/chart"/></w:drawing>'),
+      run('<w:pict><v:rect o:hr="t"/></w:pict>'),
     ].join(''),
     {
       'word/footnotes.xml': `<w:footnotes>${note('footnote', 7, '국산')}</w:footnotes>`,
@@ -142,6 +143,7 @@ test('keeps the notes and readings of a Word file, and lists what a page cannot 
     'paragraph 東(とう)',
     'checkListItem 동의',
     'paragraph',
+    'divider',
     'divider',
     'paragraph [1] 국산',
     'paragraph [i] 수입',

@@ -195,6 +195,10 @@ function isCheckedBox(checkBox: XmlElement): boolean {
 /** A group contains several images and text boxes, for example a photo and its label. */
 function drawingPieces(drawing: XmlElement, context: DocxRuns): Piece[] {
   const parts = drawingParts(drawing, drawing);
+  // Word stores a horizontal line as a shape.
+  if (attributeNamed(elementNamed(drawing, 'rect'), 'hr') === 't') {
+    return [{ kind: 'blocks', entries: [{ block: { type: 'divider' } }] }];
+  }
   if (parts.length === 0) context.omit(omissionOf(drawing));
   const isGroup = parts.length > 1;
   return parts.flatMap(({ content, shape }): Piece[] => {
