@@ -161,7 +161,7 @@ const pages: English<typeof korean> = {
     choose: 'Import Word or Hangul',
     reading: 'Importing “{{name}}”',
     failed: 'Couldn’t import “{{name}}”',
-    omitted: 'Removed from “{{name}}”:',
+    omitted: 'Imported “{{name}}” without:',
     omissions: {
       image: 'Images',
       chart: 'Charts',
