@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 import { createDrafts } from '../../platform/drafts/drafts.ts';
+import { useDebouncedSave } from '../../platform/drafts/useDebouncedSave.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import type { Domain } from './room/roomShape.ts';
 
@@ -11,6 +12,7 @@ const rooms = createDrafts('concept-room');
 
 export function useSavedRoom({ settings, change }: Pick<ToolSession, 'settings' | 'change'>): void {
   const room = useRef(rooms.of('current')).current;
+  const scheduleSave = useDebouncedSave('current', SAVE_DELAY_MS);
   const newest = useRef({ settings, change });
   newest.current = { settings, change };
   const isEmpty = Object.keys(settings).length === 0;
@@ -28,20 +30,11 @@ export function useSavedRoom({ settings, change }: Pick<ToolSession, 'settings' 
       isCurrent = false;
     };
   }, []);
-  // Saves the last change when the user leaves the page, because that cancels the timer.
-  useEffect(
-    () => () => {
-      const last = newest.current.settings;
-      if (Object.keys(last).length > 0) void room.write(last);
-    },
-    [room],
-  );
 
   useEffect(() => {
-    if (isEmpty) return;
-    const timer = setTimeout(() => void room.write(settings), SAVE_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, [room, settings, isEmpty]);
+    // Also replaces a save that is still waiting after the user has started over.
+    scheduleSave(async () => isEmpty || room.write(settings));
+  }, [room, settings, isEmpty, scheduleSave]);
 }
 
 /** Saves the plan of one domain, and returns the saved plan of the other one. */
