@@ -106,11 +106,12 @@ export async function addAllItems({ program, userId }: Reader, boardId: string, 
   const nodes = await nodesOn(program.cloud, boardId);
   const assetId = String(nodes.find(({ type }) => type === 'referenceNode')?.data.assetId);
   const cards = await createDocuments({ program, userId }, { boardId, assetId, libraryItemId: await libraryFile() });
-  // The board is never opened again, only copied, so that no window can overwrite this.
+  // With a new revision, a late save of the window is merged instead of replacing this.
   await program.cloud.sql('update board_canvases set nodes_json = $2 where board_id = $1', [
     boardId,
     JSON.stringify([...nodes, ...cards]),
   ]);
+  await program.cloud.sql('update boards set revision = revision + 1 where id = $1', [boardId]);
 }
 
 async function expectNone(find: () => Promise<string[]>): Promise<void> {
