@@ -16,7 +16,7 @@ import {
   manualMaskLabel,
   requestReferenceLabel,
 } from './editPrompt.ts';
-import { GUIDE_LABEL, guideImage } from './guideImage.ts';
+import { GUIDE_LABEL, guideImage, withSmallGuide } from './guideImage.ts';
 import { attachManualEditMasks } from './manualEditMasks.ts';
 import { centerOf, peopleInsertOf } from './peopleInsert.ts';
 import { moveItem } from './providerCoordinates.ts';
@@ -43,9 +43,7 @@ export const submitRegionEdit: SubmitTool = async ({ request, settings, source, 
   const prepared = await invoke('detail-edit:prepare-provider-input', {
     sourceData: picture.data,
     sourceMime: picture.mime,
-    extraImages: guide
-      ? [...masks, { role: 'annotated-selection', label: GUIDE_LABEL, data: guide, mime: 'image/png' }]
-      : masks,
+    extraImages: guide ? [...masks, guide] : masks,
     requestPolicy,
   });
   const padding = recordOf(prepared.paddingMetadata);
@@ -58,7 +56,7 @@ export const submitRegionEdit: SubmitTool = async ({ request, settings, source, 
     globalReferences: globalReferencePromptLines(references),
   });
   const refImages = [
-    ...listOf(prepared.extraImages).map(recordOf),
+    ...(await withSmallGuide(listOf(prepared.extraImages).map(recordOf))),
     ...(await requestReferences(assets, areas)),
     ...(await globalReferences(assets, edit)),
   ];
