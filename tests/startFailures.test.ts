@@ -2,7 +2,7 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { beforeAll, expect, it } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { browserFolders, discardAfterRun, makeTestFolder } from '../src/desktop/testFolders.ts';
 import { type LocalCloud, launchProgram, startLocalCloud, startProgram } from './support/program.ts';
 
@@ -52,6 +52,30 @@ it.each<[string, string, Record<string, string>, (database: string) => void]>([
   expect(await exited).toBe(1);
   expect(log()).toContain(`앱을 시작하지 못했습니다.`);
   expect(log()).toContain(`문의하실 때 알려 주세요: ${code}`);
+});
+
+it('shows an error if the running program does not respond', async () => {
+  databaseIn('tarvexbrd');
+  const frozen = await startProgram({ cloud, profile });
+  await frozen.page('main');
+  frozen.process.kill('SIGSTOP');
+  const second = await launchProgram({ cloud, profile, env: { TARVEXBRD_TESTING: '0', DISPLAY: '' } });
+  expect(await second.exited).toBe(1);
+  expect(second.log()).toContain('program_not_responding');
+  await frozen.kill();
+});
+
+it('starts again right after closing, and opens the link that started it', async () => {
+  databaseIn('tarvexbrd');
+  const closing = await startProgram({ cloud, profile });
+  const page = await closing.page('main');
+  const closed = page.waitForEvent('close');
+  const ended = closing.quit();
+  await closed;
+  const program = await startProgram({ cloud, profile, args: [`tarvexboard://invite/${'A'.repeat(43)}`] });
+  await program.page('main');
+  await vi.waitFor(() => expect(program.log()).toContain('[LinkInvite] Invite link received'), { timeout: 60_000 });
+  expect([await ended, await program.quit()]).toEqual([0, 0]);
 });
 
 it('starts with an empty database if the old one is damaged and the user agrees', async () => {

@@ -10,7 +10,7 @@ import { openWebPage } from './browser/openWebPage.ts';
 import { createReadableCopies } from './browser/readableCopies.ts';
 import { withReadableNames } from './browser/readableNames.ts';
 import { type StartedBrowser, startBrowser } from './browser/startBrowser.ts';
-import type { AppWindow, Desktop, Updater } from './contract.ts';
+import type { AppWindow, Desktop } from './contract.ts';
 import { type PageServer, startPageServer } from './pages/pageServer.ts';
 import { createRequestGuard, PAGES_ORIGIN } from './pages/requestGuard.ts';
 import type { Session } from './protocol.ts';
@@ -24,7 +24,7 @@ import { createRender } from './system/render.ts';
 import { createSchemes } from './system/schemes.ts';
 import { createSecrets } from './system/secrets.ts';
 import { createRecordingShell, createShell } from './system/shell.ts';
-import { createUpdater } from './system/updater/updater.ts';
+import { createUpdater, type HostedUpdater } from './system/updater/updater.ts';
 import { serveTestControl } from './testControl.ts';
 import { FIRST_WINDOW } from './windows/nativeWindows.ts';
 import { createWindows } from './windows/windows.ts';
@@ -91,7 +91,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
   let browserEnvironment = env;
   let server: PageServer | null = null;
   let browser: StartedBrowser | null = null;
-  let updater: Updater | null = null;
+  let updater: HostedUpdater | null = null;
 
   const windows = createWindows({
     bridge,
@@ -112,6 +112,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
       registerProtocol({ scheme, name: application.name, command: launcher, args: [...launchArgs, ...args] }),
     start,
     stop,
+    restartsAfterUpdate: () => updater?.installsAfterExit === true,
   });
   const render = createRender({ launch: () => launchBrowser('render', true), pageAddress: addressOf, schemes });
   const clipboard = createClipboard({
@@ -213,7 +214,12 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
         version,
         installFolder: options.resourcesPath,
         cacheFolder: join(String(application.userDataFolder), 'updates'),
-        launch: { command: launcher, args: launchArgs },
+        launch: {
+          command: launcher,
+          get args() {
+            return [...launchArgs, ...application.argumentsAfterUpdate];
+          },
+        },
         installerScript: join(options.resourcesPath, 'dist', 'main', 'installer.js'),
       });
       return updater;

@@ -10,6 +10,7 @@ import { cleanJsonText } from '../shared/records/cleanText.ts';
 import { configureAppIdentity } from './bootstrap/appIdentity.ts';
 import { copyConsoleToFile } from './bootstrap/consoleLogFile.ts';
 import { assertTeamAssetProtocolV2DesktopConfig, loadDesktopPublicConfig } from './bootstrap/desktopPublicConfig.ts';
+import { takeInstanceLock } from './bootstrap/frozenProgram.ts';
 import { withBrowserPass } from './bootstrap/localCloudPages.ts';
 import { readLocalEnvironment } from './bootstrap/localEnvironment.ts';
 import { PROGRAM } from './bootstrap/programFacts.ts';
@@ -50,7 +51,7 @@ export async function startProgram(): Promise<void> {
 
   try {
     const { devUserDataSuffix: devProfileSuffix } = configureAppIdentity(application);
-    if (!(await application.takeInstanceLock())) return application.exit(0);
+    if (!(await takeInstanceLock(desktop))) return application.exit(0);
     copyConsoleToFile({ getDirectory: PATHS.LOG_DIR });
     applyConfiguration(env);
     const started = application.start();

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import type { Application, ApplicationEvents, AppWindow } from '../contract.ts';
 import { createEvents, isPrevented } from '../events.ts';
-import { takeInstanceLock } from './instanceLock.ts';
+import { type CommandLine, takeInstanceLock } from './instanceLock.ts';
 import { systemFolder, systemLocale } from './systemFolders.ts';
 
 export interface ApplicationParts {
@@ -16,9 +16,13 @@ export interface ApplicationParts {
   start(userDataFolder: string): Promise<void>;
   /** Stops everything that `start` started. */
   stop(): Promise<void>;
+  /** Returns true if an update will be installed after this process has ended, and will start the program again. */
+  restartsAfterUpdate?(): boolean;
 }
 
 export interface HostedApplication extends Application {
+  /** The arguments for the start after an update: those of a start that came too late for this process. */
+  readonly argumentsAfterUpdate: readonly string[];
   lastWindowClosed(): void;
 }
 
@@ -29,6 +33,9 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
   let userDataFolder: string | null = null;
   let started = false;
   let quitting = false;
+  /** After the last window has closed, this process can't open another one, although it may still be saving. */
+  let ending = false;
+  let argumentsAfterUpdate: readonly string[] = [];
 
   function dataFolder(): string {
     if (userDataFolder) return userDataFolder;
@@ -44,6 +51,19 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
     for (const start of secondStarts.splice(0)) events.emit('second-instance', ...start);
   }
 
+  /** Returns false if this process can't handle the second start anymore. */
+  function acceptSecondStart({ argv, workingFolder }: CommandLine): boolean {
+    if (!ending) {
+      secondStarts.push([[...argv], workingFolder]);
+      emitSecondInstances();
+      return true;
+    }
+    // The second start must not run while its files are being replaced.
+    const isUpdating = parts.restartsAfterUpdate?.() === true;
+    if (isUpdating) argumentsAfterUpdate = argv.slice(2);
+    return isUpdating;
+  }
+
   function quit() {
     if (quitting || isPrevented((request) => events.emit('before-quit', request))) return;
     quitting = true;
@@ -54,6 +74,7 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
       quitting = false;
       return;
     }
+    ending = true;
     events.emit('will-quit');
     void parts.stop().finally(() => process.exit());
   }
@@ -72,6 +93,9 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
     get userDataFolder() {
       return userDataFolder;
     },
+    get argumentsAfterUpdate() {
+      return argumentsAfterUpdate;
+    },
     get started() {
       return started;
     },
@@ -83,10 +107,7 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
       userDataFolder = path;
     },
     takeInstanceLock: () =>
-      takeInstanceLock(dataFolder(), { argv: parts.argv, workingFolder: process.cwd() }, ({ argv, workingFolder }) => {
-        secondStarts.push([[...argv], workingFolder]);
-        emitSecondInstances();
-      }),
+      takeInstanceLock(dataFolder(), { argv: parts.argv, workingFolder: process.cwd() }, acceptSecondStart),
     async start() {
       await parts.start(dataFolder());
       started = true;
@@ -109,6 +130,7 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
     },
     once: events.once,
     lastWindowClosed() {
+      ending = true;
       if (!quitting) events.emit('window-all-closed');
     },
   };

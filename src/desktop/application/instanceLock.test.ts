@@ -1,7 +1,9 @@
-import { spawnSync } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { chmod, mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type CommandLine, takeInstanceLock } from './instanceLock.ts';
 
@@ -11,12 +13,11 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true }));
 
-async function startTogether(userData: string, count: number) {
+async function startTogether(userData: string, count: number, options?: Parameters<typeof takeInstanceLock>[3]) {
   const handedOver: CommandLine[] = [];
+  const accept = (second: CommandLine) => handedOver.push(second) > 0;
   const starts = Array.from({ length: count }, (_, index) =>
-    takeInstanceLock(userData, { argv: ['program', `start-${index}`], workingFolder: '/' }, (second) => {
-      handedOver.push(second);
-    }),
+    takeInstanceLock(userData, { argv: ['program', `start-${index}`], workingFolder: '/' }, accept, options),
   );
   return { winners: (await Promise.all(starts)).filter(Boolean).length, handedOver };
 }
@@ -32,19 +33,54 @@ test('starts although another user has created the usual folder of the lock', as
   const taken = join(folder, `tarvexbrd-${process.getuid?.()}`);
   await mkdir(taken);
   await chmod(taken, 0o777);
-  vi.stubEnv('TMPDIR', folder);
-  const { winners, handedOver } = await startTogether(join(folder, 'c'), 2);
-  vi.unstubAllEnvs();
+  const { winners, handedOver } = await startTogether(join(folder, 'c'), 2, { tempFolder: folder });
   expect(winners).toBe(1);
   await vi.waitFor(() => expect(handedOver).toHaveLength(1));
 });
 
+/** Starts a process that holds the lock and answers every second start with `answer`. */
+async function holdLock(userData: string, answer: boolean): Promise<ChildProcess> {
+  const script = `
+    import { takeInstanceLock } from ${JSON.stringify(join(import.meta.dirname, 'instanceLock.ts'))};
+    await takeInstanceLock(${JSON.stringify(userData)}, { argv: [], workingFolder: '/' }, () => ${answer});
+    process.stdout.write('ready');
+    setInterval(() => {}, 1_000);`;
+  const holder = spawn(process.execPath, ['--input-type=module', '-e', script], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  await once(holder.stdout, 'data');
+  return holder;
+}
+
 test('leaves no lock behind when the program is killed', async () => {
   const userData = join(folder, 'b');
-  const killed = `
-    import { takeInstanceLock } from ${JSON.stringify(join(import.meta.dirname, 'instanceLock.ts'))};
-    const won = await takeInstanceLock(${JSON.stringify(userData)}, { argv: [], workingFolder: '/' }, () => {});
-    process.kill(process.pid, won ? 'SIGKILL' : 'SIGTERM');`;
-  expect(spawnSync(process.execPath, ['--input-type=module', '-e', killed]).signal).toBe('SIGKILL');
+  const killed = await holdLock(userData, true);
+  killed.kill('SIGKILL');
+  await once(killed, 'exit');
   expect((await startTogether(userData, 8)).winners).toBe(1);
+});
+
+test('starts again as soon as a program that is quitting has ended', async () => {
+  const userData = join(folder, 'd');
+  const quitting = await holdLock(userData, false);
+  const ended = once(quitting, 'exit');
+  const late = startTogether(userData, 2);
+  const isEarly = await Promise.race([late.then(() => true), wait(300, false)]);
+  expect(isEarly).toBe(false);
+  quitting.kill('SIGKILL');
+  await ended;
+  expect(await late).toMatchObject({ winners: 1, handedOver: [{}] });
+});
+
+test.each([
+  ['a program that never finishes quitting', 'program_still_quitting', 'SIGCONT', { quitTimeoutMs: 0 }],
+  ['a frozen program', 'program_not_responding', 'SIGSTOP', { answerTimeoutMs: 200 }],
+] as const)('does not wait forever for %s', async (_case, code, signal, options) => {
+  const userData = join(folder, code);
+  const holder = await holdLock(userData, false);
+  holder.kill(signal);
+  await expect(startTogether(userData, 1, options)).rejects.toMatchObject({ code });
+  if (signal === 'SIGSTOP')
+    await expect(startTogether(userData, 1, options)).rejects.toMatchObject({ pid: holder.pid });
+  holder.kill('SIGKILL');
 });

@@ -1,6 +1,6 @@
 /** Allows one running program per user-data folder. A second start hands its command line to the first one and ends. */
 import { createHash } from 'node:crypto';
-import { mkdirSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -15,44 +15,68 @@ export interface CommandLine {
 const RETRY_MS = 20;
 /** The steps that the guard protects take far less time, so an older guard was left by a process that died. */
 const GUARD_LIFETIME_MS = 5_000;
+/** A running program answers at once, unless its computer is very busy. */
+const ANSWER_TIMEOUT_MS = 10_000;
+/** A program that is quitting may still have to upload files. */
+const QUIT_TIMEOUT_MS = 30_000;
+/** Every start must use the same folder, but on Linux some shells change TMPDIR. */
+const TEMP_FOLDER = process.platform === 'linux' ? '/tmp' : tmpdir();
 
-/** Returns false if a running program has accepted `own`. Otherwise this process holds the lock until it ends. */
+/**
+ * Returns false if a running program has accepted `own`. Otherwise this process holds the lock until it ends.
+ *
+ * `onSecondStart` returns false if this program is already quitting. The second start then waits until this process has
+ * ended, and starts the program again.
+ */
 export async function takeInstanceLock(
   userDataFolder: string,
   own: CommandLine,
-  onSecondStart: (second: CommandLine) => void,
+  onSecondStart: (second: CommandLine) => boolean,
+  { answerTimeoutMs = ANSWER_TIMEOUT_MS, quitTimeoutMs = QUIT_TIMEOUT_MS, tempFolder = TEMP_FOLDER } = {},
 ): Promise<boolean> {
-  const folder = lockFolder(userDataFolder);
+  const folder = lockFolder(userDataFolder, tempFolder);
   const address = lockAddress(userDataFolder, folder);
+  const processFile = `${join(folder, lockName(userDataFolder))}.pid`;
+  const passOn = () => sendCommandLine(address, own, { processFile, answerTimeoutMs });
+  const quitDeadline = Date.now() + quitTimeoutMs;
   for (;;) {
-    if (await sendCommandLine(address, own)) return false;
+    let answer = await passOn();
     // While another start is setting up its socket, the socket refuses connections, just like one left by a dead
     // process. So only the holder of the guard may decide that a socket is stale and replace it.
     const guard = process.platform === 'win32' ? join(folder, address.slice(-24)) : `${address}.guard`;
-    if (acquireGuard(guard)) {
+    if (!answer && acquireGuard(guard)) {
       try {
-        if (await sendCommandLine(address, own)) return false;
-        if (process.platform !== 'win32') rmSync(address, { force: true });
-        await listen(address, onSecondStart);
-        return true;
+        answer = await passOn();
+        if (!answer) {
+          if (process.platform !== 'win32') rmSync(address, { force: true });
+          await listen(address, onSecondStart);
+          writeFileSync(processFile, String(process.pid), { mode: 0o600 });
+          return true;
+        }
       } finally {
         // Another start removes a guard that seems abandoned, so it may be gone already.
         rmSync(guard, { recursive: true, force: true });
       }
     }
+    if (answer === 'taken') return false;
+    if (answer === 'quitting' && Date.now() > quitDeadline) throw codedError('program_still_quitting');
     await wait(RETRY_MS);
   }
 }
 
 /** The socket lies outside the user-data folder, because that path may exceed the system's length limit for sockets. */
 function lockAddress(userDataFolder: string, folder: string): string {
-  const name = createHash('sha256').update(resolve(userDataFolder)).digest('hex').slice(0, 24);
+  const name = lockName(userDataFolder);
   return process.platform === 'win32' ? `\\\\.\\pipe\\tarvexbrd-${name}` : join(folder, name);
 }
 
+function lockName(userDataFolder: string): string {
+  return createHash('sha256').update(resolve(userDataFolder)).digest('hex').slice(0, 24);
+}
+
 /** Sign-in links pass through this folder, so it must not be accessible to other users. */
-function lockFolder(userDataFolder: string): string {
-  const usual = join(tmpdir(), `tarvexbrd-${process.getuid?.() ?? 'instances'}`);
+function lockFolder(userDataFolder: string, tempFolder: string): string {
+  const usual = join(tempFolder, `tarvexbrd-${process.getuid?.() ?? 'instances'}`);
   if (makePrivateFolder(usual)) return usual;
   // Another user has created this folder, and must not be able to keep the program from starting.
   const own = join(userDataFolder, 'lock');
@@ -72,18 +96,45 @@ function acquireGuard(guard: string): boolean {
   }
 }
 
-/** Returns true once the running program has confirmed that it received the command line. */
-function sendCommandLine(address: string, own: CommandLine): Promise<boolean> {
-  return new Promise((settle) => {
+/**
+ * Returns null if no program is running. Throws `program_not_responding`, with the id of the process, if the running
+ * program doesn't answer.
+ */
+function sendCommandLine(
+  address: string,
+  own: CommandLine,
+  { processFile, answerTimeoutMs }: { processFile: string; answerTimeoutMs: number },
+): Promise<'taken' | 'quitting' | null> {
+  return new Promise((settle, reject) => {
     const socket = connect(address, () => socket.end(JSON.stringify(own)));
-    readAll(socket).then(
-      (answer) => settle(answer === 'taken'),
-      () => settle(false),
-    );
+    // The system accepts connections on behalf of a frozen process, which then never reads them.
+    const timer = setTimeout(() => {
+      socket.destroy();
+      reject(codedError('program_not_responding', { pid: readProcessId(processFile) }));
+    }, answerTimeoutMs);
+    readAll(socket)
+      .then(
+        (answer) => settle(answer === 'taken' || answer === 'quitting' ? answer : null),
+        () => settle(null),
+      )
+      .finally(() => clearTimeout(timer));
   });
 }
 
-function listen(address: string, onSecondStart: (second: CommandLine) => void): Promise<Server> {
+function readProcessId(file: string): number | null {
+  try {
+    return Number(readFileSync(file, 'utf8')) || null;
+  } catch {
+    // An older version of the program is running, which doesn't write this file.
+    return null;
+  }
+}
+
+function codedError(code: string, details: { pid?: number | null } = {}): Error {
+  return Object.assign(new Error(code), { code, ...details });
+}
+
+function listen(address: string, onSecondStart: (second: CommandLine) => boolean): Promise<Server> {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     receive(socket, onSecondStart).catch(() => socket.destroy());
   });
@@ -94,10 +145,10 @@ function listen(address: string, onSecondStart: (second: CommandLine) => void): 
   });
 }
 
-async function receive(socket: Socket, onSecondStart: (second: CommandLine) => void) {
+async function receive(socket: Socket, onSecondStart: (second: CommandLine) => boolean) {
   const { argv, workingFolder } = JSON.parse(await readAll(socket)) as CommandLine;
-  socket.end('taken');
-  onSecondStart({ argv: argv.map(String), workingFolder: String(workingFolder) });
+  const isAccepted = onSecondStart({ argv: argv.map(String), workingFolder: String(workingFolder) });
+  socket.end(isAccepted ? 'taken' : 'quitting');
 }
 
 /** Unlike Node's own stream helpers, this leaves the writing side of the socket open for the answer. */

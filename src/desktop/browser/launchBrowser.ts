@@ -1,4 +1,5 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -32,11 +33,18 @@ const ANSWER_LIMIT_MS = 60_000;
 const PROFILE_HELD = [0, 21];
 const TAKEOVER_ATTEMPTS = 40;
 const TAKEOVER_PAUSE_MS = 250;
+/** Some file systems still store tiny files when the disk is full. */
+const WRITE_TEST_BYTES = 256 * 1024;
 
 export async function launchBrowser(launch: BrowserLaunch): Promise<Browser> {
   for (let attempt = 1; ; attempt += 1) {
-    const browser = await tryLaunch(launch);
+    const browser = await tryLaunch(launch).catch((error) => {
+      requireWritableProfile(launch.profile);
+      throw error;
+    });
     if (browser) return browser;
+    // The browser exits in the same way if it can't write to the profile.
+    requireWritableProfile(launch.profile);
     if (attempt === TAKEOVER_ATTEMPTS) throw startError('Another browser holds the profile of the program.');
     await wait(TAKEOVER_PAUSE_MS);
   }
@@ -112,6 +120,18 @@ async function deleteMemoryDumps({ folder, user }: BrowserProfile): Promise<void
 /** Returns environment variables with writable folders, because the unprivileged user has no home folder. */
 export function writableFolderEnvironment(folder: string) {
   return { HOME: folder, XDG_CONFIG_HOME: folder, XDG_CACHE_HOME: folder, XDG_RUNTIME_DIR: folder };
+}
+
+/** Throws the system's error if the disk is full or read-only. */
+function requireWritableProfile({ folder, user }: BrowserProfile): void {
+  // As root, this process must not write to a folder that another user can replace with a link.
+  if (user) return;
+  const file = join(folder, `write-test-${process.pid}`);
+  try {
+    writeFileSync(file, Buffer.alloc(WRITE_TEST_BYTES));
+  } finally {
+    rmSync(file, { force: true });
+  }
 }
 
 function collectLastLine(child: ChildProcess): () => string {

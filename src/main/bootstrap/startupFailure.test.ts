@@ -17,7 +17,7 @@ function setUp() {
     events.emit('will-quit');
   };
   const fail = createStartupFailureHandler({
-    application: { ...events, quit, exit: vi.fn() as never },
+    application: { ...events, locale: 'en-US', quit, exit: vi.fn() as never },
     dialogs: { error: (_title, text) => new Promise((answer) => boxes.push({ text, answer })) },
     // Closing the last window quits the program.
     closeSplashWindow: quit,
@@ -36,6 +36,17 @@ test('keeps the program running until the user has closed the error dialog', asy
   boxes[0]?.answer();
   await failed;
   expect([quits(), process.exitCode]).toEqual([1, 1]);
+});
+
+test.each([
+  ['EROFS', /cannot write to its data folder/],
+  ['ENOSPC', /disk is full/],
+  ['program_not_responding', /does not respond/],
+  ['auth_startup_timeout', /install the app again/],
+])('names the cause of %s', async (code, text) => {
+  const { fail, boxes } = setUp();
+  void fail(Object.assign(new Error('x'), { code }));
+  await vi.waitFor(() => expect(boxes[0]?.text).toMatch(text));
 });
 
 test('reports no failure for errors that follow after the user has ended the start', async () => {

@@ -25,7 +25,7 @@ export interface UpdaterOptions {
   installFolder: string;
   /** Contains packages and the installer's log. */
   cacheFolder: string;
-  /** The command that starts the installed program. */
+  /** The command that starts the installed program. Its arguments are read when this process ends. */
   launch: { command: string; args: readonly string[] };
   /** Path of the bundled installer script, which is a separate file in a package. */
   installerScript?: string;
@@ -36,6 +36,10 @@ export interface UpdaterOptions {
    * outside of that folder.
    */
   copyRuntime?: boolean;
+}
+
+export interface HostedUpdater extends Updater {
+  readonly installsAfterExit: boolean;
 }
 
 export function createUpdater({
@@ -49,7 +53,7 @@ export function createUpdater({
   request = fetch,
   platform = `${process.platform}-${process.arch}`,
   copyRuntime = process.platform === 'win32',
-}: UpdaterOptions): Updater {
+}: UpdaterOptions): HostedUpdater {
   const source = feed && publicKey ? { address: feed.replace(/\/*$/, '/'), key: readPublicKey(publicKey) } : null;
   const beside = (role: string) => join(dirname(installFolder), `.${basename(installFolder)}.${role}`);
   let found: Release | null = null;
@@ -148,6 +152,9 @@ export function createUpdater({
     },
 
     cancelInstall,
+    get installsAfterExit() {
+      return install !== null;
+    },
   };
 }
 
