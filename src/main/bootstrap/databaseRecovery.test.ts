@@ -52,16 +52,20 @@ const overwriteLastPages = () => {
   fs.writeFileSync(file, image.fill(7, image.length / 2));
 };
 const truncate = () => fs.truncateSync(file);
+/** What a crash between the two steps of a recovery leaves. */
+const remove = () => fs.renameSync(file, `${file}.damaged`);
 
 it.each([
   ['Start from the copy', 'another content', overwriteWithText, [{ name: 'Oak' }]],
   ['Start from the copy', 'damaged pages', overwriteLastPages, [{ name: 'Oak' }]],
   ['Start from the copy', 'no content', truncate, [{ name: 'Oak' }]],
+  ['Start from the copy', 'another name', remove, [{ name: 'Oak' }]],
   ['Start empty', 'another content', overwriteWithText, []],
+  ['Start empty', 'another name', remove, []],
 ])('offers "%s" for a file with %s, and keeps the original file', async (label, _damage, spoil, expected) => {
   const copy = fs.readFileSync(`${file}.bak`);
   spoil();
-  const damaged = fs.readFileSync(file);
+  const damaged = fs.existsSync(file) ? fs.readFileSync(file) : copy;
   const { host, shown } = userPressing(label);
   await openLocalDatabase(host);
   expect(folders()).toEqual(expected);

@@ -32,7 +32,7 @@ export async function openLocalDatabase({ application, dialogs }: RecoveryHost):
 
 const TEXTS = {
   ko: {
-    message: '이 컴퓨터에 저장된 데이터가 손상되어 열 수 없어요',
+    message: '이 컴퓨터에 저장된 데이터가 손상되었거나 사라져서 열 수 없어요',
     shared: '프로젝트와 보드, AI 기록은 서버에 있어 그대로예요. 내 라이브러리 목록은 이 컴퓨터에만 있어요.',
     copy: (time: string) =>
       `복사본으로 시작: 라이브러리가 ${time} 상태로 돌아가요. 그 뒤에 추가한 항목은 보이지 않아요.`,
@@ -41,7 +41,7 @@ const TEXTS = {
     buttons: { copy: '복사본으로 시작', empty: '비우고 시작', quit: '종료' },
   },
   en: {
-    message: 'The data stored on this computer is damaged and cannot be opened',
+    message: 'The data stored on this computer is damaged or missing and cannot be opened',
     shared: 'Your projects, boards and AI history are safe on the server. Only your own library list is kept here.',
     copy: (time: string) =>
       `Start from the copy: your library goes back to ${time}. Items that you added later will be missing.`,

@@ -81,7 +81,10 @@ export function usableBackupTime(filePath: string): Date | null {
   }
 }
 
-/** Renames the damaged file and, if requested, restores the backup copy. Returns the new path of the damaged file. */
+/**
+ * Renames the damaged file, unless it is missing, and restores the backup copy if requested. Returns the new path of the
+ * damaged file.
+ */
 export function replaceDamagedFile(filePath: string, { withCopy }: { withCopy: boolean }): string {
   const copy = backupPathOf(filePath);
   const restored = `${filePath}.restored`;
@@ -89,7 +92,7 @@ export function replaceDamagedFile(filePath: string, { withCopy }: { withCopy: b
   // Write the copy before moving the damaged file: if the disk is full, the next start has to ask again. Without any
   // file, it would start with an empty database.
   if (withCopy) files.writeFileAtomicSync(restored, files.readFileSync(copy));
-  files.renameSync(filePath, aside);
+  if (files.existsSync(filePath)) files.renameSync(filePath, aside);
   if (withCopy) files.renameSync(restored, filePath);
   // Keep the backup copy under another name: it may contain data that the new, empty database lacks, and later saves
   // would overwrite it.

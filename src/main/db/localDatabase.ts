@@ -54,10 +54,10 @@ export function connect(filePath: string): LocalDatabase {
   files.ensureDirSync(files.dirname(filePath));
   const database = new DatabaseSync(':memory:');
   const image = files.existsSync(filePath) ? files.readFileSync(filePath) : null;
-  // Some disks leave an empty file after a power failure. Treating it as a new database would soon overwrite the backup
-  // copy.
-  const isLost = image?.length === 0 && files.existsSync(backupPathOf(filePath));
-  if (isLost) throw codedError(DATABASE_DAMAGED, { message: 'the file is empty' });
+  // Some disks leave an empty file or none after a power failure. Treating it as a new database would soon overwrite the
+  // backup copy.
+  const isLost = !image?.length && files.existsSync(backupPathOf(filePath));
+  if (isLost) throw codedError(DATABASE_DAMAGED, { message: 'the file is empty or missing' });
   // A new database must also be loaded from an image: SQLite can only back up such a database while statements run.
   loadImage(database, image?.length ? image : emptyImage());
   return operationsOn(database, { filePath, isStored: Boolean(image?.length) });
