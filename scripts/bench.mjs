@@ -1,4 +1,4 @@
 import { runTypeScript, setUp } from './setup.mjs';
 
 await setUp({ forTests: true });
-process.exitCode = runTypeScript('bench/run.ts', process.argv.slice(2));
+process.exitCode = await runTypeScript('bench/run.ts', process.argv.slice(2));

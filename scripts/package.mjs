@@ -1,4 +1,4 @@
 import { runTypeScript, setUp } from './setup.mjs';
 
 await setUp();
-process.exitCode = runTypeScript('scripts/package.ts', process.argv.slice(2));
+process.exitCode = await runTypeScript('scripts/package.ts', process.argv.slice(2));

@@ -50,12 +50,20 @@ export function requireDisplay({ platform, env } = process) {
   stop('Tarvexbrd needs a graphical desktop: neither DISPLAY nor WAYLAND_DISPLAY is set.');
 }
 
-/** Runs a script with the project's own Node in this terminal. */
+/** Runs a script with the project's own Node in this terminal. Returns its exit code. */
 export function runTypeScript(script, args, env = toolEnvironment()) {
   const node = join(root, 'node_modules', 'node', 'bin', windows ? 'node.exe' : 'node');
-  const ended = spawnSync(node, [join(root, script), ...args], { cwd: root, env, stdio: 'inherit' });
-  if (ended.error) stop(`Could not run ${script}: ${ended.error.message}`);
-  return ended.status ?? 1;
+  const child = spawn(node, [join(root, script), ...args], { cwd: root, env, stdio: 'inherit' });
+  // Otherwise the script would keep running without a parent if only this process is asked to end.
+  process.on('SIGTERM', () => child.kill('SIGTERM'));
+  process.on('SIGINT', () => {
+    // A terminal sends Ctrl+C to both processes.
+    if (!process.stdin.isTTY) child.kill('SIGINT');
+  });
+  return new Promise((resolve) => {
+    child.on('error', (error) => stop(`Could not run ${script}: ${error.message}`));
+    child.on('exit', (status) => resolve(status ?? 1));
+  });
 }
 
 async function installPackages() {

@@ -2,4 +2,4 @@ import { requireDisplay, runTypeScript, setUp } from './setup.mjs';
 
 requireDisplay();
 await setUp();
-process.exitCode = runTypeScript('scripts/start.ts', process.argv.slice(2));
+process.exitCode = await runTypeScript('scripts/start.ts', process.argv.slice(2));

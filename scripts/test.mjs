@@ -1,4 +1,4 @@
 import { runTypeScript, setUp } from './setup.mjs';
 
 await setUp({ forTests: true });
-process.exitCode = runTypeScript('scripts/test.ts', process.argv.slice(2));
+process.exitCode = await runTypeScript('scripts/test.ts', process.argv.slice(2));
