@@ -164,7 +164,8 @@ export interface VrBuilderCalls {
     }>
   >;
   'vr-builder:duplicate-project': Call<
-    OfVrProject & { organizationId?: string },
+    /** `title` is the title of the copy. */
+    OfVrProject & { organizationId?: string; title?: string },
     VrReply<WithStatus<{ project: VrProject; assetCount?: number }>>
   >;
   /** Doesn't change the tour. Add the returned scene to it and save it. */
@@ -260,9 +261,22 @@ export interface VrBuilderCalls {
   'vr-builder:published-pages': Call<{ organizationId?: string }, VrReply<{ pages: VrPublishedPage[] }>>;
 }
 
+/** What would be canceled if the window closed now. */
+export interface VrUnfinishedWork {
+  /** Number of files that are still being imported. */
+  files: number;
+  /** Includes backups and restores. */
+  isExporting: boolean;
+}
+
 export interface VrBuilderMessages {
   /** `success` is true only if everything has been saved. */
-  'vr-builder:flush-autosave-response': { requestId: string; success: boolean; error?: string };
+  'vr-builder:flush-autosave-response': {
+    requestId: string;
+    success: boolean;
+    error?: string;
+    unfinished?: VrUnfinishedWork;
+  };
   /** Cancels all exports, backups and restores of this window. */
   'vr-builder:export-cancel': undefined;
 }

@@ -251,7 +251,7 @@ it('exports a tour that is being opened here for the first time', async () => {
   server.sources.set(project.id, { project, revision: 1, sessionId: null });
   server.delays.set('read', () => wait(100));
   const opening = run(() => tours.load({ projectId: project.id }));
-  const event = { sender: {} } as ChannelEvent;
+  const event = { sender: { once: () => () => {} } as object } as ChannelEvent;
   await vi.waitFor(() => expect(server.sources.get(project.id)?.sessionId).not.toBeNull());
   expect(await run(() => tours.exportZip({ projectId: project.id }, event))).toEqual({ canceled: true });
   await opening;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Dialogs } from '../../../desktop/contract.ts';
+import type { MessageBox } from '../../../desktop/contract.ts';
 import { createFakeChannels, createFakeWindow } from './fakeWindow.ts';
 import { installVrAutosaveCloseGuard, VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS } from './vrAutosaveCloseGuard.ts';
 
@@ -9,8 +9,9 @@ afterEach(() => void vi.useRealTimers());
 function setUp() {
   const fake = createFakeWindow();
   const { channels, call } = createFakeChannels();
-  const message = vi.fn(async () => 0);
-  const guard = installVrAutosaveCloseGuard(fake.window, channels, { message } as unknown as Dialogs);
+  const message = vi.fn(async (_box: MessageBox) => 0);
+  const application = { locale: 'en-US' };
+  const guard = installVrAutosaveCloseGuard(fake.window, channels, { application, dialogs: { message } });
   const respond = (answer: object, sender: unknown = fake.page) => {
     const { requestId } = fake.sent.at(-1)!.payload as { requestId: string };
     return call('vr-builder:flush-autosave-response', { requestId, ...answer }, sender);
@@ -29,6 +30,25 @@ test('closes after its own page has saved', async () => {
   await respond({ success: true });
   await vi.advanceTimersByTimeAsync(0);
   expect(window.destroyed).toBe(true);
+});
+
+test.each([
+  { button: 'Keep open', isClosed: false },
+  { button: 'Close', isClosed: true },
+])('asks before it cancels unfinished work: $button', async ({ button, isClosed }) => {
+  const { window, sent, respond, message } = setUp();
+  message.mockImplementation(async ({ buttons }) => buttons.indexOf(button));
+  const unfinished = { files: 3, isExporting: false };
+  window.close();
+  await respond({ success: true, unfinished });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(message).toHaveBeenCalledWith(
+    expect.objectContaining({ message: '3 files are still being added to the tour.' }),
+  );
+  expect([window.destroyed, sent.length]).toEqual([false, isClosed ? 2 : 1]);
+  if (isClosed) await respond({ success: true, unfinished });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([window.destroyed, message.mock.calls.length]).toEqual([isClosed, 1]);
 });
 
 test('stays open and tells the user when the page does not answer', async () => {

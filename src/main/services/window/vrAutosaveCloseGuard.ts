@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import type { AppWindow, Dialogs } from '../../../desktop/contract.ts';
+import type { Application, AppWindow, Dialogs, MessageBox } from '../../../desktop/contract.ts';
+import type { VrUnfinishedWork } from '../../../shared/channels/vrBuilder.ts';
+import { type PromptLanguage, promptLanguage } from '../../../shared/constants/closePromptTexts.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type AppChannels, sendEvent } from '../../bridge/channels.ts';
@@ -9,17 +11,38 @@ export const VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS = 12_000;
 
 const FLUSH_FAILED = 'vr_autosave_flush_failed';
 
-const SAVE_UNCONFIRMED_BOX = {
-  type: 'warning',
-  title: 'VR 저장 확인',
-  message: '저장 완료를 아직 확인하지 못했습니다.',
-  detail: '작업 창을 유지합니다. 저장 상태를 확인한 뒤 다시 닫아주세요.',
-  buttons: ['확인'],
-  defaultId: 0,
-  cancelId: 0,
-} as const;
+const TEXTS = {
+  ko: {
+    unsaved: {
+      title: 'VR 저장 확인',
+      message: '저장 완료를 아직 확인하지 못했습니다.',
+      detail: '작업 창을 유지합니다. 저장 상태를 확인한 뒤 다시 닫아주세요.',
+      buttons: ['확인'],
+    },
+    files: (count: number) => `파일 ${count}개를 투어에 추가하는 중입니다.`,
+    exporting: '투어를 내보내거나 복원하는 중입니다.',
+    unfinished: { title: 'VR 빌더', detail: '닫으면 끝나지 않은 작업은 취소됩니다.', buttons: ['계속하기', '닫기'] },
+  },
+  en: {
+    unsaved: {
+      title: 'VR Builder',
+      message: 'Your last edits are not saved yet.',
+      detail: 'The window stays open. Check whether the tour is saved, then close it again.',
+      buttons: ['OK'],
+    },
+    files: (count: number) => `${count} ${count === 1 ? 'file is' : 'files are'} still being added to the tour.`,
+    exporting: 'A tour is still being exported or restored.',
+    unfinished: {
+      title: 'VR Builder',
+      detail: 'If you close the window now, what is not finished will be canceled.',
+      buttons: ['Keep open', 'Close'],
+    },
+  },
+} satisfies Record<PromptLanguage, object>;
 
-export type FlushResult = { success: true } | { success: false; error: string };
+export type FlushResult = { success: true; unfinished: VrUnfinishedWork } | { success: false; error: string };
+
+const NO_WORK: VrUnfinishedWork = { files: 0, isExporting: false };
 
 export interface VrAutosaveCloseGuard {
   /**
@@ -29,12 +52,16 @@ export interface VrAutosaveCloseGuard {
   allowsMainWindowToClose(): Promise<boolean>;
 }
 
-/** Keeps the VR builder window open until its page has saved all edits. */
+/**
+ * Keeps the VR builder window open until its page has saved all edits, and asks the user before unfinished work is
+ * canceled.
+ */
 export function installVrAutosaveCloseGuard(
   window: AppWindow,
   registry: AppChannels,
-  dialogs: Dialogs,
+  { dialogs, application }: { dialogs: Pick<Dialogs, 'message'>; application: Pick<Application, 'locale'> },
 ): VrAutosaveCloseGuard {
+  const texts = TEXTS[promptLanguage(application.locale)];
   let isLoaded = false;
   let hasCrashed = false;
   let isHanging = false;
@@ -69,15 +96,32 @@ export function installVrAutosaveCloseGuard(
   }
 
   async function flushThenWarn({ mayHang = false }: { mayHang?: boolean }): Promise<boolean> {
-    const flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
+    let flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
+    const work = flushed.success ? namesOf(flushed.unfinished) : [];
+    if (work.length > 0) {
+      const pressed = await show({ type: 'question', message: work.join('\n'), ...texts.unfinished });
+      if (pressed !== 1) return false;
+      // Files that were added while the question was open have to be saved as well.
+      flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
+    }
     if (flushed.success || window.destroyed || (mayHang && isHanging)) return true;
+    await show({ type: 'warning', ...texts.unsaved });
+    return false;
+  }
+
+  function namesOf({ files, isExporting }: VrUnfinishedWork): string[] {
+    return [...(files > 0 ? [texts.files(files)] : []), ...(isExporting ? [texts.exporting] : [])];
+  }
+
+  /** Returns null if the dialog can't be shown. */
+  async function show(box: Pick<MessageBox, 'type' | 'title' | 'message' | 'detail' | 'buttons'>) {
     try {
       window.focus();
-      await dialogs.message({ window, ...SAVE_UNCONFIRMED_BOX, buttons: [...SAVE_UNCONFIRMED_BOX.buttons] });
+      return await dialogs.message({ window, ...box, defaultId: 0, cancelId: 0 });
     } catch (error) {
       logWindowWarning('VR autosave notice failed:', error);
+      return null;
     }
-    return false;
   }
 
   return {
@@ -106,7 +150,8 @@ export function requestVrAutosaveFlushBeforeClose(window: AppWindow, registry: A
     );
     const stopListening = registry.on(IPC_CHANNELS.VR_BUILDER.FLUSH_AUTOSAVE_RESPONSE, (answer, event) => {
       if (event.sender !== window.page || answer?.requestId !== requestId) return;
-      settle(answer.success === true ? { success: true } : { success: false, error: answer.error || FLUSH_FAILED });
+      const { success, error = FLUSH_FAILED, unfinished = NO_WORK } = answer;
+      settle(success === true ? { success, unfinished } : { success: false, error });
     });
     try {
       sendEvent(window.page, IPC_CHANNELS.VR_BUILDER.FLUSH_AUTOSAVE_REQUEST, { requestId, reason: 'before-quit' });

@@ -8,7 +8,7 @@ export type VrBuilderOpened = { ok: true; reused: boolean } | { ok: false; error
 type CloseHandler = () => unknown;
 
 interface VrBuilderWindowParts {
-  desktop: Pick<Desktop, 'windows' | 'dialogs'>;
+  desktop: Pick<Desktop, 'application' | 'windows' | 'dialogs'>;
   registry: AppChannels;
   windowOptions: () => WindowOptions;
   load: (window: AppWindow, query: Record<string, string>) => Promise<void>;
@@ -44,7 +44,7 @@ export function createVrBuilderWindowKeeper() {
       const parent = parts.findMainWindow();
       const window = parts.desktop.windows.create({ ...parts.windowOptions(), ...(parent && { parent }) });
       const closeHandlers = new Set(onClosed ? [onClosed] : []);
-      const guard = installVrAutosaveCloseGuard(window, parts.registry, parts.desktop.dialogs);
+      const guard = installVrAutosaveCloseGuard(window, parts.registry, parts.desktop);
       current = { window, closeHandlers, guard };
       closeOnAccountChange(window);
       window.once('closed', () => {

@@ -6,9 +6,11 @@ import { onMainEvent, sendToMain } from '../../bridge/index.ts';
 import { useSession } from '../../platform/session/session.ts';
 import { addToast } from '../../ui/index.ts';
 import { ExportProgress } from './exports/ExportProgress.tsx';
+import { exporting } from './exports/exporting.ts';
 import { OWN_TOURS, TourList } from './projects/TourList.tsx';
 import { InterruptedPublication } from './publishing/InterruptedPublication.tsx';
 import { failureText } from './tour/failureText.ts';
+import { countFilesLeft } from './tour/importFiles.ts';
 import { type OpenTarget, openTour } from './tour/openTour.ts';
 import { tourSession, useTour } from './tour/tourSession.ts';
 import { Workspace } from './Workspace.tsx';
@@ -59,15 +61,16 @@ function Builder() {
   );
 }
 
-// The main process closes the window only after this page has answered that its edits are saved. This listener is
-// outside of React on purpose: React unmounts the components above when one of them fails, and the window could then
-// never be closed.
+// The main process closes the window only after this page has answered that its edits are saved. It asks the user before
+// it cancels unfinished work. This listener is outside of React on purpose: React unmounts the components above when one
+// of them fails, and the window could then never be closed.
 onMainEvent('vr-builder:flush-autosave-request', async (_event, { requestId }) => {
   // Accepts a name that is still being typed.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   const success = await tourSession.flush();
   const error = tourSession.store.getState().saveError;
-  sendToMain('vr-builder:flush-autosave-response', { requestId, success, ...(error && { error }) });
+  const unfinished = { files: countFilesLeft(), isExporting: exporting.getState().running !== null };
+  sendToMain('vr-builder:flush-autosave-response', { requestId, success, unfinished, ...(error && { error }) });
 });
 // A sign-out in the main window closes this window without asking. To do that, the user has to leave this window first,
 // so saving on blur is early enough.

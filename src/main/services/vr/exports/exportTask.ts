@@ -18,7 +18,7 @@ export function createExportTasks() {
   const running = new Map<Page, Set<AbortController>>();
 
   return {
-    /** Runs the operation. The answer has `canceled` if the user has stopped it. */
+    /** Runs the operation. The answer has `canceled` if the user has stopped it or has closed the window. */
     async run<Answer extends object>(
       page: Page,
       work: (task: ExportTask) => Promise<Answer>,
@@ -26,6 +26,7 @@ export function createExportTasks() {
       const controller = new AbortController();
       const ofPage = running.get(page) ?? new Set();
       running.set(page, ofPage.add(controller));
+      const stopListening = page.once('destroyed', () => controller.abort());
       const { task, end } = createTask(page, controller.signal);
       try {
         return await work(task);
@@ -34,6 +35,7 @@ export function createExportTasks() {
         throw error;
       } finally {
         end();
+        stopListening();
         ofPage.delete(controller);
         if (ofPage.size === 0) running.delete(page);
       }

@@ -22,6 +22,14 @@ const MEDIA_FILES: Readonly<Record<VrMediaKind, string>> = {
 /** The progress of the running import, or null. */
 export const importProgress = createStore<{ done: number; count: number } | null>(() => null);
 
+let mediaFilesLeft = 0;
+
+/** Returns the number of files that would be missing in the tour if the window closed now. */
+export function countFilesLeft(): number {
+  const { done, count } = importProgress.getState() ?? { done: 0, count: 0 };
+  return count - done + mediaFilesLeft;
+}
+
 /** Adds the scenes to the tour that is open now, and to the given type, even if the user opens others meanwhile. */
 export async function importScenes(files: readonly File[], shownTypeId: string): Promise<string | null> {
   const tourId = tourSession.store.getState().project?.id;
@@ -56,6 +64,7 @@ export async function chooseMedia(kind: VrMediaKind) {
   const [file] = await chooseFiles(MEDIA_FILES[kind]);
   const { project } = tourSession.store.getState();
   if (!file || !project) return null;
+  mediaFilesLeft += 1;
   try {
     const sent = { projectId: project.id, kind, ...(await contentOf(file)) };
     const { asset } = answerOf(await invokeMain('vr-builder:import-media', sent));
@@ -63,6 +72,8 @@ export async function chooseMedia(kind: VrMediaKind) {
   } catch (error) {
     addToast({ type: 'error', title: file.name, message: failureText(messageOf(error)) });
     return null;
+  } finally {
+    mediaFilesLeft -= 1;
   }
 }
 
