@@ -60,6 +60,15 @@ export async function authorizeVrTrustedExternalPath(context: VrAccountContext, 
   return resolved;
 }
 
+/**
+ * Allows the current operation to read a file that the user has selected. Links are resolved first, because many people
+ * keep their photos on another disk behind a link.
+ */
+export async function authorizeChosenFile(context: VrAccountContext, path: string): Promise<string> {
+  if (!files.isAbsolute(path)) throw codedError('vr_external_path_invalid');
+  return authorizeVrTrustedExternalPath(context, await files.realpath(path));
+}
+
 /** Checks all folders from the first to the last, and stops at the first missing one. */
 async function requirePlainFolders(first: string, last: string): Promise<void> {
   if (!isWithin(first, last)) return;

@@ -205,14 +205,14 @@ describe('a restore', () => {
     }),
   );
 
-  it('accepts a valid archive of another program, but no link to one', () =>
+  it('accepts a valid archive of another program, also through a link', () =>
     runVrAccountOperation(async () => {
       await makeTour();
       writeFileSync(at('tour.zip'), await zip(entry(`assets/${ID}/original.JPG`, content, { deflate: {} }), config));
       const restored = await restore('tour.zip');
       expect(restored).toMatchObject({ assetCount: 1, project: { title: 'X', status: 'draft' } });
       symlinkSync(at('tour.zip'), at('link.zip'));
-      await expect(restore('link.zip')).rejects.toThrow('vr_external_path_unsafe');
+      expect(await restore('link.zip')).toMatchObject({ assetCount: 1 });
     }));
 });
 

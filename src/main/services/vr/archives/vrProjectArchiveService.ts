@@ -6,15 +6,11 @@ import type { VrProject } from '../../../../shared/vr/model.ts';
 import { createEmptyVrProject, normalizeVrProject, touchVrProject } from '../../../../shared/vr/project.ts';
 import { cleanString } from '../../../../shared/vr/values.ts';
 import { requireVrAccountContext, runWithVrAccountContext } from '../account/vrAccountScope.ts';
+import { authorizeChosenFile } from '../account/vrPathBoundary.ts';
 import { assertProjectId } from '../account/vrPaths.ts';
 import { enqueueVrProjectMutation } from '../account/vrProjectMutationQueue.ts';
 import { extensionFromFileName, findAssetOriginalPath } from '../assets/vrImportAssetCopy.ts';
-import {
-  authorizeChosenPath,
-  type DialogHost,
-  type ExportFileKind,
-  showExportSaveDialog,
-} from '../exports/exportDestination.ts';
+import { type DialogHost, type ExportFileKind, showExportSaveDialog } from '../exports/exportDestination.ts';
 import type { ExportTask } from '../exports/exportTask.ts';
 import { loadStoredProject, writeProjectFile } from '../projects/vrProjectFile.ts';
 import { collectImportedProjectAssetIds } from '../projects/vrProjectReferences.ts';
@@ -83,7 +79,7 @@ export function createVrProjectArchiveService(host: DialogHost) {
           filters: [{ name: KIND.filterName, extensions: [KIND.extension, 'zip'] }],
         });
         if (!chosen) return { canceled: true };
-        const archive = await scanVrProjectArchive(await authorizeChosenPath(chosen));
+        const archive = await scanVrProjectArchive(await authorizeChosenFile(requireVrAccountContext(), chosen));
         const shell = createEmptyVrProject(archive.project.title);
         const targets = createImportTargets(archive);
         await requireImportDiskCapacity(archive);

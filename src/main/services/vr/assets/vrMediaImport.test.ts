@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
@@ -61,6 +61,16 @@ it('reads only files that the user has selected', async () => {
   await expect(importMedia(request)).rejects.toMatchObject({ code: 'vr_external_path_not_authorized' });
   rememberChosenFiles(path);
   expect(await importMedia(request)).toMatchObject({ asset: { fileName: 'room.png', width: 8, height: 4 } });
+});
+
+it('reads files in a folder behind a link', async () => {
+  const folder = join(account.userData, 'disk2');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'room.png'), await panorama(8, 4).png().toBuffer());
+  symlinkSync(folder, join(account.userData, 'pictures'));
+  const path = join(account.userData, 'pictures', 'room.png');
+  rememberChosenFiles(path);
+  expect(await importMedia({ kind: 'image', fileBytesOrPath: path })).toMatchObject({ asset: { width: 8 } });
 });
 
 it('refuses an empty file, with which the tour could not be exported', async () => {

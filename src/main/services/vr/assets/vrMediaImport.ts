@@ -19,7 +19,7 @@ import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import { loadImageLibrary } from '../../file/assets/images/imageLibrary.ts';
 import { isChosenFile } from '../../file/localFileAccess.ts';
 import { requireVrAccountContext } from '../account/vrAccountScope.ts';
-import { authorizeVrTrustedExternalPath } from '../account/vrPathBoundary.ts';
+import { authorizeChosenFile } from '../account/vrPathBoundary.ts';
 import { assertAssetId, assertProjectId, vrAssetDir, vrAssetOriginalWithExtension } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 import { readStoredProject } from '../projects/vrProjectFile.ts';
@@ -149,7 +149,7 @@ async function inputOf({ fileBytesOrPath, filePath, bytes }: LooseRecord): Promi
   }
   if (!files.isAbsolute(input)) throw codedError('vr_external_path_invalid');
   if (!isChosenFile(input)) throw codedError('vr_external_path_not_authorized');
-  return authorizeVrTrustedExternalPath(requireVrAccountContext(), input);
+  return authorizeChosenFile(requireVrAccountContext(), input);
 }
 
 function kindOf(value: unknown): MediaKind {

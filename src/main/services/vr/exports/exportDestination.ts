@@ -81,7 +81,7 @@ export async function assertVrExportDestinationAuthorized(selection: VrExportSav
  * Resolves links in the folder path, because many people store their documents on another disk behind a link. The file
  * itself must not be a link.
  */
-export async function authorizeChosenPath(path: string): Promise<string> {
+async function authorizeChosenPath(path: string): Promise<string> {
   const resolved = files.resolve(path);
   const folder = await localFileStorageService.realpath(files.dirname(resolved));
   const context = requireVrAccountContext();
