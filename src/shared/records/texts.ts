@@ -32,3 +32,11 @@ export function toSingleLine(text: string): string {
 export function nameWithoutExtension(fileName: string): string {
   return fileName.replace(/\.[^.]*$/, '').trim();
 }
+
+/** "New project", "New project 2", … */
+export function freeName(name: string, taken: readonly string[]): string {
+  for (let number = 1; ; number += 1) {
+    const candidate = number === 1 ? name : `${name} ${number}`;
+    if (!taken.includes(candidate)) return candidate;
+  }
+}

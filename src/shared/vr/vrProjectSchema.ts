@@ -12,7 +12,6 @@ export { normalizeVrGlobalOptionSetsWithReport } from './optionSets.ts';
 export {
   createVrGlobalOptionSet,
   createVrIndividualOption,
-  defaultIndividualOptionName,
   getBaseGlobalSetId,
 } from './options.ts';
 export {

@@ -150,13 +150,13 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     return local.deleteProject(projectId);
   }
 
-  async function duplicateTeam(target: Required<SourceTarget>): Promise<OpenedSource> {
+  async function duplicateTeam(target: Required<SourceTarget>, copyTitle?: string): Promise<OpenedSource> {
     const sourceId = teamSources.localProjectId(target);
     const wasOpen = team.has(sourceId);
     if (wasOpen) await team.flush(sourceId);
     const { project: source } = await team.open(target, { readOnly: true });
     if (!wasOpen) await team.leave(sourceId);
-    const { title, ...copy } = copyOfProject(source);
+    const { title, ...copy } = copyOfProject(source, copyTitle);
     const { project: created } = await team.create({ organizationId: target.organizationId }, title);
     try {
       const { project } = await local.saveConfig({ ...copy, title, id: created.id });
@@ -241,10 +241,10 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     duplicate: (sent: Sent<'vr-builder:duplicate-project'>): Promise<Opened> =>
       active.switchTo<Opened>(async () => {
         const target = await teamTargetOf(sent);
-        if (target && !isStranded(teamSources.localProjectId(target))) return duplicateTeam(target);
-        if (target) return local.duplicateProject(teamSources.localProjectId(target));
+        if (target && !isStranded(teamSources.localProjectId(target))) return duplicateTeam(target, sent.title);
+        if (target) return local.duplicateProject(teamSources.localProjectId(target), sent.title);
         await downloadLatest(sent.projectId);
-        return local.duplicateProject(sent.projectId);
+        return local.duplicateProject(sent.projectId, sent.title);
       }),
 
     async teamSource({ action, projectId, discardLocalChanges }: Sent<'vr-builder:team-source'>) {

@@ -3,7 +3,7 @@
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
-import { cutText } from '../../../shared/records/texts.ts';
+import { cutText, freeName } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
 import { openPage, openPageFromHere, placeOf } from '../../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
@@ -136,13 +136,5 @@ async function tellFailure(title: string, task: () => Promise<unknown>): Promise
     console.warn('[projects] a change failed:', error);
     await showChangeFailure(title, error, { retry: () => tellFailure(title, task) });
     return false;
-  }
-}
-
-/** "New project", "New project 2", … */
-function freeName(name: string, taken: readonly string[]): string {
-  for (let number = 1; ; number += 1) {
-    const candidate = number === 1 ? name : `${name} ${number}`;
-    if (!taken.includes(candidate)) return candidate;
   }
 }

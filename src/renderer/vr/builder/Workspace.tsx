@@ -18,7 +18,7 @@ import { SourceBanner } from './SourceBanner.tsx';
 import { SceneList } from './scenes/SceneList.tsx';
 import { builderAssets } from './tour/builderAssets.ts';
 import { leaveTour, type OpenTarget } from './tour/openTour.ts';
-import { removeHotspot } from './tour/tourEdits.ts';
+import { removeHotspot, renameTour } from './tour/tourEdits.ts';
 import { tourSession, useTour } from './tour/tourSession.ts';
 import { VrTopBar } from './VrTopBar.tsx';
 import styles from './Workspace.module.css';
@@ -102,7 +102,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
                   label={t('name')}
                   onDone={(name) => {
                     setNaming(false);
-                    if (name) tourSession.edit((current) => ({ ...current, title: name }));
+                    if (name) tourSession.edit(renameTour(name));
                   }}
                 />
               ) : (

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { VrProject } from '../../../../shared/vr/model.ts';
@@ -64,6 +64,17 @@ describe('tours', () => {
     expect(await collect()).toMatchObject({ failures: [] });
   });
 
+  it('are listed although another entry is a link, a file or can not be read', async () => {
+    const loft = await run(() => vrConfigPath('vr_project_loft'));
+    await tourOf('Loft');
+    const root = dirname(dirname(loft));
+    symlinkSync('/', join(root, 'vr_project_link'));
+    writeFileSync(join(root, 'vr_project_file'), '');
+    mkdirSync(join(root, 'vr_project_odd'));
+    symlinkSync('/etc/hostname', join(root, 'vr_project_odd', 'config.json'));
+    expect(await titles()).toEqual(['Loft']);
+  });
+
   it('keep the binding to their cloud copy, whatever a window sends', async () => {
     const personalSource = { userId: USERS[0], revision: 3, assetIds: {}, assetHashes: {}, savedContentHash: 'a' };
     const project = await tourOf('Loft');
@@ -104,6 +115,8 @@ describe('importing another tour as a type', () => {
     expect(b![1].linkHotspots.map(({ target }) => target)).toEqual([c![0], null]);
     expect(Object.keys(source.scenes)).not.toContain(b![0]);
     expect(merged.project.sceneOrder).toEqual(Object.keys(merged.project.scenes));
+    const again = await run(() => store.importProjectAsType({ project: merged.project, sourceProjectId: source.id }));
+    expect(again.project.types.map(({ name }) => name)).toEqual(['Type A', 'Type B', 'Type B 2']);
   });
 
   it('uses existing option sets with the same name, and reports those that do not fit', async () => {

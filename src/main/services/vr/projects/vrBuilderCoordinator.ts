@@ -1,7 +1,7 @@
 /** The tours of an account on this computer. Errors are thrown; the channels convert them to answers. */
 import type { VrProjectListEntry } from '../../../../shared/channels/vrBuilder.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
-import { recordOf } from '../../../../shared/records/looseValues.ts';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import {
   createEmptyVrProject,
@@ -76,11 +76,19 @@ export function createVrBuilderCoordinator({
       });
     },
 
-    /** Newest first. */
+    /** Newest first. An entry that can't be read must not hide the other tours. */
     async listProjects(): Promise<{ projects: VrProjectListEntry[] }> {
       await files.ensureDir(vrProjectRoot());
-      const names = (await files.readDir(vrProjectRoot())).filter(isProjectId);
-      const stored = await Promise.all(names.map(readStoredProject));
+      const entries = await files.readDir(vrProjectRoot(), { withFileTypes: true });
+      const folders = entries.filter((entry) => entry.isDirectory() && isProjectId(entry.name));
+      const stored = await Promise.all(
+        folders.map(({ name }) =>
+          readStoredProject(name).catch((error): LooseRecord => {
+            console.warn('[vr] a tour is missing in the list:', name, messageOf(error));
+            return {};
+          }),
+        ),
+      );
       const projects = stored.filter(({ id }) => id).map(listEntryOf);
       return { projects: projects.sort((one, other) => compareTimes(other.updatedAt, one.updatedAt)) };
     },
@@ -95,11 +103,11 @@ export function createVrBuilderCoordinator({
       });
     },
 
-    async duplicateProject(projectId: unknown) {
+    async duplicateProject(projectId: unknown, title?: string) {
       return enqueueVrProjectMutation(async () => {
         const source = await loadStoredProject(projectId);
         const assetIds = await referenceImportedVrAssets(source);
-        const project = copyOfProject(source);
+        const project = copyOfProject(source, title);
         await writeProjectFile(project);
         return { project, projectId: project.id, assetCount: assetIds.length };
       });
@@ -108,8 +116,10 @@ export function createVrBuilderCoordinator({
 }
 
 /** Returns an independent copy, which is neither published nor bound to a cloud copy. */
-export function copyOfProject({ teamSource, personalSource, ...source }: VrProject): VrProject {
-  const fresh = createEmptyVrProject(cleanString(source.title, DEFAULT_PROJECT_TITLE) + COPY_SUFFIX);
+export function copyOfProject({ teamSource, personalSource, ...source }: VrProject, copyTitle?: string): VrProject {
+  const fresh = createEmptyVrProject(
+    cleanString(copyTitle, cleanString(source.title, DEFAULT_PROJECT_TITLE) + COPY_SUFFIX),
+  );
   const { id, title, createdAt, updatedAt, status, publishedAt, expiresAt, publishUrl } = fresh;
   return { ...source, id, title, createdAt, updatedAt, status, publishedAt, expiresAt, publishUrl };
 }

@@ -1,6 +1,7 @@
 /** Adds a whole tour to another one as a new type, for example as a second unit type of the same building. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
+import { freeName } from '../../../../shared/records/texts.ts';
 import type { VrDroppedGlobalOptionSet, VrGlobalOptionSet, VrProject, VrScene } from '../../../../shared/vr/model.ts';
 import { normalizeVrGlobalOptionSetsWithReport, ROLE_LIMITS } from '../../../../shared/vr/optionSets.ts';
 import { normalizeVrProject, resolveVrProjectStartSceneId } from '../../../../shared/vr/project.ts';
@@ -37,9 +38,14 @@ export function mergeImportedProjectAsType(targetProject: unknown, sourceProject
   });
   const startSceneId = sceneIds.get(startSceneOf(source, sourceProject) ?? '') ?? imported[0]?.[0] ?? null;
 
+  // Visitors choose between the types by name.
+  const name = freeName(
+    cleanString(source.title, 'Imported type'),
+    target.types.map((type) => type.name),
+  );
   const project = normalizeVrProject({
     ...target,
-    types: [...target.types, { id: typeId, name: cleanString(source.title, 'Imported type'), startSceneId }],
+    types: [...target.types, { id: typeId, name, startSceneId }],
     activeTypeId: typeId,
     globalOptionSets: optionSets.sets,
     floorplans: [

@@ -26,7 +26,7 @@ export function LeadFormPanel() {
     edit(
       (current) => ({
         ...current,
-        formConfig: mergeVrLeadFormConfig(current.formConfig, change, texts.leadForm.consentPurpose),
+        formConfig: mergeVrLeadFormConfig(current.formConfig, change, texts.leadForm),
       }),
       name && `form ${name}`,
     );

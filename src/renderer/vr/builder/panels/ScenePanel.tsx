@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next';
 import { memberOf } from '../../../../shared/vr/values.ts';
 import {
   createVrIndividualOption,
-  defaultIndividualOptionName,
   getBaseGlobalSetId,
   normalizeSceneYawLimits,
   normalizeVrInitialView,
@@ -167,7 +166,7 @@ export function ScenePanel() {
             size="sm"
             icon={Plus}
             onClick={() => {
-              const name = defaultIndividualOptionName(individualOptions.length);
+              const name = t('options.newName', { number: individualOptions.length + 1 });
               setOptions((options) => [...options, createVrIndividualOption({ name })]);
             }}
           >

@@ -85,7 +85,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   const create = () => run(() => createTour(t('untitled'), language, organizationId), t('list.createFailed'));
   const duplicate = (entry: Entry) =>
     run(async () => {
-      const sent = { ...targetOf(entry), organizationId };
+      const sent = { ...targetOf(entry), organizationId, title: t('list.copyName', { name: entry.title }) };
       const { project } = answerOf(await invokeMain('vr-builder:duplicate-project', sent));
       // The main process has opened the copy, so colleagues could not edit it.
       if (hasCloudCopy(project)) await releaseTour(project.id);
@@ -179,6 +179,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
                       type="button"
                       className={`${card.open} ${styles.picture}`}
                       aria-label={entry.title}
+                      title={entry.title}
                       aria-busy={opening === target.projectId}
                       onClick={() => void onOpen(target)}
                     >
@@ -192,9 +193,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
                         onClose={() => setMenu(null)}
                       />
                     </div>
-                    <p className={card.name} title={entry.title}>
-                      {entry.title}
-                    </p>
+                    <p className={card.name}>{entry.title}</p>
                     <p className={`${card.detail} ${styles.detail}`}>
                       <span>{t('list.scenes', { count: entry.sceneCount })}</span>
                       {entry.updatedAt && <span>{timeAgo(Date.parse(entry.updatedAt), i18n.language)}</span>}

@@ -2,6 +2,7 @@ import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY } from '../../../../shared/vr/vrProjectSchema.ts';
 import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import { invokeMain } from '../../../bridge/index.ts';
+import { withLeadFormTexts } from './tourEdits.ts';
 import { answerOf, hasCloudCopy, tourSession } from './tourSession.ts';
 
 export interface OpenTarget {
@@ -23,10 +24,15 @@ export async function openTour(target: OpenTarget): Promise<void> {
 export async function createTour(title: string, language: 'ko' | 'en', organizationId?: string): Promise<void> {
   const sent = { title, organizationId, persist: true };
   const { project, ...source } = answerOf(await invokeMain('vr-builder:create-project', sent));
-  // Visitors see the name of the base option set, which is Korean in a new tour.
-  const name = VR_TEXTS[language].optionSetNames[VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY];
-  const globalOptionSets = project.globalOptionSets.map((set) => ({ ...set, name }));
-  const named = answerOf(await invokeMain('vr-builder:save-config', { project: { ...project, globalOptionSets } }));
+  // Visitors see the name of the base option set and the texts of the form, which are Korean in a new tour.
+  const { optionSetNames, leadForm } = VR_TEXTS[language];
+  const name = optionSetNames[VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY];
+  const translated = {
+    ...project,
+    globalOptionSets: project.globalOptionSets.map((set) => ({ ...set, name })),
+    formConfig: withLeadFormTexts(project.formConfig, leadForm),
+  };
+  const named = answerOf(await invokeMain('vr-builder:save-config', { project: translated }));
   tourSession.open({ ...source, project: named.project });
 }
 

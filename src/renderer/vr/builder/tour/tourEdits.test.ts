@@ -6,6 +6,7 @@ import {
   createVrScene,
   normalizeVrProject,
 } from '../../../../shared/vr/vrProjectSchema.ts';
+import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import {
   addScene,
   mergeVrLeadFormConfig,
@@ -15,6 +16,7 @@ import {
   placeSceneOnFloorplan,
   removeScene,
   removeType,
+  renameTour,
 } from './tourEdits.ts';
 
 /** Scenes a, b and c, each linked to the next, and a plan. */
@@ -75,10 +77,28 @@ it('places scenes only on plans of their own type, and keeps coordinates that ar
 
 it('enables the lead form only if the purpose of the data is given', () => {
   const { formConfig } = tour();
-  expect(mergeVrLeadFormConfig(formConfig, { enabled: true }, ' ')).toMatchObject({ enabled: false });
-  const form = mergeVrLeadFormConfig(formConfig, { enabled: true }, ' To answer ');
-  expect(form).toMatchObject({ enabled: true, consent: { purposeText: 'To answer', retentionDays: 365 } });
-  expect(mergeVrLeadFormConfig(form, { consent: { purposeText: 'Visits' } }, 'x').consent.purposeText).toBe('Visits');
+  const texts = VR_TEXTS.en.leadForm;
+  const withoutPurpose = { ...texts, consentPurpose: ' ' };
+  expect(mergeVrLeadFormConfig(formConfig, { enabled: true }, withoutPurpose)).toMatchObject({ enabled: false });
+  const form = mergeVrLeadFormConfig(formConfig, { enabled: true }, texts);
+  expect(form).toMatchObject({ enabled: true, consent: { purposeText: texts.consentPurpose, retentionDays: 365 } });
+  expect(mergeVrLeadFormConfig(form, { consent: { purposeText: 'Visits' } }, texts).consent.purposeText).toBe('Visits');
+});
+
+it('translates only the texts of the lead form that nobody has changed', () => {
+  const formConfig = { ...tour().formConfig, title: 'Visit us' };
+  expect(mergeVrLeadFormConfig(formConfig, { enabled: true }, VR_TEXTS.en.leadForm)).toMatchObject({
+    title: 'Visit us',
+    submitLabel: 'Send',
+    consent: { label: 'I agree to the collection and use of my personal data.' },
+  });
+});
+
+it('renames the type that has the name of the tour', () => {
+  const project = tour();
+  const types = [...project.types, { id: 'b', name: 'Type B', startSceneId: null }];
+  const renamed = renameTour('Penthouse')({ ...project, types });
+  expect([renamed.title, ...renamed.types.map(({ name }) => name)]).toEqual(['Penthouse', 'Penthouse', 'Type B']);
 });
 
 it('merges single fields into the design', () => {

@@ -22,9 +22,20 @@ import {
   normalizeVrSceneFloorplanPos,
   normalizeVrViewerDesignSettings,
   VR_HOTSPOT_DESIGN_KINDS,
+  VR_PROJECT_DEFAULT_FORM_CONFIG,
 } from '../../../../shared/vr/vrProjectSchema.ts';
+import type { VrTexts } from '../../../../shared/vr/vrTexts.ts';
 
 export type TourEdit = (project: VrProject) => VrProject;
+
+/** The first type of a new tour has the title of the tour as its name, which visitors see as soon as there are more. */
+export function renameTour(title: string): TourEdit {
+  return (project) => ({
+    ...project,
+    title,
+    types: project.types.map((type) => (type.name === project.title ? { ...type, name: title } : type)),
+  });
+}
 
 // Scenes
 
@@ -274,24 +285,39 @@ export interface LeadFormPatch extends Partial<Omit<VrProjectFormConfig, 'fields
   consent?: Partial<VrProjectFormConfig['consent']>;
 }
 
-/** Personal data must not be collected without a stated purpose, so the form is disabled if there is none. */
+/**
+ * Fills in the texts of the user's language when the form is turned on. Personal data must not be collected without a
+ * stated purpose, so the form is disabled if there is none.
+ */
 export function mergeVrLeadFormConfig(
   form: VrProjectFormConfig,
   patch: LeadFormPatch,
-  fallbackPurposeText: string,
+  texts: VrTexts['leadForm'],
 ): VrProjectFormConfig {
+  const start = patch.enabled && !form.enabled ? withLeadFormTexts(form, texts) : form;
   const merged = normalizeVrProjectFormConfig({
-    ...form,
+    ...start,
     ...patch,
-    fields: { ...form.fields, ...patch.fields },
-    reservation: { ...form.reservation, ...patch.reservation },
-    consent: { ...form.consent, ...patch.consent },
+    fields: { ...start.fields, ...patch.fields },
+    reservation: { ...start.reservation, ...patch.reservation },
+    consent: { ...start.consent, ...patch.consent },
   });
   if (!merged.enabled || merged.consent.purposeText.trim()) return merged;
-  const purposeText = fallbackPurposeText.trim();
+  const purposeText = texts.consentPurpose.trim();
   return normalizeVrProjectFormConfig({
     ...merged,
     enabled: purposeText !== '',
     consent: { ...merged.consent, purposeText },
   });
+}
+
+/** Replaces the texts that are still those of a new tour, which are Korean. */
+export function withLeadFormTexts(form: VrProjectFormConfig, texts: VrTexts['leadForm']): VrProjectFormConfig {
+  const { title, submitLabel, consent } = VR_PROJECT_DEFAULT_FORM_CONFIG;
+  return {
+    ...form,
+    title: form.title === title ? texts.title : form.title,
+    submitLabel: form.submitLabel === submitLabel ? texts.submitLabel : form.submitLabel,
+    consent: { ...form.consent, label: form.consent.label === consent.label ? texts.consentLabel : form.consent.label },
+  };
 }
