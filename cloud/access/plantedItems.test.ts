@@ -56,9 +56,10 @@ async function makeWorld() {
     libraryItemId: randomUUID(),
   };
   const { pageId, sheetId, documentId, officeFileId, libraryItemId } = documents;
-  await sql(`insert into pages (id, board_id, user_id, title, content, sort_order) values ($1, $2, $3, 'Notes', '[]', 0)`, [
-    ...[pageId, safe, owner.id],
-  ]);
+  await sql(
+    `insert into pages (id, board_id, user_id, title, content, sort_order) values ($1, $2, $3, 'Notes', '[]', 0)`,
+    [...[pageId, safe, owner.id]],
+  );
   await sql(`select internal.insert_sheet($1, $2, 'Costs', '{}')`, [sheetId, safe]);
   const manifest = { id: documentId, title: 'Plan', pages: [] };
   await sql('insert into api.drawing_documents (id, board_id, manifest) values ($1, $2, $3)', [
@@ -101,7 +102,7 @@ async function makeWorld() {
     `cv1_${team}`,
     team,
   ]);
-  return { owner, thief, shared, other, team, picture, documents, docId };
+  return { owner, thief, folder, shared, copy: `${shared}_copy`, other, team, picture, documents, docId };
 }
 type World = Awaited<ReturnType<typeof makeWorld>>;
 
@@ -134,8 +135,17 @@ async function addNodes(user: TestUser, boardId: string, nodes: readonly TestNod
       imageDocuments: added,
     },
   );
-  await sql('update board_canvases set nodes_json = $2 where id = $1', [canvasId, text]);
+  await saveNodes(boardId, nodes, canvasId);
+}
+
+async function saveNodes(boardId: string, nodes: readonly TestNode[], canvasId = `cv1_${boardId}`) {
+  await sql('update board_canvases set nodes_json = $2 where id = $1', [canvasId, JSON.stringify(nodes)]);
   await sql('update boards set references_synced_revision = null where id = $1', [boardId]);
+}
+
+async function shareWithThief({ thief }: World, boardId: string) {
+  await sql(`select internal.put_own_pictures_on_board($1), internal.write_sharing_mode($1, 'shared')`, [boardId]);
+  await sql(`select internal.join_board($1, $2, 'reviewer', gen_random_uuid())`, [boardId, thief.id]);
 }
 
 const imageNode = (docId: string, imageDocSource?: ImageDocSource): TestNode => ({
@@ -150,21 +160,27 @@ const plantedNodes = ({ picture, documents, docId }: World): TestNode[] => [
   ...Object.entries(documents).map(([field, id]) => ({ id: field, type: 'card', data: { [field]: id } })),
 ];
 
-/** Pastes the planted nodes like the program does. */
-async function paste({ owner, documents, docId }: World, source: string, target: string, canvasId?: string) {
+/** Pastes the planted nodes like the program does. Returns the id of the copied image document. */
+async function paste(
+  { owner, documents, docId: plantedId, copy: ownProject }: World,
+  source: string,
+  target: string,
+  { canvasId, docId = plantedId }: { canvasId?: string; docId?: string } = {},
+): Promise<string> {
   if (source !== target) {
-    await call(owner, 'rpc_board_documents_copy', Object.values(documents), target, 'key', source);
+    await call(owner, 'rpc_board_documents_copy', Object.values(documents), target, `from ${source}`, source);
   }
   const copy = `copy-in-${target}`;
   const boardId = target.startsWith('team') ? { boardId: target } : {};
   await owner.post('/api/image-docs', { operation: 'copy', sourceDocId: docId, docId: copy, saveId: 's', ...boardId });
   const node = imageNode(copy, { docId, userId: owner.id, boardId: source });
-  await addNodes(owner, target, [node], canvasId);
+  await (target === ownProject ? saveNodes(target, [node]) : addNodes(owner, target, [node], canvasId));
+  return copy;
 }
 
 /** Returns everything of the private project that the thief can read now. */
-async function stolenItems({ thief, shared, other, team, picture }: World): Promise<string[]> {
-  const boards = [shared, other, team, `${shared}_copy`];
+async function stolenItems({ thief, shared, copy, other, team, picture }: World): Promise<string[]> {
+  const boards = [shared, other, team, copy];
   const found = await sql<{ kind: string; board_id: string }>(
     'select kind, board_id from internal.documents() where board_id = any($1)',
     [boards],
@@ -193,17 +209,34 @@ const ACTIONS: Record<string, (world: World) => Promise<unknown>> = {
   async 'pastes them on another board of the project'(world) {
     const canvasId = `cv_second_${worlds}`;
     await call(world.owner, 'rpc_board_canvas_create', world.shared, canvasId, 'Second');
-    await paste(world, world.shared, world.shared, canvasId);
+    await paste(world, world.shared, world.shared, { canvasId });
   },
   async 'copies the board'({ owner, shared }) {
     const canvas = [shared, `cv1_${shared}`, shared, `cv_copied_${worlds}`, 'Copy'];
     expect(await call(owner, 'rpc_board_canvas_copy', ...canvas)).toMatchObject({ success: true });
   },
-  async 'duplicates the project and shares the copy'({ owner, thief, shared }) {
-    const copy = `${shared}_copy`;
+  async 'duplicates the project and shares the copy'(world) {
+    const { owner, shared, copy } = world;
     expect(await call(owner, 'rpc_project_duplicate', shared, copy, 'Copy')).toMatchObject({ success: true });
-    await sql(`select internal.put_own_pictures_on_board($1), internal.write_sharing_mode($1, 'shared')`, [copy]);
-    await sql(`select internal.join_board($1, $2, 'reviewer', gen_random_uuid())`, [copy, thief.id]);
+    await shareWithThief(world, copy);
+  },
+  async 'duplicates the project, and pastes them from there in another one'(world) {
+    await call(world.owner, 'rpc_project_duplicate', world.shared, world.copy, 'Copy');
+    await paste(world, world.copy, world.other);
+  },
+  async 'pastes them in an own project, and from there in another one'(world) {
+    const { owner, folder, shared, copy, other } = world;
+    const row = { id: copy, canvas_id: `cv1_${copy}`, nodes_json: [] };
+    await call(owner, 'create_private_board_snapshot', owner.id, folder, row);
+    const docId = await paste(world, shared, copy);
+    await paste(world, copy, other, { docId });
+    await shareWithThief(world, copy);
+  },
+  async 'saves their version as a new project after a conflict, and shares it'(world) {
+    const { owner, folder, shared, copy } = world;
+    const row = { id: copy, canvas_id: `cv1_${copy}`, nodes_json: plantedNodes(world), copied_from: shared };
+    await call(owner, 'create_private_board_recovery_snapshot', owner.id, folder, row);
+    await shareWithThief(world, copy);
   },
   async 'opens a board whose nodes claim to be their copies'({ owner, thief, shared, team, docId }) {
     for (const board of [shared, team]) {
@@ -223,4 +256,16 @@ test.each(Object.keys(ACTIONS))('private items stay private if their owner %s', 
   expect(await stolenItems(world)).toEqual([]);
   await ACTIONS[action]?.(world);
   expect(await stolenItems(world)).toEqual([]);
+});
+
+test("copying a member's image document doesn't replace a private one with the same id", async () => {
+  const world = await makeWorld();
+  const { owner, thief, shared, docId, picture } = world;
+  await sql(`insert into api.image_documents (id, user_id, save_id, doc, preview) values ($1, $2, 'new', $3, $4)`, [
+    ...[docId, thief.id, { docId, layers: [] }, { assetId: picture, mimeType: 'image/webp' }],
+  ]);
+  await addNodes(thief, shared, [imageNode(docId)]);
+  expect(await call(owner, 'rpc_board_files_keep', shared, [], [docId])).toEqual({ success: true });
+  const kept = await sql('select save_id from api.image_documents where user_id = $1 and id = $2', [owner.id, docId]);
+  expect(kept).toEqual([{ save_id: 's' }]);
 });

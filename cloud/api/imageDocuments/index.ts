@@ -100,13 +100,14 @@ async function runOperation(cloud: Cloud, user: CloudUser, request: Operation): 
         return save(database, user, await ownerOf(database, own, request.docId), request);
       case 'copy': {
         const { sourceDocId, docId, saveId } = request;
-        const [known] = await database.sql<{ of_others: boolean; of_team: boolean }>(
-          `select internal.is_image_document_of_others($1, $2) as of_others, internal.is_image_document_of_team($3) as of_team`,
+        const [known] = await database.sql<{ of_others: boolean; is_closed: boolean; of_team: boolean }>(
+          `select internal.is_image_document_of_others($1, $2) as of_others,
+             internal.is_closed_image_document($3, $2) as is_closed, internal.is_image_document_of_team($3) as of_team`,
           [docId, user.id, sourceDocId],
         );
         // Programs copy the document of every node that claims to be a copy of their user. Somebody else may have added such
-        // a node, with the id of a private document.
-        if (known?.of_others) throw conflictWith(null);
+        // a node or its original, with the id of a private document.
+        if (known?.of_others || known?.is_closed) throw conflictWith(null);
         // The source of a copy on a team board may be a private document of the user. For a document from another team
         // board, programs send its content instead.
         const source =

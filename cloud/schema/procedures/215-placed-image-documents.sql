@@ -51,6 +51,16 @@ language sql stable set search_path = public as $$
   select coalesce(bool_and(user_id is distinct from p_account), false) from api.placed_image_documents where doc_id = p_doc_id
 $$;
 
+-- Returns true if somebody else has added a private document of the account to a project, by its id. Other people can't open
+-- it there. They could open a copy that the account makes without noticing whose node it is.
+create function internal.is_closed_image_document(p_doc_id text, p_account uuid) returns boolean
+language sql stable set search_path = public as $$
+  select internal.is_image_document_of_others(p_doc_id, p_account) and exists (
+    select from api.image_documents own where own.user_id = p_account and own.id = p_doc_id and not exists (
+      select from api.placed_image_documents p, internal.image_document_on(p.board_id, own.id) as shown
+      where p.doc_id = own.id and (shown.save_id = own.save_id or shown.updated_at >= own.updated_at)))
+$$;
+
 create function internal.is_image_document_of_team(p_doc_id text) returns boolean language sql stable set search_path = public as $$
   select exists (select from api.placed_image_documents p join boards b on b.id = p.board_id and b.user_id is null where doc_id = p_doc_id)
 $$;

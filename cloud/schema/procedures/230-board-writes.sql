@@ -96,15 +96,20 @@ create function create_private_board_snapshot(p_user_id uuid, p_project_id text,
 language sql as $$ select internal.create_board(p_user_id, p_project_id, p_row) $$;
 
 -- Creates a copy with the content of a save that was rejected because of a conflict. It gets its own documents, because the
--- original project goes on changing them.
+-- original project goes on changing them. `copied_from` is the original project, if the program sends it.
 create function create_private_board_recovery_snapshot(p_user_id uuid, p_project_id text, p_row json) returns jsonb
 language plpgsql security definer set search_path = public as $$
 declare
   v_receipt jsonb := internal.create_board(p_user_id, p_project_id, p_row);
+  -- Null if the account has lost access to the original.
+  v_source_board_id text := (select id from boards
+    where id = p_row ->> 'copied_from' and auth.uid() in (select internal.board_people(id)));
   v_board boards;
 begin
   select * into v_board from boards where id = v_receipt ->> 'board_id';
-  perform internal.own_documents(v_board, null, 'cv1_' || v_board.id);
+  perform internal.keep_pictures_of_copy(array(select asset_id from api.board_pictures where board_id = v_source_board_id),
+    v_source_board_id, v_board.id);
+  perform internal.own_documents(v_board, v_source_board_id, 'cv1_' || v_board.id);
   return v_receipt;
 end $$;
 

@@ -108,6 +108,8 @@ begin
   if p_canvas_id is null then
     v_ids := v_ids || array(select id from internal.documents() where board_id = p_source_board_id);
   end if;
+  perform internal.note_closed_cards(array(select internal.items_on_canvas(id) from board_canvases
+    where board_id = p_copy.id and id = coalesce(p_canvas_id, id)), p_source_board_id, p_copy.id);
   v_new_ids := internal.copy_documents(v_ids, p_copy, coalesce(p_canvas_id, p_copy.id));
   update board_canvases set nodes_json = internal.readdressed(nodes_json, v_new_ids)
   where board_id = p_copy.id and id = coalesce(p_canvas_id, id) and v_new_ids <> '{}';

@@ -8,8 +8,19 @@
 create function internal.goes_with_card(p_document_board_id text, p_source_board_id text) returns boolean
 language sql stable set search_path = public as $$
   select coalesce(p_document_board_id = p_source_board_id, true) or (not internal.has_had_guests(p_source_board_id)
+    and not exists (select from api.boards_with_closed_cards where board_id = p_source_board_id)
     and coalesce(source = internal.owning_organization(p_document_board_id), source is null))
   from internal.owning_organization(p_source_board_id) as source
+$$;
+
+-- Call it for all documents of copied cards. Cards keep the ids of documents that were not copied with them. Without this,
+-- a second copy, from the target to another project, would copy these documents.
+create function internal.note_closed_cards(p_document_ids text[], p_source_board_id text, p_target_board_id text) returns void
+language sql set search_path = public as $$
+  insert into api.boards_with_closed_cards (board_id)
+  select p_target_board_id where exists (select from internal.documents() d
+    where d.id = any(p_document_ids) and d.board_id <> p_target_board_id and not internal.goes_with_card(d.board_id, p_source_board_id))
+  on conflict do nothing
 $$;
 
 -- Copies the documents that the account can read, with their pictures and the office files that their pages link to.
@@ -141,6 +152,7 @@ begin
   if not found or not internal.may_edit_board(p_target_board_id, v_account) then
     return internal.refusal('board_not_found');
   end if;
+  perform internal.note_closed_cards(p_document_ids, p_source_board_id, p_target_board_id);
   p_document_ids := array(select id from internal.documents()
     where id = any(p_document_ids) and (board_id = v_target.id or internal.goes_with_card(board_id, p_source_board_id)));
   return jsonb_build_object('success', true, 'newIds', internal.copy_documents(p_document_ids, v_target, v_account || p_key, true)
@@ -208,6 +220,9 @@ begin
   for v_document in
     select d.* from board_canvases c, internal.image_documents_on(c.nodes_json) as shown, internal.image_document_on(p_board_id, shown) as d
     where c.board_id = p_board_id and c.deleted_at is null and shown = any(p_image_document_ids) and d.user_id <> v_account
+      -- Somebody else may have used the id of a private document of the account, which must not be replaced.
+      and (not exists (select from api.image_documents own where own.user_id = v_account and own.id = d.id)
+        or exists (select from api.placed_image_documents p where p.board_id = p_board_id and p.doc_id = d.id and p.user_id = v_account))
   loop
     v_pictures := array(select internal.asset_ids_in(json_build_array(v_document.doc, v_document.preview)));
     perform internal.show_document_pictures(p_board_id, v_document.id, v_document.user_id, v_pictures);
@@ -218,6 +233,8 @@ begin
     on conflict (owner, id) do update set save_id = excluded.save_id, doc = excluded.doc, preview = excluded.preview,
       revision = image_documents.revision + 1, updated_at = excluded.updated_at
     where image_documents.updated_at < excluded.updated_at;
+    insert into api.placed_image_documents (board_id, doc_id, user_id) values (p_board_id, v_document.id, v_account)
+    on conflict do nothing;
   end loop;
   perform internal.settle_board_references(p_board_id);
   for v_picture in

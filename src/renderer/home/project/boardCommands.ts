@@ -99,6 +99,7 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
         folderId: place?.project.id ?? null,
         content: contentForNewProject(board.store.getState().content, { from: boardId, to: id }),
         recoveryCopy: true,
+        copiedFrom: boardId,
         open: true,
       });
       if (saving.getState().status === 'newer-elsewhere') await session.resolveConflict('theirs');

@@ -26,6 +26,8 @@ export interface NewProject {
   content?: BoardContent;
   /** True for a copy that preserves edits after a conflict. */
   recoveryCopy?: boolean;
+  /** The project that a recovery copy was made from. */
+  copiedFrom?: string;
   /** Also opens it in a tab, unless the user has switched to another board meanwhile. */
   open?: boolean;
 }
@@ -139,7 +141,7 @@ export function createProjectLifecycle(
   };
 }
 
-function newRow({ id = createBoardId(), name, content }: NewProject, projectId: string): BoardRecord {
+function newRow({ id = createBoardId(), name, content, copiedFrom }: NewProject, projectId: string): BoardRecord {
   const createdAt = new Date().toISOString();
   return {
     id,
@@ -150,6 +152,7 @@ function newRow({ id = createBoardId(), name, content }: NewProject, projectId: 
     updatedAt: createdAt,
     lastOpenedAt: createdAt,
     bodyLoaded: true,
+    ...(copiedFrom && { copiedFrom }),
     ...(content ?? toBoardContent({})),
   };
 }

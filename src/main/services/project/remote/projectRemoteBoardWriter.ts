@@ -81,6 +81,8 @@ export async function writeRemoteBoardSnapshot(
   const row = {
     ...boardToSupabaseRow({ ...board, ...place, nodeCount, node_count: nodeCount }, projectId, userId, now),
     id: board.id,
+    // The server copies only documents that belong to this project.
+    ...(typeof wanted.copiedFrom === 'string' && { copied_from: wanted.copiedFrom }),
   };
   const stamped = references?.stampAssetReferenceClaimRequirement(row, assetReferenceClaims, board.id) ?? row;
   const receipt = await timed('persist', () => insertBoardRow(client, stamped, options));
