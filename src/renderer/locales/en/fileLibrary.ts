@@ -104,9 +104,9 @@ const fileLibrary: English<typeof korean> = {
     skipped_one: '{{count}} item wasn’t uploaded: it’s a folder, empty or larger than 2 GB.',
     skipped_other: '{{count}} items weren’t uploaded: they’re folders, empty or larger than 2 GB.',
     full_one:
-      '“{{name}}” wasn’t uploaded because the transfer list is full. Clear the finished ones, then upload it again.',
+      '{{count}} file wasn’t uploaded because the transfer list is full: “{{name}}”. Clear the finished ones, then upload it again.',
     full_other:
-      '{{count}} files from “{{name}}” on weren’t uploaded because the transfer list is full. Clear the finished ones, then upload them again.',
+      '{{count}} files weren’t uploaded because the transfer list is full, starting with “{{name}}”. Clear the finished ones, then upload them again.',
   },
   viewer: {
     loading: 'Loading file',
