@@ -18,7 +18,7 @@ export function createHistoryDeletion(parts: HistoryParts, outbox: Pick<HistoryO
   async function remove(keys: readonly string[], purge: boolean, operation: string): Promise<Outcome> {
     const userId = currentUserId();
     const isRequired = isDurableRemoteRequired(userId);
-    outbox.remove(keys);
+    await outbox.remove(keys);
     if (userId) {
       let isMatched = false;
       try {

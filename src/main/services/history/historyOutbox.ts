@@ -32,6 +32,8 @@ export function createHistoryOutbox(
   /** The entries that have failed, latest last. They are tried after the others, so that they don't hold them back. */
   const failed = new Set<string>();
   let isSending = false;
+  /** The entry that is being sent. The promise never rejects. */
+  let current: { row: OutboxRow; sent: Promise<unknown> } | null = null;
 
   /** The caller must save the database. */
   function add(entry: HistoryEntryDraft & { id: string }): void {
@@ -55,9 +57,14 @@ export function createHistoryOutbox(
     const userId = currentUserId() ?? '';
     let sent = 0;
     try {
-      for (const { id, entry } of waitingRows(userId)) {
+      for (const row of waitingRows(userId)) {
+        const { id, entry } = row;
+        // The user may have deleted it since the pass began.
+        if (countRows(openDb(), TABLE, 'id = ?', [id]) === 0) continue;
         failed.delete(id);
-        await send(recordOf(parsedJson(entry)) as unknown as HistoryEntryDraft, userId).catch((error) => {
+        const sending = send(recordOf(parsedJson(entry)) as unknown as HistoryEntryDraft, userId);
+        current = { row, sent: sending.catch(() => {}) };
+        await sending.catch((error) => {
           failed.add(id);
           throw error;
         });
@@ -67,7 +74,7 @@ export function createHistoryOutbox(
     } catch (error) {
       console.warn('[history] unsent entries remain:', codeOf(error) ?? messageOf(error));
     } finally {
-      isSending = false;
+      [isSending, current] = [false, null];
       // Entries may have been added meanwhile, and another account may have signed in.
       const isDone = !hasUnsentHistory(currentUserId(), openDb);
       if (isDone || sent > 0) retries.forget();
@@ -99,12 +106,17 @@ export function createHistoryOutbox(
   return Object.freeze({
     add,
     sendAll,
-    /** Call it when the user deletes entries. A key is the id of an entry or of its node. */
-    remove(keys: readonly string[]): void {
-      for (const { id, entry } of openDb().query<OutboxRow>(`SELECT id, entry FROM ${TABLE}`)) {
-        const isDeleted = keys.includes(id) || keys.includes(textOf(recordOf(parsedJson(entry)).nodeId));
-        if (isDeleted) openDb().run(`DELETE FROM ${TABLE} WHERE id = ?`, [id]);
+    /**
+     * Call it when the user deletes entries. A key is the id of an entry or of its node. An entry that is being sent
+     * reaches the server first; otherwise it would come back after the deletion.
+     */
+    async remove(keys: readonly string[]): Promise<void> {
+      const isDeleted = ({ id, entry }: OutboxRow) =>
+        keys.includes(id) || keys.includes(textOf(recordOf(parsedJson(entry)).nodeId));
+      for (const row of openDb().query<OutboxRow>(`SELECT id, entry FROM ${TABLE}`)) {
+        if (isDeleted(row)) openDb().run(`DELETE FROM ${TABLE} WHERE id = ?`, [row.id]);
       }
+      if (current && isDeleted(current.row)) await current.sent;
     },
   });
 }

@@ -151,6 +151,23 @@ describe('an entry that the server has not received', () => {
     await test.history.sendUnsentEntries();
     expect(test.mutations).toHaveLength(before);
   });
+
+  it('does not come back if the user deletes it while entries are being sent', async () => {
+    test.state.failure = unreachable;
+    for (const n of [1, 2, 3, 4, 5, 6, 7, 8, 9]) await test.history.insertHistoryEntry(entry(n));
+    const stored = new Set<string>();
+    let deletion: Promise<unknown> | undefined;
+    test.state.rows = () => [...stored].map((id) => ({ id, type: 'IMG2IMG' }));
+    test.state.failure = ({ body: { history, historyIds = [] } }) => {
+      for (const id of historyIds) stored.delete(id);
+      if (history) stored.add(history.id);
+      deletion ??= Promise.resolve().then(() => test.history.deleteByKey({ nodeId: 'node' }));
+      return null;
+    };
+    await test.history.sendUnsentEntries();
+    await deletion;
+    expect([...stored]).toEqual([]);
+  });
 });
 
 describe('updates', () => {
