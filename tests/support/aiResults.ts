@@ -16,7 +16,7 @@ const CHAIR = 'x="140" y="90" width="120" height="150"';
 const STRIPES = Array.from({ length: 20 }, (_, i) => `<rect x="${i * 20}" width="9" height="300" fill="#b8b0a4"/>`);
 const ROOM = `<rect width="100%" height="100%" fill="#ddd"/>${STRIPES.join('')}<rect ${CHAIR} fill="#a33"/>`;
 const MASK = `<rect width="100%" height="100%"/><rect ${CHAIR} fill="#fff"/>`;
-const TEAM = { ownerScope: 'organization', organizationId: 'org_1', projectId: 'teamproj_1' };
+export const TEAM = { ownerScope: 'organization', organizationId: 'org_1', projectId: 'teamproj_1' } as const;
 
 interface StartedJob {
   jobId: string;
@@ -152,7 +152,7 @@ function nodesFor(
   return [photo, ...placeholders];
 }
 
-async function savePicture(
+export async function savePicture(
   program: Program,
   { userId, teamBoardId, shapes }: { userId: string; teamBoardId: string | null; shapes: string },
 ): Promise<string> {
@@ -184,7 +184,7 @@ async function storeNodes(
   await post(program, '/api/collaboration/share/prepare', share);
 }
 
-async function createTeamBoard(
+export async function createTeamBoard(
   cloud: LocalCloud,
   { userId, boardId, name }: { userId: string; boardId: string; name: string },
 ): Promise<void> {

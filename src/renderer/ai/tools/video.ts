@@ -13,6 +13,7 @@ import {
   type ButtonSelection,
   buildVideoButtonPrompt,
   NO_BUTTONS,
+  readButtonPrompt,
   readButtons,
   type VideoDomain,
 } from './videoButtons.ts';
@@ -153,16 +154,17 @@ export const restoreVideo: Restore = ({ engineId, options: saved }) => {
   // Entries of teams store the options of the model in a nested record.
   const options = { ...saved, ...recordOf(saved.options) };
   const board = recordOf(options.directorBoard);
-  const isWhole = board.buttons !== undefined;
+  // Entries of teams only contain the whole prompt.
+  const motion = board.buttons === undefined ? readButtonPrompt(textOf(options.prompt)) : board;
   return readVideoSettings({
     tier: tierOfModel(textOf(options.modelId) || textOf(engineId)).id,
     duration: textOf(options.duration),
     resolution: textOf(options.resolution),
     aspect: textOf(options.aspect_ratio),
     hasSound: options.generate_audio === true,
-    domain: textOf(board.domain),
-    buttons: isWhole ? (board.buttons as PlainRecord) : NO_BUTTONS,
-    wishes: isWhole ? textOf(board.wishes) : textOf(options.prompt),
+    domain: textOf(motion.domain),
+    buttons: motion.buttons as PlainRecord,
+    wishes: textOf(motion.wishes),
     mode: options.sourceMode === 'reference' ? 'references' : 'frames',
     endAssetId: textOf(options.endAssetId),
     referenceAssetIds: listOf(options.referenceAssetIds).map(textOf),

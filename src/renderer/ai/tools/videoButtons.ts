@@ -111,6 +111,23 @@ export function buildVideoButtonPrompt(selection: ButtonSelection | null, domain
   return [...new Set(composed.flatMap(({ lines }) => lines))].join(' ');
 }
 
+/** Finds the selected buttons in a prompt, for results whose history only contains the text. */
+export function readButtonPrompt(prompt: string): { domain: VideoDomain; buttons: ButtonSelection; wishes: string } {
+  const [interior, architecture] = (['interior', 'architecture'] as const).map((domain) => {
+    const used = videoButtons(domain)
+      .map((button) => ({ ...button, text: button.lines.join(' ') }))
+      .filter(({ text }) => prompt.includes(text))
+      .sort((one, other) => prompt.indexOf(one.text) - prompt.indexOf(other.text));
+    return {
+      domain,
+      buttons: used.reduce((buttons, button) => toggleVideoButton(buttons, button, { hasEnd: true }), NO_BUTTONS),
+      wishes: used.reduce((rest, { text }) => rest.replace(text, ''), prompt).trim(),
+    };
+  }) as [ReturnType<typeof readButtonPrompt>, ReturnType<typeof readButtonPrompt>];
+  // Both domains have the same camera moves, but different scenes.
+  return architecture.wishes.length < interior.wishes.length ? architecture : interior;
+}
+
 /** Returns the corresponding motions of the other domain, where they exist. */
 export function withDomain(selection: ButtonSelection, domain: VideoDomain): ButtonSelection {
   const ids = new Set(videoButtons(domain).map(({ id }) => id));
