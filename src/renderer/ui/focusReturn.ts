@@ -1,4 +1,5 @@
 import { useLayoutEffect } from 'react';
+import { workArea } from './workArea.ts';
 
 /** Returns the focus to the element that opened a dialog, also if the dialog is unmounted without being closed. */
 export function useFocusReturn(open: boolean): void {
@@ -11,10 +12,15 @@ export function useFocusReturn(open: boolean): void {
   }, [open]);
 }
 
-/** A menu item no longer exists when its dialog closes, so the focus returns to the button of the menu. */
+/**
+ * A menu item no longer exists when its dialog closes, so the focus returns to the work area. On pages without one, and
+ * for a menu inside another dialog, it returns to the button of the menu.
+ */
 function openerOf(active: Element | null): Element | null {
   const menu = active?.closest('[role="menu"]');
-  return menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active;
+  if (!menu) return active;
+  const button = document.getElementById(menu.getAttribute('aria-labelledby') ?? '');
+  return button?.closest('[role="dialog"]') ? button : (workArea.current ?? button);
 }
 
 /** Does nothing if the focus has moved elsewhere in the meantime. */

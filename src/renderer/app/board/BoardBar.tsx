@@ -1,5 +1,5 @@
 import { ChartGantt, ChevronDown, Download, Ellipsis, PencilLine, Plus, UserRoundPlus } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -20,6 +20,7 @@ import type { BoardReview } from '../../sharing/reviews/boardReview.ts';
 import { ReviewsButton } from '../../sharing/reviews/ReviewsButton.tsx';
 import { openShareDialog } from '../../sharing/shareDialogState.ts';
 import { ActionMenu, Button, IconButton, useIsPhone } from '../../ui/index.ts';
+import { workArea } from '../../ui/workArea.ts';
 import styles from './BoardBar.module.css';
 import { SaveConflict } from './SaveConflict.tsx';
 import { SaveState } from './SaveState.tsx';
@@ -45,7 +46,6 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
   const isInConflict = useStore(session.saving, isConflict);
   const current = canvases.find(({ id }) => id === canvasId);
   const [isRenaming, setRenaming] = useState(false);
-  const menuButton = useRef<HTMLButtonElement>(null);
   const { copiesOf, copyDialog } = useBoardCopies(boardId);
   const isPhone = useIsPhone();
   const share = () => openShareDialog({ kind: 'project', boardId });
@@ -55,7 +55,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
     <div className={styles.bar}>
       <div className={styles.place}>
         {isRenaming && project && (
-          <ProjectNameField board={project} returnTo={menuButton} onDone={() => setRenaming(false)} />
+          <ProjectNameField board={project} returnTo={workArea} onDone={() => setRenaming(false)} />
         )}
         {canvases.length > 1 && !isRenaming && (
           <a href={pageLink('project', { id: boardId })} className={styles.project} title={name}>
@@ -91,7 +91,6 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
           ]}
         >
           <button
-            ref={menuButton}
             data-covered={(isRenaming && canvases.length <= 1) || undefined}
             type="button"
             className={styles.board}

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { type TopBarTab, useTopBarTabs } from '../../platform/topBarTabs.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { IconButton, moveFocusWithArrows } from '../../ui/index.ts';
+import { workArea } from '../../ui/workArea.ts';
 import styles from './TabStrip.module.css';
 
 export function TabStrip() {
@@ -48,13 +49,11 @@ function Tab({ tab: { title, current, open, close, rename }, isEntrance }: { tab
   const { t } = useTranslation();
   const button = useRef<HTMLButtonElement>(null);
   const [isRenaming, setRenaming] = useState(false);
-  const onKeyDown = ({ key, currentTarget }: KeyboardEvent<HTMLElement>) => {
-    if (key === 'F2' && rename) setRenaming(true);
-    if (key !== 'Delete' || !close) return;
-    const tab = currentTarget.parentElement;
-    const neighbor = tab?.nextElementSibling ?? tab?.previousElementSibling;
-    neighbor?.querySelector<HTMLElement>('[role="tab"]')?.focus();
-    close();
+  // Delete must not close the tab, because it deletes what is selected on the board.
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key !== 'F2' || !rename) return;
+    event.preventDefault();
+    setRenaming(true);
   };
   return (
     <div
@@ -66,7 +65,7 @@ function Tab({ tab: { title, current, open, close, rename }, isEntrance }: { tab
         <InlineName
           name={title}
           label={t('boardList.newNameOf', { name: title })}
-          returnTo={button}
+          returnTo={workArea.current ? workArea : button}
           onDone={(name) => {
             setRenaming(false);
             if (name) rename?.(name);
@@ -94,7 +93,7 @@ function Tab({ tab: { title, current, open, close, rename }, isEntrance }: { tab
           size="sm"
           className={styles.close}
           label={t('topBar.closeTab', { title })}
-          tabIndex={-1}
+          tabIndex={isEntrance ? 0 : -1}
           onClick={close}
         />
       )}

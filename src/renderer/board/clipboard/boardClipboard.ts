@@ -130,6 +130,8 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     'drop',
     (event) => {
       event.preventDefault();
+      // The dropped items are selected, so the next keys are for them.
+      element.focus({ preventScroll: true });
       const { clientX: x, clientY: y, dataTransfer } = event;
       if (dataTransfer) void receive(canvas, dataTransfer, canvas.viewport.toBoard({ x, y }));
     },

@@ -1,3 +1,4 @@
+import { followWorkArea } from '../../ui/workArea.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { handleBoardKey } from './boardKeys.ts';
@@ -7,7 +8,7 @@ import { isEditingText, isOnBoardPage } from './isEditableTarget.ts';
 const TYPING_PAUSE_MS = 1_000;
 
 /**
- * Handles keys that are pressed on the board page or while nothing has the focus. Tab is used to select nodes, so
+ * Handles keys that are pressed on the board page, in the top bar, or while nothing has the focus. Tab is used to select nodes, so
  * Alt+F10 moves the focus to the selection toolbar, as in other editors.
  */
 export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () => void {
@@ -60,12 +61,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   // Show the focus outline only after Tab. `:focus-visible` also matches after shortcuts, and the outline would flash
   // around the whole board.
   const arrive = () => element.toggleAttribute('data-reached-by-key', isByTab && element.matches(':focus-visible'));
-  /** Clicking a button must not take the focus from the board. Otherwise Space would press the button again. */
-  const keepKeys = (event: MouseEvent) => {
-    const isButton = event.target instanceof Element && event.target.closest('button') !== null;
-    if (isButton && document.activeElement === element) event.preventDefault();
-  };
-  element.addEventListener('mousedown', keepKeys);
+  const leaveWorkArea = followWorkArea(element);
   // Not on the window: an open tooltip stops Escape before it gets there.
   document.addEventListener('keydown', press);
   addEventListener('keyup', release);
@@ -74,7 +70,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   element.addEventListener('focus', arrive);
   return () => {
     releaseEditing();
-    element.removeEventListener('mousedown', keepKeys);
+    leaveWorkArea();
     element.removeEventListener('focus', arrive);
     document.removeEventListener('keydown', press);
     removeEventListener('keyup', release);

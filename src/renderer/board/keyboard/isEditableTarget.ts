@@ -5,11 +5,12 @@
 export const WAITING_FIELD = 'data-waiting';
 
 /**
- * Returns whether the target is on the board page, which includes the controls around the board, or whether nothing has
- * the focus.
+ * Returns whether the target is in the window of the board, which includes the top bar, or whether nothing has the
+ * focus. Dialogs and menus are rendered outside of it.
  */
 export function isOnBoardPage(board: HTMLElement, target: unknown): boolean {
-  return target === document.body || (target instanceof Node && (board.closest('main') ?? board).contains(target));
+  const page = board.closest('[data-window]') ?? board.closest('main') ?? board;
+  return target === document.body || (target instanceof Node && page.contains(target));
 }
 
 /** Returns true while the user edits text there. Keys and clipboard events must then not go to the board. */

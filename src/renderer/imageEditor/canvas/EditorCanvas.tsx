@@ -1,6 +1,7 @@
 import { type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point } from '../../../shared/board/model.ts';
+import { followWorkArea } from '../../ui/workArea.ts';
 import { createDocumentView } from '../document/view.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import type { Gesture, ToolPoint } from '../tools/gesture.ts';
@@ -106,6 +107,8 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
     pressed.current = null;
     void current.gesture.end?.(pointOf(event), current.hasMoved);
   }
+
+  useEffect(() => (room.current ? followWorkArea(room.current) : undefined), []);
 
   useEffect(() => {
     const cancel = (event: KeyboardEvent) => {

@@ -2,6 +2,7 @@ import { Combobox, useCombobox } from '@mantine/core';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SearchField } from '../../ui/index.ts';
+import { workArea } from '../../ui/workArea.ts';
 import styles from './SearchBox.module.css';
 import { type SearchResults, searchEverywhere } from './search.ts';
 
@@ -52,6 +53,8 @@ export function SearchBox() {
               value={query}
               onFocus={() => combobox.openDropdown()}
               onBlur={() => combobox.closeDropdown()}
+              // The first Escape clears the field.
+              onKeyDown={({ key }) => key === 'Escape' && !query && workArea.current?.focus({ preventScroll: true })}
               onChange={(value) => {
                 setQuery(value);
                 combobox.openDropdown();

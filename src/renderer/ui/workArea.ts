@@ -1,0 +1,37 @@
+/**
+ * The work area is what the user works on, for example a board or an image. It keeps the keyboard while the user clicks
+ * buttons around it. Otherwise the next Delete, Space or arrow key would go to the last clicked button.
+ */
+const areas: HTMLElement[] = [];
+
+/** The current work area, or null on pages without one. Focus it when a field in the frame of the window is closed. */
+export const workArea = {
+  get current(): HTMLElement | null {
+    return areas.at(-1) ?? null;
+  },
+};
+
+/** Makes the element the work area until the returned function is called. The element must be focusable. */
+export function followWorkArea(area: HTMLElement): () => void {
+  areas.push(area);
+  if (areas.length === 1) document.addEventListener('mousedown', keepFocus);
+  return () => {
+    areas.splice(areas.indexOf(area), 1);
+    if (areas.length === 0) document.removeEventListener('mousedown', keepFocus);
+  };
+}
+
+function keepFocus(event: MouseEvent): void {
+  const button = event.target instanceof Element && event.target.closest('button');
+  // The browser would not start to drag an element if this event were prevented.
+  if (!button || button.closest('[draggable="true"]') || event.defaultPrevented) return;
+  // Fields and buttons beside the work area, for example in a panel, keep the focus for their own shortcuts.
+  if (!isFree(document.activeElement)) return;
+  event.preventDefault();
+  workArea.current?.focus({ preventScroll: true });
+}
+
+/** Returns whether the work area, nothing, or an element of the top bar has the focus. */
+function isFree(focused: Element | null): boolean {
+  return focused === workArea.current || focused === document.body || focused?.closest('header') != null;
+}
