@@ -41,6 +41,7 @@ export function ProjectCard({ item, position, count, menuIsOpen, isRenaming, onM
         className={styles.open}
         href={pageLink('project', { id: board.id })}
         aria-label={board.name}
+        title={board.name}
         data-entry={position}
         draggable={false}
       >
@@ -57,13 +58,7 @@ export function ProjectCard({ item, position, count, menuIsOpen, isRenaming, onM
           onClose={() => onMenu(null)}
         />
       </div>
-      {isRenaming ? (
-        <ProjectNameField board={board} onDone={onRenamed} />
-      ) : (
-        <p className={styles.name} title={board.name}>
-          {board.name}
-        </p>
-      )}
+      {isRenaming ? <ProjectNameField board={board} onDone={onRenamed} /> : <p className={styles.name}>{board.name}</p>}
       <p className={styles.detail}>
         <BoardKindBadge kind={kind} />
         <span className={styles.time}>{timeAgo(editedAt(board), i18n.language)}</span>

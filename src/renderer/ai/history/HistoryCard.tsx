@@ -48,6 +48,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
         type="button"
         className={`${card.open} ${styles.picture}`}
         aria-label={t('card', { name, time })}
+        title={name}
         data-entry={position}
         data-selected={isSelected || undefined}
         onClick={(event) =>
@@ -75,9 +76,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
           onClose={() => onMenu(null)}
         />
       </div>
-      <p className={card.name} title={name}>
-        {name}
-      </p>
+      <p className={card.name}>{name}</p>
       <p className={card.detail}>
         <span className={styles.facts}>{[time, productOfEntry(entry)].filter(Boolean).join(' · ')}</span>
       </p>

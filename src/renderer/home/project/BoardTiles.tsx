@@ -79,6 +79,7 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
               className={styles.open}
               href={pageLink('board', { id: projectId, canvas: board.id })}
               aria-label={board.name}
+              title={board.name}
               draggable={false}
             >
               <ProjectPicture seed={board.id} assetId={pictures.get(board.id) ?? null} boardId={projectId} />
@@ -95,7 +96,7 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
                   }}
                 />
               ) : (
-                <p title={board.name}>{board.name}</p>
+                <p>{board.name}</p>
               )}
               {canEdit && (
                 <MoreButton
