@@ -5,7 +5,8 @@ import { showBoardNotice } from '../canvas/notices.ts';
 import type { ExportFormat, ExportOptions } from './exportPage.ts';
 import styles from './FrameExport.module.css';
 import { type ExportProgress, exportFailureReason, exportFrames } from './frameExport.ts';
-import { type FrameExport, frameExport } from './frameExportState.ts';
+import { type FrameExport, frameExport, openFrameExport } from './frameExportState.ts';
+import { addFrameAroundContent } from './frameForExport.ts';
 import { useFrameStage } from './useFrameStage.tsx';
 
 const FAILURES = {
@@ -22,7 +23,42 @@ const PHASES = {
 
 const close = () => frameExport.setState({ open: null });
 
-export function FrameExportDialog({ canvas, frames }: FrameExport) {
+export function FrameExportDialog(open: FrameExport) {
+  return open.frames.length ? <ExportSettings {...open} /> : <NoFrames canvas={open.canvas} />;
+}
+
+/** Adds a frame and continues with the export, because a new board has none. */
+function NoFrames({ canvas }: Pick<FrameExport, 'canvas'>) {
+  const { t } = useTranslation(['canvas', 'common']);
+  const { scene, selection } = canvas.state.getState();
+  const isEmpty = scene.items.length + canvas.content().flowStrokes.length === 0;
+  const isSelection = selection.nodes.size + selection.strokes.size > 0;
+  const add = () => {
+    addFrameAroundContent(canvas);
+    openFrameExport(canvas);
+  };
+  return (
+    <Dialog
+      open
+      onClose={close}
+      title={t('frameExport.export')}
+      actions={
+        <>
+          <Button onClick={close}>{t('common:actions.cancel')}</Button>
+          {!isEmpty && canvas.isEditable() && (
+            <Button variant="primary" data-autofocus onClick={add}>
+              {t(isSelection ? 'frameExport.frameSelection' : 'frameExport.frameAll')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <p>{t(isEmpty ? 'frameExport.emptyBoard' : FAILURES.empty)}</p>
+    </Dialog>
+  );
+}
+
+function ExportSettings({ canvas, frames }: FrameExport) {
   const { t } = useTranslation(['canvas', 'common']);
   const [options, setOptions] = useState<ExportOptions>({ format: 'pdf', background: 'white', footer: true });
   const [progress, setProgress] = useState<ExportProgress | null>(null);
@@ -68,13 +104,7 @@ export function FrameExportDialog({ canvas, frames }: FrameExport) {
       actions={
         <>
           <Button onClick={close}>{t('common:actions.cancel')}</Button>
-          <Button
-            variant="primary"
-            data-autofocus
-            disabled={!frames.length}
-            busy={progress !== null}
-            onClick={() => void run()}
-          >
+          <Button variant="primary" data-autofocus busy={progress !== null} onClick={() => void run()}>
             {t('frameExport.export')}
           </Button>
         </>
@@ -113,7 +143,6 @@ export function FrameExportDialog({ canvas, frames }: FrameExport) {
             {t(FAILURES[failure])}
           </p>
         )}
-        {!frames.length && <p>{t(FAILURES.empty)}</p>}
       </div>
       {stage}
     </Dialog>
