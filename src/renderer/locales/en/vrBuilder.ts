@@ -191,6 +191,15 @@ const vrBuilder: English<typeof korean> = {
     deleteTitle: 'Delete the option “{{name}}”?',
     deleteDetail: 'Its panoramas will be removed from all scenes.',
   },
+  optionPhotos: {
+    choose: 'Add panoramas for several scenes',
+    title: 'Add panoramas for the option “{{name}}”',
+    note: 'Check which scene each photo belongs to.',
+    scene: 'Scene for {{name}}',
+    skip: 'Don’t add',
+    add_one: 'Add {{count}} panorama',
+    add_other: 'Add {{count}} panoramas',
+  },
   menu: {
     enabled: 'Show menu',
     showTypeSelector: 'Show types',

@@ -184,6 +184,14 @@ const vrBuilder = {
     deleteTitle: '‘{{name}}’ 옵션을 삭제할까요?',
     deleteDetail: '모든 장면에서 이 옵션의 파노라마가 제거돼요.',
   },
+  optionPhotos: {
+    choose: '장면별 파노라마 추가',
+    title: '‘{{name}}’ 옵션의 파노라마 추가',
+    note: '각 사진이 어느 장면의 것인지 확인하세요.',
+    scene: '{{name}}을(를) 보여 줄 장면',
+    skip: '추가하지 않음',
+    add_other: '파노라마 {{count}}장 추가',
+  },
   menu: {
     enabled: '메뉴 표시',
     showTypeSelector: '타입 선택 표시',

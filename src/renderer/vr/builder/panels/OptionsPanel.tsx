@@ -1,4 +1,5 @@
-import { ChevronDown, ChevronUp, Plus, Trash2 } from 'lucide-react';
+import { ChevronDown, ChevronUp, ImagePlus, Plus, Trash2 } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ROLE_LIMITS } from '../../../../shared/vr/optionSets.ts';
 import {
@@ -7,11 +8,14 @@ import {
   type VrGlobalOptionSet,
   type VrGlobalOptionSetRole,
 } from '../../../../shared/vr/vrProjectSchema.ts';
+import { chooseFiles } from '../../../bridge/index.ts';
 import { Button, confirm, IconButton, TextField } from '../../../ui/index.ts';
 import { ChoiceField, Section } from '../fields.tsx';
+import { PICTURES } from '../tour/importFiles.ts';
 import { moveOptionSet, removeOptionSet } from '../tour/tourEdits.ts';
 import { useVrTexts } from '../useVrTexts.ts';
 import { useWorkspace } from '../workspaceContext.ts';
+import { OptionPhotosDialog } from './OptionPhotosDialog.tsx';
 import styles from './SettingsPanel.module.css';
 
 /** The option sets of the whole tour. The panoramas of each scene for them are in the panel of the scene. */
@@ -19,6 +23,7 @@ export function OptionsPanel() {
   const { t } = useTranslation(['vrBuilder', 'common']);
   const texts = useVrTexts();
   const { project, edit } = useWorkspace();
+  const [photos, setPhotos] = useState<{ set: VrGlobalOptionSet; files: File[] } | null>(null);
   const sets = project.globalOptionSets;
   const countOf = (role: VrGlobalOptionSetRole) => sets.filter((set) => set.role === role).length;
   const hasRoom = (role: VrGlobalOptionSetRole) => countOf(role) < ROLE_LIMITS[role].most;
@@ -48,6 +53,11 @@ export function OptionsPanel() {
         danger: true,
       }));
     if (isAgreed) edit(removeOptionSet(id));
+  };
+
+  const choosePhotos = async (set: VrGlobalOptionSet) => {
+    const files = await chooseFiles(PICTURES);
+    if (files.length > 0) setPhotos({ set, files });
   };
 
   return (
@@ -97,8 +107,18 @@ export function OptionsPanel() {
               onChange={(role) => patch(set.id, { role })}
             />
           )}
+          <Button
+            size="sm"
+            icon={ImagePlus}
+            disabled={Object.keys(project.scenes).length === 0}
+            aria-label={t('optionPhotos.title', { name: set.name })}
+            onClick={() => void choosePhotos(set)}
+          >
+            {t('optionPhotos.choose')}
+          </Button>
         </Section>
       ))}
+      {photos && <OptionPhotosDialog {...photos} onClose={() => setPhotos(null)} />}
       <Section>
         <Button size="sm" icon={Plus} disabled={!hasRoom('group')} onClick={() => add('group')}>
           {t('options.addGroup')}

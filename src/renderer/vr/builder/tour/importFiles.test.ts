@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { createVrScene } from '../../../../shared/vr/scenes.ts';
 import { createEmptyVrProject } from '../../../../shared/vr/vrProjectSchema.ts';
-import { importScenes } from './importFiles.ts';
+import { countFilesLeft, importSceneImages, importScenes } from './importFiles.ts';
 import { tourSession } from './tourSession.ts';
 
 const bridge = vi.hoisted(() => ({ invokeMain: vi.fn() }));
@@ -29,4 +29,24 @@ it('adds panoramas to the type that is shown, even if an undo has made another o
   await importScenes([new File([], 'hall.jpg')], shown.id);
   const request = expect.objectContaining({ typeId: shown.id });
   expect(bridge.invokeMain).toHaveBeenLastCalledWith('vr-builder:import-panorama', request);
+});
+
+it('adds the panoramas of an option set in one step, and counts the files of all running imports', async () => {
+  const image = (assetId: string) => ({ assetId });
+  const scenes = { a: createVrScene({ id: 'a' }), b: createVrScene({ id: 'b' }) };
+  tourSession.open({ project: { ...createEmptyVrProject('Loft'), scenes } });
+  const counted: number[] = [];
+  bridge.invokeMain.mockImplementation(async (_channel, { sceneName }) => {
+    counted.push(countFilesLeft());
+    return { success: true, scene: createVrScene({ image: image(sceneName) }) };
+  });
+  const choices = ['a', 'b'].map((sceneId) => ({ sceneId, file: new File([], `${sceneId}-evening.jpg`) }));
+  const evening = importSceneImages('evening', choices);
+  await Promise.all([evening, importScenes([new File([], 'hall.jpg')], '')]);
+  expect([Math.max(...counted), countFilesLeft()]).toEqual([3, 0]);
+  const images = () =>
+    ['a', 'b'].map((id) => tourSession.store.getState().project?.scenes[id]?.images.evening?.assetId);
+  expect(images()).toEqual(['a-evening', 'b-evening']);
+  while (tourSession.store.getState().canUndo && images()[0]) tourSession.undo();
+  expect(images()).toEqual([undefined, undefined]);
 });

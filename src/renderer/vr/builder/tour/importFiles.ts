@@ -8,7 +8,7 @@ import { chooseFiles, invokeMain, pathForFile } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import { failureText } from './failureText.ts';
-import { addScene } from './tourEdits.ts';
+import { addScene, setSceneImage, type TourEdit } from './tourEdits.ts';
 import { answerOf, tourSession } from './tourSession.ts';
 
 export const PICTURES = '.jpg,.jpeg,.png,.webp';
@@ -19,7 +19,7 @@ const MEDIA_FILES: Readonly<Record<VrMediaKind, string>> = {
   floorplan: PICTURES,
 };
 
-/** The progress of the running import, or null. */
+/** The progress of all running imports together, or null. */
 export const importProgress = createStore<{ done: number; count: number } | null>(() => null);
 
 let mediaFilesLeft = 0;
@@ -32,20 +32,44 @@ export function countFilesLeft(): number {
 
 /** Adds the scenes to the tour that is open now, and to the given type, even if the user opens others meanwhile. */
 export async function importScenes(files: readonly File[], shownTypeId: string): Promise<string | null> {
+  let firstId: string | null = null;
+  await importIntoTour(files, shownTypeId, (scene) => {
+    firstId ??= scene.id ?? null;
+    return addScene(scene);
+  });
+  return firstId;
+}
+
+export interface SceneImageFile {
+  file: File;
+  sceneId: string;
+}
+
+/** Imports the panoramas that existing scenes show in one option set. */
+export async function importSceneImages(setId: string, choices: readonly SceneImageFile[]): Promise<void> {
+  const sceneIds = new Map(choices.map(({ file, sceneId }) => [file, sceneId]));
+  await importIntoTour([...sceneIds.keys()], '', ({ image }, file) =>
+    setSceneImage(sceneIds.get(file) ?? '', setId, image),
+  );
+}
+
+/** All edits are undone in one step. */
+async function importIntoTour(
+  files: readonly File[],
+  shownTypeId: string,
+  editFor: (scene: VrScene, file: File) => TourEdit,
+): Promise<void> {
   const tourId = tourSession.store.getState().project?.id;
   const step = `import ${crypto.randomUUID()}`;
-  let firstId: string | null = null;
   let missed = 0;
   await eachFile(files, async (file) => {
     const { project } = tourSession.store.getState();
     const typeId = project?.types.some(({ id }) => id === shownTypeId) ? shownTypeId : project?.activeTypeId;
     const scene = project?.id === tourId ? await importPanorama(file, typeId) : null;
-    if (scene) tourSession.extendStep(step, addScene(scene));
+    if (scene) tourSession.extendStep(step, editFor(scene, file));
     else missed += 1;
-    firstId ??= scene?.id ?? null;
   });
   if (missed > 0) addToast({ type: 'warning', message: i18n.t('vrBuilder:scenes.notAdded', { count: missed }) });
-  return firstId;
 }
 
 /** Lets the user choose the panorama of another option set. Only the image of the imported scene is used. */
@@ -98,15 +122,22 @@ function isPanorama({ width, height }: VrImageRef): boolean {
 
 /** Processes the files one after another. If one fails, the others are still processed. */
 async function eachFile(files: readonly File[], run: (file: File) => Promise<void>): Promise<void> {
-  for (const [done, file] of files.entries()) {
-    importProgress.setState({ done, count: files.length }, true);
+  advanceImport({ count: files.length });
+  for (const file of files) {
     try {
       await run(file);
     } catch (error) {
       addToast({ type: 'error', title: file.name, message: failureText(messageOf(error)) });
     }
+    advanceImport({ done: 1 });
   }
-  importProgress.setState(null, true);
+}
+
+/** Several imports can run at the same time. */
+function advanceImport(by: { done?: number; count?: number }): void {
+  const before = importProgress.getState() ?? { done: 0, count: 0 };
+  const next = { done: before.done + (by.done ?? 0), count: before.count + (by.count ?? 0) };
+  importProgress.setState(next.done < next.count ? next : null, true);
 }
 
 /**

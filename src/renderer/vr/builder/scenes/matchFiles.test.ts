@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest';
+import { matchFilesToScenes } from './matchFiles.ts';
+
+const scenes = ['Living room', 'Room 1', 'Room 12', '거실'].map((name) => ({
+  id: name,
+  name,
+  hasImage: name === 'Room 1',
+}));
+
+it.each<[string, string[], (string | null)[]]>([
+  [
+    'by name',
+    ['room-12 evening.jpg', 'LIVING ROOM_evening.jpg', 'Garden.jpg', 'Room 1.jpg', '거실 저녁.jpg'.normalize('NFD')],
+    ['Room 12', 'Living room', null, 'Room 1', '거실'],
+  ],
+  ['only once', ['Room 12 a.jpg', 'Room 12 b.jpg'], ['Room 12', null]],
+  ['in order if no name matches', ['DSC_1.jpg', 'DSC_2.jpg'], ['Living room', 'Room 12']],
+])('assigns photos to scenes %s', (_case, fileNames, expected) => {
+  expect(matchFilesToScenes(fileNames, scenes)).toEqual(expected);
+});

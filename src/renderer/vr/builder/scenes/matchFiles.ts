@@ -1,0 +1,41 @@
+/** Proposes which scene each photo of an option set belongs to. The user can change the result. */
+
+export interface NamedScene {
+  id: string;
+  name: string;
+  /** True if the scene already has a panorama for this option set. */
+  hasImage: boolean;
+}
+
+/**
+ * Returns one scene id or null for each file. A photo such as "Living room evening.jpg" belongs to the scene "Living
+ * room". If no name matches, the photos are assigned in order to the scenes that still need one.
+ */
+export function matchFilesToScenes(fileNames: readonly string[], scenes: readonly NamedScene[]): (string | null)[] {
+  const used = new Set<string>();
+  const matched = fileNames.map((fileName) => {
+    const scene = scenes
+      .filter(({ id, name }) => !used.has(id) && containsName(fileName, name))
+      .reduce<NamedScene | null>((best, next) => (best && best.name.length >= next.name.length ? best : next), null);
+    if (scene) used.add(scene.id);
+    return scene?.id ?? null;
+  });
+  if (used.size > 0) return matched;
+  const free = scenes.filter(({ hasImage }) => !hasImage);
+  return fileNames.map((_, index) => free[index]?.id ?? null);
+}
+
+/** "Room 12" does not contain "Room 1". */
+function containsName(fileName: string, sceneName: string): boolean {
+  const [text, name] = [comparable(fileName), comparable(sceneName)];
+  const place = name === '' ? -1 : text.indexOf(name);
+  return place >= 0 && !(/\d$/.test(name) && /^\d/.test(text.slice(place + name.length)));
+}
+
+function comparable(text: string): string {
+  // Files from a Mac have decomposed Korean letters.
+  return text
+    .normalize('NFC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, '');
+}
