@@ -49,8 +49,10 @@ export interface PicturePiece {
   caption?: string;
 }
 
+export type LinePiece = TextPiece | PicturePiece;
+
 /** `blocks` are tables and text boxes, which a file can contain within a line. */
-export type Piece = TextPiece | PicturePiece | { kind: 'pageBreak' } | { kind: 'blocks'; entries: ImportedEntry[] };
+export type Piece = LinePiece | { kind: 'pageBreak' } | { kind: 'blocks'; entries: ImportedEntry[] };
 
 export interface ListPlace {
   level: number;
@@ -80,7 +82,7 @@ const INLINE_HEIGHT = 64;
 export function entriesOfParagraph(given: readonly Piece[], form: ParagraphForm): ImportedEntry[] {
   const entries: ImportedEntry[] = [];
   const floating: ImportedEntry[] = [];
-  let line: (TextPiece | PicturePiece)[] = [];
+  let line: LinePiece[] = [];
   let { type, list } = form;
   let pieces = given;
   if (type === 'heading') {
@@ -140,7 +142,7 @@ function imageBlock({ image, width, caption }: PicturePiece, { props }: Paragrap
 }
 
 /** Merges neighboring texts with the same style. Office programs split texts, for example at every spell check. */
-export function inlineItems(line: readonly (TextPiece | PicturePiece)[]): object[] {
+export function inlineItems(line: readonly LinePiece[]): object[] {
   const items: object[] = [];
   let last: { key: string; item: { text: string } } | undefined;
   for (const piece of line) {
@@ -167,7 +169,7 @@ export function plainText(text: string): TextPiece {
   return { kind: 'text', text, styles: {}, href: null, size: null };
 }
 
-export function commonSize(line: readonly (TextPiece | PicturePiece)[]): number | null {
+export function commonSize(line: readonly LinePiece[]): number | null {
   const sizes = new Set(
     line.flatMap((piece) => (piece.kind === 'text' && piece.size && piece.text.trim() ? [piece.size] : [])),
   );

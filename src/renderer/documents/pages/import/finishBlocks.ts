@@ -5,7 +5,7 @@ import {
   parsePageSpacing,
   serializePageSpacing,
 } from '../../../../shared/pages/pageSpacingContract.ts';
-import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { type ImportedEntry, inlineItems, plainText } from './documentPieces.ts';
 import type { ListNumber } from './listNumbers.ts';
 import { widthOfText } from './textWidth.ts';
@@ -135,20 +135,4 @@ function isEmptyLine(block: PageBlock | undefined): boolean {
 
 function withIds(block: PageBlock): PageBlock {
   return { id: crypto.randomUUID(), props: {}, ...block, children: (block.children ?? []).map(withIds) };
-}
-
-/** Returns the text of blocks in a table cell, because cells of a page can only contain lines. */
-export function plainTextOf(blocks: readonly PageBlock[]): string {
-  return blocks
-    .map(({ content }) => lineTextOf(content))
-    .filter(Boolean)
-    .join('\n');
-}
-
-function lineTextOf(content: unknown): string {
-  if (Array.isArray(content)) {
-    return content.map((item) => String(recordOf(item).text ?? lineTextOf(recordOf(item).content))).join('');
-  }
-  const rows = listOf(recordOf(content).rows).map((row) => listOf(recordOf(row).cells));
-  return rows.map((cells) => cells.map((cell) => textOf(lineTextOf(recordOf(cell).content))).join('\t')).join('\n');
 }

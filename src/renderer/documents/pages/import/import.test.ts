@@ -159,6 +159,35 @@ test('reads a large title in a frame as a heading, and keeps other frames', asyn
   expect(outline(blocks)).toEqual(['heading1 공사 계약서', 'table • 현장 사진을 첨부한다.', 'paragraph']);
 });
 
+test('keeps the photos, captions and tables that a Word or Hangul file contains in table cells', async () => {
+  const photo = line('').replace('<w:t', '<w:drawing><a:blip r:embed="a"/></w:drawing><w:t');
+  const table = (...cells: string[]) =>
+    `<w:tbl><w:tr>${cells.map((cell) => `<w:tc>${cell}</w:tc>`).join('</w:tr><w:tr>')}</w:tr></w:tbl>`;
+  const title = `<w:p><w:r><w:rPr><w:sz w:val="70"/></w:rPr><w:t>제안서</w:t></w:r></w:p>`;
+  const word = await docx(
+    table(photo, title) +
+      table(line('현장'), table(photo, line('거실'))) +
+      table(line('양식') + table(photo, line('끝'))),
+    {
+      'word/_rels/document.xml.rels': '<Relationships><Relationship Id="a" Target="media/a.png"/></Relationships>',
+      'word/media/a.png': 'a',
+    },
+  );
+  expect(outline(word.blocks)).toEqual(['table 제안서', 'table 현장\n거실', 'paragraph 양식', 'table 끝', 'paragraph']);
+  expect(JSON.stringify(word.blocks).match(/"importedImage":0/g)).toHaveLength(3);
+
+  const paragraph = (content: string) => `<hp:subList><hp:p><hp:run>${content}</hp:run></hp:p></hp:subList>`;
+  const picture = `<hp:pic><hc:img binaryItemIDRef="image1"/><hp:caption>${paragraph('<hp:t>주방</hp:t>')}</hp:caption></hp:pic>`;
+  const hangul = await importHwpxToPageBlocks(
+    archiveOf({
+      'Contents/section0.xml': `<hs:sec><hp:p><hp:run><hp:tbl><hp:tr><hp:tc>${paragraph(picture)}</hp:tc></hp:tr></hp:tbl></hp:run></hp:p></hs:sec>`,
+      'BinData/image1.png': 'a',
+    }),
+  );
+  expect(outline(hangul.blocks)[0]).toBe('table \n주방');
+  expect(JSON.stringify(hangul.blocks)).toContain('"importedImage":0');
+});
+
 test('keeps merged cells of a Word table in their places', async () => {
   const cell = (text: string, properties = '') => `<w:tc><w:tcPr>${properties}</w:tcPr>${line(text)}</w:tc>`;
   const { blocks } = await docx(

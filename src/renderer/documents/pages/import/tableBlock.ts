@@ -6,15 +6,15 @@ import { CELL_BORDERS_PROP, serializeBorderGrid } from '../editor/layout/cellGri
 import { withRoomForWords } from './columnWidths.ts';
 import {
   commonSize,
+  entriesOfParagraph,
   type ImportedEntry,
   inlineItems,
+  type LinePiece,
   type ParagraphForm,
-  type PicturePiece,
   type Piece,
   plainText,
-  type TextPiece,
 } from './documentPieces.ts';
-import { plainTextOf } from './finishBlocks.ts';
+import { linePiecesOf } from './linePieces.ts';
 
 export interface CellText {
   /** The pieces of each paragraph. */
@@ -54,13 +54,15 @@ const MIN_ROW_HEIGHT = 34;
 export function tableEntry({ rows, headerRows, columnWidths }: ImportedTable): ImportedEntry[] {
   const filled = rows.filter(({ cells }) => cells.length > 0);
   if (filled.length === 0) return [];
+  const content = contentOfFrame(filled);
+  if (content) return content;
   const formats = filled.map(({ cells }) => cells.map(({ verticalAlignment }) => CELL_CODES[verticalAlignment]));
   const borders = filled.map(({ cells }) => cells.map((cell) => (cell.borders === '----' ? null : cell.borders)));
   const heights = filled.map(({ height }) => (height > MIN_ROW_HEIGHT ? height : null));
   const widths = withRoomForWords(columnWidths, (column) =>
     filled.flatMap(({ cells }) => cells.filter((cell) => cell.column === column && cell.colspan === 1).map(textOfCell)),
   );
-  const content = {
+  const tableContent = {
     type: 'tableContent',
     columnWidths: widths.map((width) => (width > 0 ? Math.round(width) : null)),
     headerRows: Math.min(headerRows, filled.length),
@@ -73,16 +75,32 @@ export function tableEntry({ rows, headerRows, columnWidths }: ImportedTable): I
       [CELL_BORDERS_PROP]: serializeBorderGrid(borders),
       [PAGE_ROW_HEIGHTS_PROP]: serializeRowHeights(heights),
     },
-    content,
+    content: tableContent,
   };
   return [titleEntry(filled, block) ?? { block }];
+}
+
+/**
+ * Some forms consist of one large frame that contains all their tables. A cell can't contain tables, so the frame is
+ * left out. Returns null for other tables.
+ */
+function contentOfFrame(rows: readonly ImportedRow[]): ImportedEntry[] | null {
+  const [cell, ...others] = rows.flatMap((row) => row.cells);
+  if (!cell || others.length > 0) return null;
+  const hasTable = cell.paragraphs
+    .flat()
+    .some((piece) => piece.kind === 'blocks' && piece.entries.some(({ block }) => block.type === 'table'));
+  if (!hasTable) return null;
+  return cell.paragraphs.flatMap((pieces) => entriesOfParagraph(pieces, { type: 'paragraph', props: {} }));
 }
 
 /** Many documents have their title in a frame. Cells have only one font size, so it would look like any other text. */
 function titleEntry(rows: readonly ImportedRow[], frame: PageBlock): ImportedEntry | null {
   const cells = rows.flatMap((row) => row.cells);
   if (cells.length > rows.length) return null;
-  const [title, ...others] = cells.filter((cell) => textOfCell(cell).trim());
+  const [title, ...others] = cells.filter(({ paragraphs }) =>
+    linesOf(paragraphs).some((piece) => piece.kind === 'picture' || piece.text.trim()),
+  );
   if (!title || others.length > 0) return null;
   const line = linesOf(title.paragraphs);
   const props = alignmentOf(title);
@@ -109,11 +127,12 @@ function alignmentOf({ alignment }: ImportedCell): { textAlignment?: string } {
 }
 
 /** Joins the paragraphs of a cell into one text with line breaks. */
-function linesOf(paragraphs: readonly (readonly Piece[])[]): (TextPiece | PicturePiece)[] {
+function linesOf(paragraphs: readonly (readonly Piece[])[]): LinePiece[] {
   const lines = paragraphs.map((pieces) =>
     pieces.flatMap((piece) => {
+      if (piece.kind === 'picture' && piece.caption) return [piece, plainText(`\n${piece.caption}`)];
       if (piece.kind === 'text' || piece.kind === 'picture') return piece;
-      return piece.kind === 'blocks' ? plainText(plainTextOf(piece.entries.map(({ block }) => block))) : [];
+      return piece.kind === 'blocks' ? linePiecesOf(piece.entries.map(({ block }) => block)) : [];
     }),
   );
   while (lines.length > 1 && lines.at(-1)?.length === 0) lines.pop();

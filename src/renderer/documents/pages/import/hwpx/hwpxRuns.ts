@@ -1,7 +1,7 @@
 /** Reads the content of a paragraph in a Hangul file: formatted text, images, tables and text boxes. */
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { type ImportedEntry, linkAddress, type OmissionKind, type Piece, type TextPiece } from '../documentPieces.ts';
-import { plainTextOf } from '../finishBlocks.ts';
+import { plainTextOf } from '../linePieces.ts';
 import { formatListNumber } from '../listNumbers.ts';
 import {
   attributeNamed,
