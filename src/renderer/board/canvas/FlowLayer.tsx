@@ -15,6 +15,7 @@ const EDGE_TYPES = { board: BoardEdgeView };
 /** The middle button pans the board with every tool, and so does the left one while Space is held. */
 const MIDDLE_BUTTON = [1];
 const ANY_BUTTON = [0, 1];
+const PRO_OPTIONS = { hideAttribution: true };
 
 /**
  * Renders the nodes near the visible area as React elements. The flow library positions them; the board handles pointer
@@ -67,8 +68,7 @@ export function FlowLayer() {
       zoomOnDoubleClick={false}
       zoomOnScroll={false}
       preventScrolling={false}
-      attributionPosition="bottom-left"
-      ref={enableAttributionLink}
+      proOptions={PRO_OPTIONS}
     >
       <ViewportPortal>
         <PastePreview />
@@ -77,12 +77,4 @@ export function FlowLayer() {
       </ViewportPortal>
     </ReactFlow>
   );
-}
-
-/**
- * The license of the library requires its attribution to be visible. This attribute lets a click open the link instead
- * of acting on the board.
- */
-function enableAttributionLink(flow: HTMLDivElement | null): void {
-  flow?.querySelector('.react-flow__attribution')?.setAttribute('data-own-pointer', '');
 }
