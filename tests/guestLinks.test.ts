@@ -150,7 +150,7 @@ test('shows a board live to clients, and lets a guest edit it under a name', asy
   await Promise.all([client.close(), guest.close()]);
 });
 
-test('a guest sees the new title of a sheet that was renamed after its card was placed', async () => {
+test('a guest sees the cells of a sheet, and its new title after it was renamed', async () => {
   const cloud = await openCloud();
   const [program, mina] = await openProgramFor(cloud, { account: 'mina', displayName: '미나' });
   await button(mina, '새 프로젝트').first().click();
@@ -170,6 +170,7 @@ test('a guest sees the new title of a sheet that was renamed after its card was 
   const urlOf = await readLinks(cloud, program);
   const client = await openAsGuest(urlOf('건축주'));
   await textOnBoard(client, '견적').waitFor();
+  await textOnBoard(client, '빈 시트').waitFor();
   await client.close();
 });
 

@@ -4,15 +4,16 @@
  */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { GUEST_LINK_PATHS, GUEST_ROUTES } from '../../src/shared/board/guestPage.ts';
+import { GUEST_LINK_PATHS, GUEST_ROUTES, type GuestPreview } from '../../src/shared/board/guestPage.ts';
 import { sha256Hex } from '../../src/shared/records/shapes.ts';
 import type { AssetObject } from '../api/assets/objects.ts';
-import { openLink } from '../api/boardLinks/guests.ts';
+import { type Guest, openLink } from '../api/boardLinks/guests.ts';
 import { guestAccess } from '../api/collaboration/index.ts';
 import { Refusal } from '../api/refusal.ts';
 import type { Cloud } from '../contract.ts';
 import { bearerToken, headersOf, readBody } from '../http/request.ts';
 import { GUEST_BOARD, readBuiltFile, readPageHtml } from './builtFiles.ts';
+import { readPreview } from './guestPreviews.ts';
 
 const STATIC_FILES = '/static/board/';
 const MAX_BODY_BYTES = 8 * 1024;
@@ -39,7 +40,9 @@ export function createGuestBoards(cloud: Cloud) {
     const isRead = request.method === 'GET' || request.method === 'HEAD';
     if (pathname === GUEST_ROUTES.open && request.method === 'POST') await open(request, response, visitor);
     else if (pathname.startsWith(GUEST_ROUTES.pictures) && isRead) {
-      await sendPicture(request, response, pathname.slice(GUEST_ROUTES.pictures.length), searchParams.get('size'));
+      await sendPicture(request, response, pathname.slice(GUEST_ROUTES.pictures.length), searchParams);
+    } else if (pathname.startsWith(GUEST_ROUTES.previews) && isRead) {
+      await sendPreview(request, response, pathname.slice(GUEST_ROUTES.previews.length));
     } else if (pathname.startsWith(STATIC_FILES) && isRead)
       await sendFile(response, pathname.slice(STATIC_FILES.length));
     else if (Object.hasOwn(GUEST_LINK_PATHS, first) && token && !more.length && isRead) await sendPage(response);
@@ -69,23 +72,46 @@ export function createGuestBoards(cloud: Cloud) {
     response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(JSON.stringify(answer));
   }
 
-  async function sendPicture(request: IncomingMessage, response: ServerResponse, id: string, size: string | null) {
+  async function admit(request: IncomingMessage): Promise<Guest> {
     const ticket = bearerToken(headersOf(request));
-    const { check, showsPicture } = guestAccess(cloud);
-    const guest = ticket ? await check(ticket) : null;
+    const guest = ticket ? await guestAccess(cloud).check(ticket) : null;
     if (!guest || 'code' in guest) throw new Refusal(401, 'guest_ticket_invalid');
+    return guest;
+  }
+
+  async function sendPreview(request: IncomingMessage, response: ServerResponse, documentId: string) {
+    const preview = await previewFor(await admit(request), documentId);
+    if (!preview) throw new Refusal(404, 'preview_not_found');
+    const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' };
+    response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(JSON.stringify(preview));
+  }
+
+  async function previewFor(guest: Guest, documentId: string): Promise<GuestPreview | null> {
+    const cardType = guest.showsPreviews ? await guestAccess(cloud).cardTypeOf(guest, documentId) : null;
+    return readPreview(cloud.database, { boardId: guest.boardId, documentId, cardType });
+  }
+
+  /** `document` names the slides whose preview shows the picture, if it is not on the board itself. */
+  async function sendPicture(request: IncomingMessage, response: ServerResponse, id: string, query: URLSearchParams) {
+    const guest = await admit(request);
     const { data: assetId } = sha256Hex.safeParse(id);
-    const isShown = assetId && (await showsPicture(guest, assetId));
+    const isShown = assetId && (await isPictureShown(guest, assetId, query.get('document')));
     const [object] = isShown
       ? await cloud.database.sql<AssetObject>('select * from internal.picture_for_guests($1, $2)', [
           guest.boardId,
           assetId,
         ])
       : [];
-    const picture = object?.mime_type.startsWith('image/') && (await readPicture(object, Number(size)));
+    const picture = object?.mime_type.startsWith('image/') && (await readPicture(object, Number(query.get('size'))));
     if (!picture) throw new Refusal(404, 'picture_not_found');
     const headers = { 'content-type': 'image/webp', 'cache-control': 'private, max-age=3600', vary: 'Authorization' };
     response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(picture);
+  }
+
+  async function isPictureShown(guest: Guest, assetId: string, documentId: string | null): Promise<boolean> {
+    if (!documentId) return guestAccess(cloud).showsPicture(guest, assetId);
+    const preview = await previewFor(guest, documentId);
+    return preview?.kind === 'slides' && Object.values(preview.images).includes(assetId);
   }
 
   async function readPicture({ object_key: key }: AssetObject, wanted: number): Promise<Uint8Array | null> {

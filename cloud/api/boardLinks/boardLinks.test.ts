@@ -17,6 +17,8 @@ import { startCloud } from '../../start.ts';
 
 const BOARD = 'board_house';
 const [LOBBY, ATTIC] = ['cv_lobby0001', 'cv_attic0001'];
+/** Each board has the card of a page. */
+const PAGES: Readonly<Record<string, string>> = { [LOBBY]: 'page_of-the-lobby', [ATTIC]: 'page_of-the-attic' };
 const SECRET = 'Client budget';
 const PATIENCE = { timeout: 20_000, interval: 20 };
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -54,10 +56,15 @@ beforeAll(async () => {
     [BOARD, owner, { notes: [{ text: SECRET }] }],
   );
   for (const [position, id] of [LOBBY, ATTIC].entries()) {
-    const node = { id: 'sofa', type: 'noteNode', position: { x: 0, y: 0 }, data: {} };
+    const node = { id: 'sofa', type: 'noteNode', position: { x: 0, y: 0 }, data: { pageId: PAGES[id] } };
     await cloud.sql(
       'insert into board_canvases (id, board_id, name, position, nodes_json) values ($1, $2, $3, $4, $5)',
       [...[id, BOARD, id, position], JSON.stringify([node])],
+    );
+    const content = [{ type: 'heading', content: [{ type: 'text', text: `Plans of ${id}` }] }];
+    await cloud.sql(
+      `insert into pages (id, board_id, user_id, title, content, sort_order) values ($1, $2, $3, 'Plans', $4, $5)`,
+      [PAGES[id], BOARD, owner, JSON.stringify(content), position],
     );
   }
   await cloud.sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
@@ -173,7 +180,22 @@ test('shows guests one board and nothing else of the project', async () => {
   }
 });
 
+test('shows guests the beginning of a page only if its card is on their board', async () => {
+  const link = await createLink();
+  const { ticket } = await enter(link.token, 'Kim');
+  const read = (id = '') =>
+    fetch(pages() + GUEST_ROUTES.previews + id, { headers: { authorization: `Bearer ${ticket}` } });
+  const lines = [{ kind: 'heading', words: `Plans of ${LOBBY}` }];
+  expect(await (await read(PAGES[LOBBY])).json()).toEqual({ kind: 'page', icon: null, lines });
+  expect((await read(PAGES[ATTIC])).status).toBe(404);
+  expect((await fetch(`${pages()}${GUEST_ROUTES.previews}${PAGES[LOBBY]}`)).status).toBe(401);
+  // The owners of links from earlier versions know that guests see only the titles.
+  await cloud.sql('update api.board_links set shows_previews = false where id = $1', [link.id]);
+  expect((await read(PAGES[LOBBY])).status).toBe(404);
+});
+
 test.each<[string, (guest: ReturnType<typeof connect>) => void]>([
+  ['names another page on a card', ({ nodes }) => void nodes().get('sofa')?.set('data', { pageId: PAGES[ATTIC] })],
   ['writes the planning', ({ document }) => documentTypes(document).planning.set('notes', [])],
   [
     'names a picture that is not on the board',

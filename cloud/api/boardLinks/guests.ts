@@ -33,6 +33,7 @@ export interface Guest {
   canvasId: string;
   /** Maximum number of guests who are connected through the link at the same time. Null for view links. */
   maxGuests: number | null;
+  showsPreviews: boolean;
 }
 
 interface StoredLink extends Record<string, unknown> {
@@ -52,7 +53,7 @@ interface StoredLink extends Record<string, unknown> {
 export async function readGuest({ database, now }: Cloud, ticket: string): Promise<Guest | null> {
   const [guest] = await database.sql<Guest & Record<string, unknown>>(
     `select g.guest_id as id, g.name, l.id as "linkId", l.kind, l.board_id as "boardId", l.canvas_id as "canvasId",
-       case l.kind when 'edit' then coalesce(l.max_guests, $3) end as "maxGuests"
+       case l.kind when 'edit' then coalesce(l.max_guests, $3) end as "maxGuests", l.shows_previews as "showsPreviews"
      from api.board_link_guests g join api.board_links l on l.id = g.link_id
      where g.ticket_sha256 = $1 and l.revoked_at is null and (l.expires_at is null or l.expires_at > $2)
        and (l.password_hash is null or l.password_hash = g.password_hash)`,

@@ -230,8 +230,8 @@ async function insert(cloud: Cloud, { sql }: Queries, link: NewLink): Promise<St
   const expiresAt = link.isSwitch ? null : new Date(time + (link.days ?? DEFAULT_DAYS) * DAY_MS);
   const [stored] = await sql<StoredLink>(
     `insert into api.board_links (id, token_sha256, board_id, canvas_id, kind, is_switch, label, password_hash, max_guests,
-       expires_at, created_at)
-     values ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11) returning *`,
+       expires_at, created_at, shows_previews)
+     values ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, not $6) returning *`,
     [
       ...[id, sha256(tokenOf(cloud, id)), link.boardId, link.canvasId, link.kind, link.isSwitch ?? false],
       ...[link.label ?? '', link.passwordHash ?? null, link.maxGuests ?? null, expiresAt, new Date(time)],

@@ -10,7 +10,12 @@ import { type Connection, type Document, Hocuspocus } from '@hocuspocus/server';
 import { type WebSocket, WebSocketServer } from 'ws';
 import * as Y from 'yjs';
 import { createKeyedQueue } from '../../../src/shared/async/keyedQueue.ts';
-import { createDocumentTrial, type DocumentTrial } from '../../../src/shared/board/collaboration/documentTrial.ts';
+import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
+import {
+  createDocumentTrial,
+  type DocumentTrial,
+  readCardDocuments,
+} from '../../../src/shared/board/collaboration/documentTrial.ts';
 import { isUuid } from '../../../src/shared/records/shapes.ts';
 import type { Cloud } from '../../contract.ts';
 import { headersOf } from '../../http/request.ts';
@@ -79,6 +84,8 @@ export function openRooms(cloud: Cloud) {
   const receipts = new Map<string, StateReceipt>();
   const trials = new WeakMap<Document, DocumentTrial>();
   const pictures = new WeakMap<Document, Set<string>>();
+  /** The documents of all cards since the board was opened, so that guests can undo the deletion of a card. */
+  const cardDocumentsOf = new WeakMap<Document, Set<string>>();
   /** One queue per document. Storing a document empties its log, so no edit may be processed at the same time. */
   const documentQueue = createKeyedQueue();
   /** One queue per project. It prevents new connections while everybody is being disconnected. */
@@ -190,13 +197,21 @@ export function openRooms(cloud: Cloud) {
     const trial = trialOf(document);
     let closeReason: CloseReason = CLOSE_REASONS.protocolInvalid;
     try {
-      const { changed, repair, changesPlanning, imageDocuments } = trial.check(update, { boardId: place.boardId });
+      const shownDocuments =
+        cardDocumentsOf.get(document) ?? new Set(readCardDocuments(documentTypes(document)).keys());
+      cardDocumentsOf.set(document, shownDocuments);
+      const outcome = trial.check(update, { boardId: place.boardId });
+      const { changed, repair, changesPlanning, imageDocuments, cardDocuments } = outcome;
       if (!changed) return;
       if (!hasPlainContent(update)) throw new Error('The edit contains values that no program writes.');
       const named = picturesIn(update);
       const known = named.size ? picturesOf(document) : new Set<string>();
       // Guests must not add pictures. A guest who knows the id of a picture could otherwise read it through the board.
-      if (guest && (changesPlanning || !named.isSubsetOf(known))) throw new Error('A guest may not change this.');
+      // The same applies to documents, because guests see their previews.
+      const addsDocument = cardDocuments.some((id) => !shownDocuments.has(id));
+      if (guest && (changesPlanning || addsDocument || !named.isSubsetOf(known))) {
+        throw new Error('A guest may not change this.');
+      }
       closeReason = CLOSE_REASONS.reconnect;
       const repaired = repair ? Y.mergeUpdates([update, repair]) : update;
       // Updates may also name pictures that are already on the board. Only new ones were added by this user.
@@ -207,6 +222,7 @@ export function openRooms(cloud: Cloud) {
       if (newPictures.length || imageDocuments.length) storeThrottle.end(document.name);
       Y.applyUpdate(document, repaired, { source: 'connection', connection });
       for (const id of named) known.add(id);
+      for (const id of cardDocuments) shownDocuments.add(id);
     } catch (error) {
       console.warn('[cloud] A change of a shared board was not taken:', error);
       trial.forget();
@@ -383,6 +399,11 @@ export function openRooms(cloud: Cloud) {
       const open = server.documents.get(documentNameOf(place));
       const shown = open ? picturesOf(open) : picturesIn((await readState(database, place)) ?? new Uint8Array());
       return shown.has(assetId);
+    },
+    /** Returns the type of the card that shows a document on the board, or null if there is none. */
+    async cardTypeOf(place: Place, documentId: string): Promise<string | null> {
+      const document = server.documents.get(documentNameOf(place)) ?? (await readDocument(database, place));
+      return readCardDocuments(documentTypes(document)).get(documentId) ?? null;
     },
     flush,
     /**

@@ -1,10 +1,15 @@
 /** The requests and responses between the page for guest links and its server. */
 import type { PublicBoardLinkKind } from '../channels/publicBoardLink.ts';
+import type { DrawnPage } from '../drawing/drawingDocument.ts';
+import type { ExcerptCell } from '../office/sheetExcerpt.ts';
+import type { ExcerptLine } from '../pages/pageExcerpt.ts';
 
 export const GUEST_ROUTES = {
   open: '/api/board-links/open',
   socket: '/api/board-links/socket',
   pictures: '/api/board-links/pictures/',
+  /** The id of a document follows. */
+  previews: '/api/board-links/previews/',
 } as const;
 
 /** The first part of a link's path. The token follows it. */
@@ -43,3 +48,16 @@ export type GuestOpening =
    * board.
    */
   | { status: 'closed'; reason: 'missing' | 'expired' | 'revoked' | 'paused' | 'full' };
+
+/** What the card of a document shows. Guests get nothing else of the document. */
+export type GuestPreview =
+  | { kind: 'page'; icon: string | null; lines: readonly ExcerptLine[] }
+  | { kind: 'sheet'; rows: readonly (readonly ExcerptCell[])[] }
+  | {
+      kind: 'slides';
+      pageCount: number;
+      /** The first page that is not hidden. Null if all are. */
+      page: DrawnPage | null;
+      /** The asset of each image on the page, by the id that the page uses. */
+      images: Readonly<Record<string, string>>;
+    };

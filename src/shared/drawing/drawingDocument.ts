@@ -15,6 +15,14 @@ export interface PublicDrawingPageSummary extends DrawingPageSummary {
   thumbnailUrl: string | null;
 }
 
+/** What is needed to draw a page. */
+export interface DrawnPage extends Pick<DrawingManifest, 'title' | 'pageSetup'> {
+  /** All pages of the document, for the page numbers. */
+  pages: readonly Pick<DrawingPageSummary, 'id' | 'title'>[];
+  page: Pick<DrawingPage, 'id' | 'canvasBackground' | 'overlayJson' | 'chromeOverrides'>;
+  masterPage: Pick<DrawingMasterPage, 'overlayJson'>;
+}
+
 /** A document with its master page and the one page that was requested. */
 export interface PublicDrawingDocument extends Omit<DrawingManifest, 'masterPage' | 'pages'> {
   masterPage: DrawingMasterPage;

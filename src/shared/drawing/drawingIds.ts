@@ -54,3 +54,8 @@ function matching(id: string, form: RegExp, refusal: string): string {
 function randomDigits(): string {
   return crypto.randomUUID().replaceAll('-', '');
 }
+
+/** Images are named by their content, so that the same image has the same id on every computer. */
+export function mediaIdOfAsset(assetId: string): string {
+  return `media_${assetId.slice(0, 32)}`;
+}

@@ -3,7 +3,7 @@
  * be shown without loading the pages. It is always calculated from the stored page, and limited so that the manifest
  * stays small.
  */
-import { finiteNumberOf, isRecord, parsedJson, recordOf } from '../records/looseValues.ts';
+import { finiteNumberOf, isRecord, type LooseRecord, parsedJson, recordOf } from '../records/looseValues.ts';
 import { cutText, toSingleLine } from '../records/texts.ts';
 import { normalizeIso } from './drawingValues.ts';
 
@@ -40,6 +40,11 @@ const STATUSES = ['open', 'in-progress', 'done'] as const;
 export function reviewMarksOfPage(overlay: unknown, maxMemoLength = Number.POSITIVE_INFINITY): DrawingReviewItem[] {
   const { objects } = recordOf(typeof overlay === 'string' ? parsedJson(overlay) : overlay);
   return itemsOf(Array.isArray(objects) ? objects.flatMap(reviewOfMark) : [], maxMemoLength);
+}
+
+/** Returns whether an object of a page is a review mark, which clean exports and previews for guests leave out. */
+export function isReviewObject({ sornTool }: LooseRecord): boolean {
+  return typeof sornTool === 'string' && sornTool.startsWith('review-');
 }
 
 export function summarizeDrawingPageReviews(overlay: unknown): DrawingPageReviews {

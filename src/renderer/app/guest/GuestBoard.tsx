@@ -16,6 +16,7 @@ import { createLiveBackEnd } from '../../project/live/liveBackEnd.ts';
 import { createRecentPictures } from '../../project/pictures/recentPictures.ts';
 import { useIsPhone } from '../../ui/index.ts';
 import { BrandMark } from '../frame/BrandMark.tsx';
+import { GuestTicket } from './documentPreviews.tsx';
 import styles from './GuestPage.module.css';
 import { createGuestAssets } from './guestAssets.ts';
 import { connectGuest, type GuestConnection } from './guestConnection.ts';
@@ -55,7 +56,7 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
     connection.subscribe(() => recent.follow(connection.binding.snapshot));
     const assets = { ...createGuestAssets(opened), isArriving: recent.has };
     const features = [guest ? guestFeature : viewerFeature];
-    const view = { viewId: canvasId, hasPhoneBar: guest === null };
+    const view = { viewId: canvasId, hasPhoneBar: guest === null, fillsWindow: true };
     const created = createCanvas({ board, assets, features, ...view, publishDrag: presence.drag });
     if (!guest) created.setTool('hand');
     return created;
@@ -73,9 +74,11 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
         </div>
         {guest && <BoardParticipants people={people} />}
       </header>
-      <BoardScreen canvas={canvas} controls={controls}>
-        {guest && <PeopleLayer people={people} presence={presence} />}
-      </BoardScreen>
+      <GuestTicket value={opened.ticket}>
+        <BoardScreen canvas={canvas} controls={controls}>
+          {guest && <PeopleLayer people={people} presence={presence} />}
+        </BoardScreen>
+      </GuestTicket>
     </main>
   );
 }

@@ -2,8 +2,10 @@
 import { coreFeature } from '../../board/coreFeature.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { documentView } from '../../board/files/DocumentNode.tsx';
+import type { NodeView } from '../../board/nodes/nodeView.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
+import { PREVIEW_TEXTS, previewViews } from './documentPreviews.tsx';
 
 const LEFT_OUT: ReadonlySet<string> = new Set([
   'savePicture',
@@ -16,11 +18,13 @@ const LEFT_OUT: ReadonlySet<string> = new Set([
 const isForGuests = ({ id }: { id: string }) => !LEFT_OUT.has(id);
 const { open: _open, ...closedDocument } = documentView;
 
+type NodeViews = NonNullable<BoardFeature['nodeViews']>;
+
 export const guestFeature: BoardFeature = {
   ...coreFeature,
   id: 'guest',
-  texts: ['guest'],
-  nodeViews: { ...coreFeature.nodeViews, documentFileNode: closedDocument },
+  texts: ['guest', ...PREVIEW_TEXTS],
+  nodeViews: { ...coreFeature.nodeViews, ...previewViews, documentFileNode: closedDocument },
   // The toolbar explains that adding images requires the program.
   tools: (coreFeature.tools ?? []).map((tool) =>
     tool.id === 'picture' ? { ...tool, appOnlyChannel: 'asset:save' } : tool,
@@ -33,4 +37,16 @@ export const guestFeature: BoardFeature = {
 };
 
 /** The feature for guests with view access only. */
-export const viewerFeature: BoardFeature = { ...guestFeature, id: 'viewer', actions: [], settings: {} };
+export const viewerFeature: BoardFeature = {
+  ...guestFeature,
+  id: 'viewer',
+  nodeViews: enlargeable(guestFeature.nodeViews ?? {}),
+  actions: [],
+  settings: {},
+};
+
+/** Lets a double-click enlarge what can't be opened. On a phone, a whole board is too small to read. */
+function enlargeable(views: NodeViews): NodeViews {
+  const enlarge: NodeView['open'] = ({ viewport }, item) => viewport.fit(item, { maxZoom: 4 });
+  return Object.fromEntries(Object.entries(views).map(([type, view]) => [type, { open: enlarge, ...view }]));
+}

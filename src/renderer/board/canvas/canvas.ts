@@ -93,6 +93,8 @@ export interface CanvasOptions {
   viewId?: string;
   /** False if the tools stay at the side in narrow windows. */
   hasPhoneBar?: boolean;
+  /** Fills the window when the board is shown for the first time, instead of leaving space around the content. */
+  fillsWindow?: boolean;
 }
 
 export type BoardCanvasCore = ReturnType<typeof createCanvas>;
@@ -105,6 +107,7 @@ export function createCanvas({
   assetContext = () => null,
   viewId = board.boardId,
   hasPhoneBar = true,
+  fillsWindow = false,
 }: CanvasOptions) {
   const viewport = createViewportControl(undefined, { hasPhoneBar });
   const pictures = createFarPictures(assets);
@@ -176,6 +179,7 @@ export function createCanvas({
     publishDrag,
     assetContext,
     viewId,
+    fillsWindow,
     /**
      * The pressed node of a multiple selection. It becomes the only selected node if the pointer is released without a
      * drag.

@@ -8,7 +8,7 @@ import { rememberBoardViewports, restoreBoardViewport, setBoardViewport } from '
 
 /** Restores the saved scroll position of the board and saves it when it changes. */
 export function followViewportMemory(canvas: BoardCanvasCore): () => void {
-  const { viewId, viewport, state } = canvas;
+  const { viewId, viewport, state, fillsWindow } = canvas;
   const scope = currentAccount().userId ?? undefined;
   let isShown = true;
   let hasMoved = false;
@@ -26,7 +26,10 @@ export function followViewportMemory(canvas: BoardCanvasCore): () => void {
   restoreBoardViewport({
     boardId: viewId,
     setViewport: viewport.set,
-    canvas: { showsAnyNodeAt, fitBoard: (options) => fitBoard(canvas, options) },
+    canvas: {
+      showsAnyNodeAt,
+      fitBoard: ({ padding, ...options }) => fitBoard(canvas, fillsWindow ? options : { ...options, padding }),
+    },
     ...(scope && { scope }),
     isWanted: () => isShown,
   });

@@ -8,6 +8,7 @@ import * as Y from 'yjs';
 import { type LooseRecord, recordOf, textOf } from '../../records/looseValues.ts';
 import { isSameValue } from '../content/plainValues.ts';
 import { keepsOrder } from '../editing/changes.ts';
+import { nodeKindOf } from '../nodes/nodeKinds.ts';
 import {
   type CollaborationUpdatePreview,
   previewBoardCollaborationUpdate,
@@ -31,6 +32,8 @@ export interface TrialOutcome extends Pick<CollaborationUpdatePreview, 'changed'
   changesPlanning: boolean;
   /** The image documents that the update adds to nodes. */
   imageDocuments: readonly AddedImageDocument[];
+  /** The ids of the pages, sheets, slides and files that the update adds to cards. */
+  cardDocuments: readonly string[];
 }
 
 export interface AddedImageDocument {
@@ -81,9 +84,11 @@ export function createDocumentTrial(document: Y.Doc): DocumentTrial {
       const preview = previewBoardCollaborationUpdate(document, update, expected, { mend: true });
       const [before, after] = [documentTypes(document), documentTypes(preview.document)];
       const changesPlanning = !isSameValue(before.planning.toJSON(), after.planning.toJSON());
-      const imageDocuments = addedImageDocuments(before, after, after.collections.nodes.records.keys());
+      const nodeIds = [...after.collections.nodes.records.keys()];
+      const imageDocuments = addedImageDocuments(before, after, nodeIds);
+      const cardDocuments = addedCardDocuments(before, after, nodeIds);
       preview.document.destroy();
-      return { ...preview, changesPlanning, imageDocuments };
+      return { ...preview, changesPlanning, imageDocuments, cardDocuments };
     },
   };
 }
@@ -118,7 +123,8 @@ function tryUpdate(
     const news = Y.diffUpdate(update, Y.encodeStateVector(document));
     const written = record(copy, () => Y.applyUpdate(document, update), selection.stop);
     if (document.share.size !== topLevelCount) return null;
-    if (!written) return { changed: false, repair: null, changesPlanning: false, imageDocuments: [] };
+    if (!written)
+      return { changed: false, repair: null, changesPlanning: false, imageDocuments: [], cardDocuments: [] };
 
     const isTied = written.fields.some((field) => TIES.has(field)) || written.types.some((type) => !type._item);
     const mended = isTied ? record(copy, () => document.transact(() => repairMergedDocument(types))) : null;
@@ -129,8 +135,10 @@ function tryUpdate(
     if (changesPlanning) assertPlanning(types.planning);
     assertChangedRecords(types, changes, boardId);
     selection.assertAllowed(news, current);
-    const imageDocuments = addedImageDocuments(documentTypes(current), types, changes.records.nodes);
-    return { changed: true, repair: mended?.update ?? null, changesPlanning, imageDocuments };
+    const before = documentTypes(current);
+    const imageDocuments = addedImageDocuments(before, types, changes.records.nodes);
+    const cardDocuments = addedCardDocuments(before, types, changes.records.nodes);
+    return { changed: true, repair: mended?.update ?? null, changesPlanning, imageDocuments, cardDocuments };
   } catch {
     // The full preview finds out which rule was broken.
     return null;
@@ -153,10 +161,36 @@ function addedImageDocuments(
   });
 }
 
+function addedCardDocuments(before: DocumentTypes, after: DocumentTypes, nodeIds: Iterable<string>): string[] {
+  return [...nodeIds].flatMap((nodeId) => {
+    const [old, current] = [before, after].map(({ collections }) =>
+      documentOfCard(collections.nodes.records.get(nodeId)),
+    );
+    return current && current.id !== old?.id ? [current.id] : [];
+  });
+}
+
+/** The documents that the cards of a board show, with the type of their cards. */
+export function readCardDocuments({ collections }: DocumentTypes): Map<string, string> {
+  const cards = [...collections.nodes.records.values()].flatMap((node) => documentOfCard(node) ?? []);
+  return new Map(cards.map(({ id, type }) => [id, type]));
+}
+
+function documentOfCard(node: unknown): { id: string; type: string } | null {
+  const type = node instanceof Y.Map ? textOf(node.get('type')) : '';
+  const field = nodeKindOf(type)?.documentIdField;
+  const id = field && textOf(dataValue(node, field));
+  return id ? { id, type } : null;
+}
+
 function dataField(node: unknown, name: string): LooseRecord {
-  const data: unknown = node instanceof Y.Map ? node.get('data') : null;
-  const value: unknown = data instanceof Y.Map ? data.get(name) : recordOf(data)[name];
+  const value = dataValue(node, name);
   return recordOf(value instanceof Y.Map ? value.toJSON() : value);
+}
+
+function dataValue(node: unknown, name: string): unknown {
+  const data: unknown = node instanceof Y.Map ? node.get('data') : null;
+  return data instanceof Y.Map ? data.get(name) : recordOf(data)[name];
 }
 
 type ChangedType = Y.Transaction['changed'] extends Map<infer Type, unknown> ? Type : never;

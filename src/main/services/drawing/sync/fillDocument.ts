@@ -3,12 +3,12 @@
  * background, or right before a user opens them.
  */
 import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
+import { mediaIdOfAsset } from '../../../../shared/drawing/drawingIds.ts';
 import type { DrawingManifest } from '../../../../shared/drawing/drawingManifest.ts';
 import { drawingDocumentAssetPath } from '../drawingPaths.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 import type { EditLease } from './editLease.ts';
 import type { DrawingMedia } from './media/drawingMedia.ts';
-import { mediaIdOfAsset } from './media/mediaPlan.ts';
 import type { Pull } from './pull.ts';
 import type { CallContext } from './serverCalls.ts';
 import { pendingPagesOf, type ServerPage } from './serverContent.ts';

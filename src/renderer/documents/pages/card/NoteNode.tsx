@@ -1,9 +1,9 @@
-import { FileText } from 'lucide-react';
 import { type MouseEvent, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import type { ExcerptLine } from '../../../../shared/pages/pageExcerpt.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
@@ -11,9 +11,10 @@ import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { titleOf } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
-import styles from './NoteNode.module.css';
 import { type NoteData, noteOf, noteStep, openNote, pageIdOf, pageOfCard, storeNote } from './noteCards.ts';
-import { type ExcerptLine, readExcerpt } from './pageExcerpt.ts';
+import styles from './PageCard.module.css';
+import { PageCard, PageLines } from './PageCard.tsx';
+import { readExcerpt } from './pageExcerpt.ts';
 
 function NoteNode({ node }: NodeViewProps) {
   const { t } = useTranslation('pages');
@@ -34,30 +35,19 @@ function NoteNode({ node }: NodeViewProps) {
     onDoubleClick: () => void openNote(canvas, node),
   };
   return (
-    <div
-      className={styles.card}
+    <PageCard
+      icon={page?.icon}
+      title={isNaming ? <TitleField node={node} /> : titleOf(page ?? { title: noteOf(node).title })}
       data-gone={(isGone && !isHidden) || undefined}
       aria-busy={!isGone && !lines}
       {...(isNaming && naming)}
     >
-      <header className={styles.header}>
-        {page?.icon ? <span>{page.icon}</span> : <FileText size={18} strokeWidth={1.6} aria-hidden />}
-        {isNaming ? <TitleField node={node} /> : <h3>{titleOf(page ?? { title: noteOf(node).title })}</h3>}
-      </header>
       {isGone ? (
         <p className={styles.empty}>{t(isHidden ? 'card.hidden' : 'card.gone')}</p>
       ) : (
-        <div className={styles.lines}>
-          {lines?.length === 0 && <p className={styles.empty}>{t('card.empty')}</p>}
-          {lines?.map(({ kind, words }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: lines have no id
-            <p key={index} data-kind={kind}>
-              {kind === 'picture' || kind === 'estimate' ? t(`card.${kind}`) : words}
-            </p>
-          ))}
-        </div>
+        <PageLines lines={lines} />
       )}
-    </div>
+    </PageCard>
   );
 }
 

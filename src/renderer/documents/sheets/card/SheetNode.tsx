@@ -1,8 +1,8 @@
-import { Table2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SheetListEntry } from '../../../../shared/channels/sheets.ts';
+import type { ExcerptCell } from '../../../../shared/office/sheetExcerpt.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
@@ -11,9 +11,9 @@ import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { titleOf } from '../sheetCommands.ts';
 import { sheets } from '../state/index.ts';
-import styles from './SheetNode.module.css';
+import { SheetCard, SheetCells } from './SheetCard.tsx';
 import { openSheetCard, sheetIdOf, sheetOfCard } from './sheetCards.ts';
-import { type ExcerptCell, readExcerpt } from './sheetExcerpt.ts';
+import { readExcerpt } from './sheetExcerpt.ts';
 
 const CAPTION_HEIGHT = 40;
 
@@ -27,40 +27,13 @@ function SheetNode({ node }: NodeViewProps) {
   const isHidden = isGone && isCardOfHiddenProject(node, boardId);
   const rows = useExcerpt(sheet);
   return (
-    <div className={styles.card} data-gone={(isGone && !isHidden) || undefined} aria-busy={!isGone && !rows}>
-      <header className={styles.header}>
-        <Table2 size={16} strokeWidth={1.6} aria-hidden />
-        <h3>{titleOf(sheet ?? { title: textOf(node.data.title) })}</h3>
-      </header>
-      {isGone && <p>{t(isHidden ? 'cardHidden' : 'cardGone')}</p>}
-      {!isGone && (rows?.length === 0 ? <p>{t('cardEmpty')}</p> : rows && <Grid rows={rows} />)}
-    </div>
-  );
-}
-
-function Grid({ rows }: { rows: readonly (readonly ExcerptCell[])[] }) {
-  return (
-    <table className={styles.grid}>
-      <tbody>
-        {rows.map((cells, row) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
-          <tr key={row}>
-            {cells.map(({ text, isNumber, isBold, background }, column) => (
-              <td
-                // biome-ignore lint/suspicious/noArrayIndexKey: cells have no id
-                key={column}
-                data-number={isNumber || undefined}
-                data-bold={isBold || undefined}
-                data-filled={background ? true : undefined}
-                style={{ background }}
-              >
-                {text}
-              </td>
-            ))}
-          </tr>
-        ))}
-      </tbody>
-    </table>
+    <SheetCard
+      title={titleOf(sheet ?? { title: textOf(node.data.title) })}
+      data-gone={(isGone && !isHidden) || undefined}
+      aria-busy={!isGone && !rows}
+    >
+      {isGone ? <p>{t(isHidden ? 'cardHidden' : 'cardGone')}</p> : <SheetCells rows={rows} />}
+    </SheetCard>
   );
 }
 

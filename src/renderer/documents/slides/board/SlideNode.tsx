@@ -1,4 +1,3 @@
-import { Presentation } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -8,7 +7,7 @@ import type { SceneItem } from '../../../board/canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { useSlidePreview } from '../list/slidePreviews.ts';
-import styles from './SlideNode.module.css';
+import { SlideCard } from './SlideCard.tsx';
 import { openSlideCard, projectOfSlides, slideCardOf, slidesOfCard } from './slideCards.ts';
 import { areSlidesDeleted, refreshSlideRows, slideRows } from './slideRows.ts';
 
@@ -28,23 +27,14 @@ function SlideNode({ node }: NodeViewProps) {
   const isHidden = row === undefined && isCardOfHiddenProject(node, boardId);
   const detail = isHidden ? t('hidden') : isGone ? t('gone') : row?.serverOnly ? t('notHere') : pages;
   return (
-    <div
-      className={styles.card}
+    <SlideCard
+      title={title}
+      detail={detail}
+      preview={preview}
+      previewRef={place}
       data-gone={(isGone && !isHidden) || undefined}
       aria-busy={!isGone && !isHidden && preview === undefined}
-    >
-      <div ref={place} className={styles.preview}>
-        {preview ? (
-          <img src={preview} alt="" draggable={false} />
-        ) : (
-          <Presentation size={28} strokeWidth={1.4} aria-hidden />
-        )}
-      </div>
-      <div className={styles.caption}>
-        <h3 title={title}>{title}</h3>
-        <span>{detail}</span>
-      </div>
-    </div>
+    />
   );
 }
 

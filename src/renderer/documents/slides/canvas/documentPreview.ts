@@ -1,7 +1,6 @@
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createDocumentMedia } from '../session/media.ts';
-import { loadSlideFonts } from './fonts.ts';
-import { createPageObjects, drawPicture } from './pageObjects.ts';
+import { drawPage } from './pageObjects.ts';
 
 /** Draws the page that is included in the document. */
 export async function drawDocumentPreview(
@@ -11,8 +10,7 @@ export async function drawDocumentPreview(
 ): Promise<string> {
   const media = createDocumentMedia({ documentSpace, id: document.id });
   try {
-    await loadSlideFonts();
-    return drawPicture(await createPageObjects(document, media.address), document.pageSetup, width);
+    return await drawPage(document, width, media.address);
   } finally {
     await media.dispose();
   }

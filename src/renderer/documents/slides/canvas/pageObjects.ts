@@ -1,16 +1,23 @@
 /** Creates the objects of a page without a visible canvas, for thumbnails and exports. */
 import type { FabricObject } from 'fabric';
-import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import type { DrawnPage } from '../../../../shared/drawing/drawingDocument.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createPaper } from './background.ts';
+import { loadSlideFonts } from './fonts.ts';
 import { composePageOverlay, pageTextsOf } from './overlay.ts';
 import { createStoredObjects, type MediaAddress } from './storedObjects.ts';
 
+/** Returns an image of a page as a data URL. */
+export async function drawPage(page: DrawnPage, width: number, mediaAddress: MediaAddress): Promise<string> {
+  await loadSlideFonts();
+  return drawPicture(await createPageObjects(page, mediaAddress), page.pageSetup, width);
+}
+
 /** Returns the background first, then the objects of the page, and then those of the master page. */
 export async function createPageObjects(
-  { title, pages, page, masterPage, pageSetup }: PublicDrawingDocument,
+  { title, pages, page, masterPage, pageSetup }: DrawnPage,
   mediaAddress: MediaAddress,
   isShown: (object: LooseRecord) => boolean = () => true,
 ): Promise<FabricObject[]> {

@@ -4,7 +4,7 @@ import { StaticCanvas } from 'fabric';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
-import { type DrawingReviewItem, reviewMarksOfPage } from '../../../../shared/drawing/reviewSummary.ts';
+import { type DrawingReviewItem, isReviewObject, reviewMarksOfPage } from '../../../../shared/drawing/reviewSummary.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
 import { typefaceStyles } from '../../../board/frames/pageStyles.ts';
@@ -99,7 +99,7 @@ async function pageSvg(
   const objects = await createPageObjects(
     document,
     mediaAddress,
-    ({ sornTool }) => variant === 'notes' || typeof sornTool !== 'string' || !sornTool.startsWith('review-'),
+    (object) => variant === 'notes' || !isReviewObject(object),
   );
   const canvas = new StaticCanvas(undefined, { width, height, renderOnAddRemove: false });
   try {

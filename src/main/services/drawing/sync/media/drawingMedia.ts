@@ -3,6 +3,7 @@
  * sent, the error is reported as `mediaIssue` and the image is tried again later.
  */
 import { createPermits } from '../../../../../shared/async/permits.ts';
+import { mediaIdOfAsset } from '../../../../../shared/drawing/drawingIds.ts';
 import type { DrawingManifest } from '../../../../../shared/drawing/drawingManifest.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { listOf } from '../../../../../shared/records/looseValues.ts';
@@ -14,7 +15,7 @@ import { type CallContext, serverError } from '../serverCalls.ts';
 import { DOCUMENT_NOT_FOUND, EDIT_FORBIDDEN, EDIT_LEASE_LOST } from '../syncCodes.ts';
 import { isTeam, type SyncParts } from '../syncParts.ts';
 import type { DrawingServerSyncState } from '../syncState.ts';
-import { type DrawingMediaPlan, mediaIdOfAsset, mediaIssueOf, type PlannedMedia } from './mediaPlan.ts';
+import { type DrawingMediaPlan, mediaIssueOf, type PlannedMedia } from './mediaPlan.ts';
 import type { MediaTransfers } from './mediaTransfers.ts';
 
 const MEDIA_SYNC_ROUNDS = 25;

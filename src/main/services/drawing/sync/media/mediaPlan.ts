@@ -2,6 +2,7 @@
  * Determines which images the server should keep for a document, from the local files and the images that are already
  * on the server.
  */
+import { mediaIdOfAsset } from '../../../../../shared/drawing/drawingIds.ts';
 import type { DrawingManifest } from '../../../../../shared/drawing/drawingManifest.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../../shared/drawing/overlayMedia.ts';
 import { sha256OfFile } from '../../../../utils/contentHash.ts';
@@ -63,10 +64,6 @@ export function wantedMedia({ ids, refused }: DrawingMediaPlan): string[] {
 
 export function mediaIssueOf({ refused, issue }: DrawingMediaPlan): string | null {
   return Object.keys(refused).length > 0 ? 'markup_media_team_unshared' : issue;
-}
-
-export function mediaIdOfAsset(assetId: string): string {
-  return `media_${assetId.slice(0, 32)}`;
 }
 
 function heldRefusals(refusedMedia: KnownMedia['refusedMedia'], ids: readonly string[]): Record<string, number> {

@@ -1,0 +1,128 @@
+/** Shows guests what members see on the cards of pages, sheets and slides. Guests can't open these documents. */
+import { createContext, useContext, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { GUEST_ROUTES, type GuestPreview } from '../../../shared/board/guestPage.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
+import type { BoardFeature } from '../../board/features.ts';
+import { cardView } from '../../board/nodes/card/CardNode.tsx';
+import type { NodeViewProps } from '../../board/nodes/nodeView.ts';
+import { PageCard, PageLines } from '../../documents/pages/card/PageCard.tsx';
+import { SheetCard, SheetCells } from '../../documents/sheets/card/SheetCard.tsx';
+import { SlideCard } from '../../documents/slides/board/SlideCard.tsx';
+
+const SLIDE_WIDTH = 960;
+/** The longest side of images on slides. A smaller copy would be cropped, because slides place images by their pixels. */
+const SLIDE_IMAGE_SIZE = 4096;
+
+type PreviewOf<Kind extends GuestPreview['kind']> = GuestPreview & { kind: Kind };
+
+/** The ticket that the server requires with every request. */
+export const GuestTicket = createContext('');
+
+export const PREVIEW_TEXTS = ['pages', 'sheets', 'markup'] as const;
+
+export const previewViews: NonNullable<BoardFeature['nodeViews']> = {
+  noteNode: { ...cardView, View: PagePreview },
+  sheetNode: { ...cardView, View: SheetPreview },
+  slideDocumentNode: { ...cardView, View: SlidesPreview },
+};
+
+function PagePreview({ node: { data } }: NodeViewProps) {
+  const { t } = useTranslation('pages');
+  const preview = usePreview('page', textOf(data.pageId));
+  return (
+    <PageCard icon={preview?.icon} title={givenTitle(data.title) ?? t('untitled')}>
+      <PageLines lines={preview?.lines ?? null} />
+    </PageCard>
+  );
+}
+
+function SheetPreview({ node: { data } }: NodeViewProps) {
+  const { t } = useTranslation('sheets');
+  const preview = usePreview('sheet', textOf(data.sheetId));
+  return (
+    <SheetCard title={givenTitle(data.title) ?? t('untitled')}>
+      <SheetCells rows={preview?.rows ?? null} />
+    </SheetCard>
+  );
+}
+
+function SlidesPreview({ node: { data } }: NodeViewProps) {
+  const { t } = useTranslation('markup');
+  const documentId = textOf(data.documentId);
+  const ticket = useContext(GuestTicket);
+  const preview = usePreview('slides', documentId);
+  const [image, setImage] = useState<string | null>(null);
+  useEffect(() => {
+    if (!preview) return;
+    let isShown = true;
+    drawSlide(preview, documentId, ticket).then((drawn) => isShown && setImage(drawn), reportFailure);
+    return () => {
+      isShown = false;
+    };
+  }, [preview, documentId, ticket]);
+  return (
+    <SlideCard
+      title={givenTitle(data.title) ?? t('untitled')}
+      detail={preview && t('documents.pages', { count: preview.pageCount })}
+      preview={image}
+    />
+  );
+}
+
+/** Returns null until the preview is loaded, and if there is none. */
+function usePreview<Kind extends GuestPreview['kind']>(kind: Kind, documentId: string): PreviewOf<Kind> | null {
+  const ticket = useContext(GuestTicket);
+  const [preview, setPreview] = useState<GuestPreview | null>(null);
+  useEffect(() => {
+    let isShown = true;
+    async function load(): Promise<void> {
+      const response = await request(GUEST_ROUTES.previews + encodeURIComponent(documentId), ticket);
+      const loaded = response.ok ? ((await response.json()) as GuestPreview) : null;
+      if (isShown && (loaded || response.status === 404)) setPreview(loaded);
+    }
+    const follow = () => {
+      if (documentId && !document.hidden) load().catch(reportFailure);
+    };
+    follow();
+    // Guests are not notified of changes. Those who come back to the page expect the latest version.
+    document.addEventListener('visibilitychange', follow);
+    return () => {
+      isShown = false;
+      document.removeEventListener('visibilitychange', follow);
+    };
+  }, [documentId, ticket]);
+  return preview?.kind === kind ? (preview as PreviewOf<Kind>) : null;
+}
+
+async function drawSlide({ page, images }: PreviewOf<'slides'>, documentId: string, ticket: string) {
+  if (!page) return null;
+  // Boards without slides don't need this code, which is larger than the rest of the page.
+  const { drawPage } = await import('../../documents/slides/canvas/pageObjects.ts');
+  const query = new URLSearchParams({ size: String(SLIDE_IMAGE_SIZE), document: documentId });
+  const addresses: string[] = [];
+  try {
+    return await drawPage(page, SLIDE_WIDTH, async (mediaId) => {
+      const response = await request(`${GUEST_ROUTES.pictures}${images[mediaId]}?${query}`, ticket);
+      if (!response.ok) return null;
+      const address = URL.createObjectURL(await response.blob());
+      addresses.push(address);
+      return address;
+    });
+  } finally {
+    for (const address of addresses) URL.revokeObjectURL(address);
+  }
+}
+
+const request = (path: string, ticket: string) => fetch(path, { headers: { authorization: `Bearer ${ticket}` } });
+
+/** Documents without a title are stored with an English default title. */
+function givenTitle(title: unknown): string | null {
+  const given = textOf(title);
+  return given && !/^Untitled\b/.test(given) ? given : null;
+}
+
+function reportFailure(error: unknown): void {
+  console.warn('[guest] a preview could not be shown:', messageOf(error));
+}

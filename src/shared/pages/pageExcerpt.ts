@@ -1,0 +1,69 @@
+/** Extracts the first lines of a page for its card on a board. */
+import { isRecord, listOf, recordOf } from '../records/looseValues.ts';
+import { computeEstimateTotals } from './estimateAmounts.ts';
+import { formatEstimateWon } from './estimateTexts.ts';
+import type { PageBlock } from './pageBlocks.ts';
+import { isUninitializedEstimateData, normalizeEstimateData } from './pageEstimateContract.ts';
+
+export interface ExcerptLine {
+  kind: 'heading' | 'text' | 'item' | 'check' | 'picture' | 'table' | 'estimate';
+  words: string;
+}
+
+const MOST_LINES = 14;
+const MAX_LINE_LENGTH = 300;
+
+const KINDS: Readonly<Record<string, ExcerptLine['kind']>> = {
+  heading: 'heading',
+  bulletListItem: 'item',
+  numberedListItem: 'item',
+  toggleListItem: 'item',
+  checkListItem: 'check',
+  image: 'picture',
+  table: 'table',
+  estimate: 'estimate',
+};
+
+export function excerptOf(blocks: readonly PageBlock[]): ExcerptLine[] {
+  const lines: ExcerptLine[] = [];
+  const read = (block: PageBlock): void => {
+    if (lines.length >= MOST_LINES) return;
+    const kind = KINDS[block.type] ?? 'text';
+    if (kind === 'estimate') lines.push(...linesOfEstimate(block.props?.data));
+    else {
+      const words = kind === 'table' ? firstRowOf(block.content) : wordsOf(block.content);
+      if (words || kind === 'picture') lines.push({ kind, words: words.slice(0, MAX_LINE_LENGTH) });
+    }
+    block.children?.forEach(read);
+  };
+  blocks.forEach(read);
+  return lines.slice(0, MOST_LINES);
+}
+
+/** Returns the total, followed by the items with their amounts. */
+function linesOfEstimate(data: unknown): ExcerptLine[] {
+  if (isUninitializedEstimateData(data)) return [{ kind: 'estimate', words: '' }];
+  const { items, vat } = normalizeEstimateData(data);
+  const { lines: amounts, total } = computeEstimateTotals(items, { vat });
+  const rows = items.flatMap(({ d: name }, row): ExcerptLine[] => {
+    const amount = amounts[row] ?? null;
+    const words = [name, amount !== null && formatEstimateWon(amount)].filter(Boolean).join(' · ');
+    return words ? [{ kind: 'item', words }] : [];
+  });
+  return [{ kind: 'estimate', words: total === null ? '' : formatEstimateWon(total) }, ...rows];
+}
+
+function wordsOf(content: unknown): string {
+  return listOf(content)
+    .map((item) => (isRecord(item) && item.type === 'link' ? wordsOf(item.content) : String(recordOf(item).text ?? '')))
+    .join('')
+    .trim();
+}
+
+function firstRowOf(content: unknown): string {
+  const [row] = listOf(recordOf(content).rows);
+  return listOf(recordOf(row).cells)
+    .map((cell) => wordsOf(isRecord(cell) ? cell.content : cell))
+    .filter(Boolean)
+    .join(' · ');
+}
