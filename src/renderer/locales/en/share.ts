@@ -80,6 +80,7 @@ const share: English<typeof korean> = {
   link: {
     title: 'Invite links',
     open: 'Invite with a link',
+    purpose: 'For colleagues. They join with an account.',
     email: 'Their email address',
     create: 'Send link',
     hint: 'Works for people without an account, too. Only someone who signs up or signs in with this address can join.',
@@ -120,7 +121,8 @@ const share: English<typeof korean> = {
     title: 'Guest links',
     open: 'Create a guest link',
     paused: 'These links don’t work while sharing is off.',
-    hint: 'People with the link can open this board in a browser, without an account.',
+    purpose: 'For clients. They open a board in a browser, without an account.',
+    hint: 'People with the link can open this board in a browser, without an account. Its pages, sheets and slides appear as previews that can’t be opened. Comments, the schedule and other boards stay hidden.',
     board: 'Board',
     role: 'Access',
     roles: { view: 'Can view', edit: 'Can edit' },

@@ -56,7 +56,7 @@ export function GuestLinkSection({ boardId, isPaused, prepare = async () => true
   return (
     <section aria-label={t('guestLink.title')}>
       {edited === 'new' ? form() : <TextButton onClick={() => setEdited('new')}>{t('guestLink.open')}</TextButton>}
-      {edited === 'new' && <p className={styles.hint}>{t('guestLink.hint')}</p>}
+      <p className={styles.hint}>{t(edited === 'new' ? 'guestLink.hint' : 'guestLink.purpose')}</p>
       {isPaused && hasLinks && <p className={styles.hint}>{t('guestLink.paused')}</p>}
       <ul className={styles.links}>
         {canvases.map((canvas) => (

@@ -56,7 +56,7 @@ export function InviteLinkSection({ target: given, role, prepare }: InviteLinkSe
       ) : (
         <TextButton onClick={() => setWriting(true)}>{t('link.open')}</TextButton>
       )}
-      {isWriting && <p className={styles.hint}>{t('link.hint')}</p>}
+      <p className={styles.hint}>{t(isWriting ? 'link.hint' : 'link.purpose')}</p>
       {status === 'failed' && (
         <p className={styles.hint} role="alert">
           {t('link.listFailed')} <TextButton onClick={() => void reload()}>{t('common:actions.retry')}</TextButton>
