@@ -155,6 +155,20 @@ test('keeps the page complete and allows a new publication, whichever step is in
   }
 });
 
+test('says that an interrupted publication can not be finished because its tour was deleted', async () => {
+  const computer = createPublishingComputer(cloud);
+  const { id: projectId } = await computer.createTour('Deleted', ['#224466']);
+  await cloud.fault({ path: '/vr/deleted/', method: 'PUT', effect: 'refuse' });
+  const request = { projectId, slug: 'deleted', months: 1, mode: 'new' } as const;
+  expect(await computer.ask('vr-builder:publish-v2-start', request)).toMatchObject({ success: false });
+  await cloud.clearFaults();
+  expect(await computer.ask('vr-builder:publish-v2-pending')).toMatchObject({ pending: true });
+  await computer.run((tours) => tours.remove({ projectId }));
+  const answer = { success: false, code: 'vr_publish_tour_deleted' };
+  expect(await computer.ask('vr-builder:publish-v2-recover')).toEqual(answer);
+  expect(await computer.ask('vr-builder:publish-v2-pending')).toMatchObject({ pending: false });
+});
+
 test('shows visitors what the owner chooses: a paused or expired page, or a report with a code', async () => {
   const computer = createPublishingComputer(cloud);
   const { id: projectId } = await computer.createTour('Managed <b>', ['#998877']);

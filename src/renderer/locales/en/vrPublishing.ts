@@ -66,6 +66,8 @@ const vrPublishing: English<typeof korean> = {
     leads_other: '{{count}} requests',
     pause: 'Pause',
     resume: 'Resume',
+    pauseDone: 'The page is paused.',
+    resumeDone: 'The page is online again.',
     report: 'Report',
     changeFailed: 'Couldn’t change the page.',
   },
@@ -115,7 +117,9 @@ const vrPublishing: English<typeof korean> = {
     missingFile: 'A file of this tour is missing on this computer.',
     wrongCode: 'Incorrect access code.',
     unsaved: 'Save your changes first.',
-    unknown: 'The page is unchanged. Try again in a moment.',
+    deleted: 'The tour was deleted in the meantime, so the publication was canceled.',
+    diskSpace: 'This computer’s disk is full. Free up some space and try again.',
+    unknown: 'Something went wrong. Try again in a moment.',
   },
 };
 

@@ -60,6 +60,8 @@ const vrPublishing = {
     leads_other: '신청 {{count}}건',
     pause: '일시 중지',
     resume: '다시 공개',
+    pauseDone: '페이지 공개를 일시 중지했어요.',
+    resumeDone: '페이지를 다시 공개했어요.',
     report: '리포트',
     changeFailed: '변경하지 못했어요.',
   },
@@ -109,7 +111,9 @@ const vrPublishing = {
     missingFile: '투어에 쓰인 파일 하나가 이 컴퓨터에 없어요.',
     wrongCode: '접속 코드가 맞지 않아요.',
     unsaved: '먼저 투어의 수정 내용을 저장해야 해요.',
-    unknown: '페이지는 그대로예요. 잠시 뒤 다시 시도해 주세요.',
+    deleted: '그사이 투어가 삭제되어 공개를 취소했어요.',
+    diskSpace: '디스크 공간이 부족해요. 공간을 확보한 뒤 다시 시도해 주세요.',
+    unknown: '문제가 생겼어요. 잠시 뒤 다시 시도해 주세요.',
   },
 };
 

@@ -22,7 +22,7 @@ import { rendererBridgeRoleFromUrl } from '../../../security/rendererBridgePolic
 import { type AccountScope, authSessionProvider as auth } from '../../../supabase/auth/authSessionProvider.ts';
 import { teamSources } from '../sources/vrSourceFamilies.ts';
 import { publishUrlOf } from './publicOrigin.ts';
-import { finishEach } from './publishFailures.ts';
+import { finishEach, isTemporary } from './publishFailures.ts';
 import type { SyncPersonalSource, VrPublishInput } from './publishInput.ts';
 import { createPublishScope } from './publishScope.ts';
 import { createVrIncrementalPublishExecution } from './vrIncrementalPublishExecution.ts';
@@ -322,8 +322,10 @@ function safeError(error: unknown): Failure {
     // The tour could not be saved to its cloud copy, usually because it is open or newer on another computer.
     .replace(/^vr_(?=(personal|team)_source_)/, 'vr_publish_')
     // A file of the tour is missing on this computer, so trying again does not help.
-    .replace(/^vr_(export_asset_missing|asset_not_found)$/, 'vr_publish_asset_missing');
+    .replace(/^vr_(export_asset_missing|asset_not_found)$/, 'vr_publish_asset_missing')
+    .replace(/^vr_project_not_found$/, 'vr_publish_tour_deleted')
+    .replace(/^ENOSPC$/, 'vr_publish_disk_full');
   if (SAFE_CODE.test(code)) return { success: false, code };
   console.warn('[vr] publishing failed:', code);
-  return { success: false, code: 'vr_publish_desktop_failed' };
+  return { success: false, code: isTemporary(error) ? 'vr_publish_server_unavailable' : 'vr_publish_desktop_failed' };
 }

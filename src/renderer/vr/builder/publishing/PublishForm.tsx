@@ -44,6 +44,10 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
   const updated = own.find((page) => page.slug === target);
   const months = chosenMonths ?? (updated ? monthsToKeepPage(updated.expiresAt) : VR_PUBLISH_ALLOWED_MONTHS[0]);
   const problem = useSlugProblem(project.id, isNew ? slug : null);
+  const isProposalTaken = !hasTyped && problem !== null;
+  useEffect(() => {
+    if (isProposalTaken) setSlug(nextSlug);
+  }, [isProposalTaken]);
   const expiresAt = calculatePublishExpiresAt(Date.now(), months);
   const date = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'long' }).format(new Date(expiresAt));
 
@@ -156,6 +160,13 @@ function suggestSlug(title: string): string {
   const slug = normalizeSlug(title).slice(0, VR_PUBLISH_SLUG_MAX_LENGTH).replace(/-$/, '');
   if (slug.length >= VR_PUBLISH_SLUG_MIN_LENGTH && validateSlug(slug).ok) return slug;
   return `tour-${crypto.randomUUID().slice(0, 6)}`;
+}
+
+/** "loft" becomes "loft-2", and "loft-2" becomes "loft-3". */
+function nextSlug(slug: string): string {
+  const [, name = slug, number = '1'] = /^(.+)-(\d{1,3})$/.exec(slug) ?? [];
+  const ending = `-${Number(number) + 1}`;
+  return name.slice(0, VR_PUBLISH_SLUG_MAX_LENGTH - ending.length).replace(/-$/, '') + ending;
 }
 
 function addressOf(origin: string, slug: string): string {

@@ -51,6 +51,7 @@ export function PublishedPages({
     const request = { slug, paused, ...(organizationId && { organizationId }) };
     await invokeMain('vr-builder:publish-v2-visibility', request)
       .then(publishAnswerOf)
+      .then(() => addToast({ type: 'success', message: t(paused ? 'pages.pauseDone' : 'pages.resumeDone') }))
       .catch((error) => {
         const message = publishFailureText(messageOf(error));
         addToast({ type: 'error', title: t('pages.changeFailed'), message });

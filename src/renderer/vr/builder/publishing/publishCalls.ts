@@ -15,7 +15,9 @@ const FAILURES = [
   [/limit_exceeded|too_large/, 'tooLarge'],
   [/report_password|too_many/, 'wrongCode'],
   [/save_failed/, 'unsaved'],
-  [/uncertain|unavailable|timeout|account_changed|desktop_failed/, 'offline'],
+  [/tour_deleted/, 'deleted'],
+  [/disk_full/, 'diskSpace'],
+  [/uncertain|unavailable|timeout|account_changed/, 'offline'],
   [/abandoned|expired|not_found|lease_|lineage|manual_review/, 'ended'],
 ] as const;
 

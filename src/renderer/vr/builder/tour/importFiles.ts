@@ -14,7 +14,7 @@ import { answerOf, tourSession } from './tourSession.ts';
 export const PICTURES = '.jpg,.jpeg,.png,.webp';
 const MEDIA_FILES: Readonly<Record<VrMediaKind, string>> = {
   image: `${PICTURES},.gif`,
-  video: '.mp4,.webm,.mov',
+  video: '.mp4,.webm,.mov,.m4v',
   audio: '.mp3,.m4a,.wav',
   floorplan: PICTURES,
 };
