@@ -10,3 +10,16 @@ it('requests a new preview when the cached one is damaged', async () => {
   expect(pictures.get('asset')).toBeNull();
   await vi.waitFor(() => expect(discardPreview).toHaveBeenCalledExactlyOnceWith('asset'));
 });
+
+it('requests only URLs of the program itself', async () => {
+  const fetch = vi.fn().mockResolvedValue(new Response());
+  vi.stubGlobal('fetch', fetch);
+  vi.stubGlobal('createImageBitmap', vi.fn().mockResolvedValue({}));
+  vi.stubGlobal('location', { origin: 'http://app.localhost' });
+  const loadAsset = vi.fn().mockResolvedValue(null);
+  const pictures = createFarPictures({ loadAsset });
+  for (const host of ['app.localhost', '127.0.0.1:8080', 'app.localhost.example.com'])
+    pictures.get(`http://${host}/a.png`);
+  await vi.waitFor(() => expect(loadAsset).toHaveBeenCalledTimes(2));
+  expect(fetch.mock.calls).toEqual([['http://app.localhost/a.png']]);
+});

@@ -6,8 +6,6 @@ const MAX_PARALLEL = 6;
 const NOTIFY_INTERVAL_MS = 200;
 const RETRY_MS = 30_000;
 export const UPLOADING_RETRY_MS = 1_000;
-/** Previews of slides are not assets: their cards contain a URL instead of an asset id. */
-const ADDRESS = /^[a-z][\w+.-]*:\/\//;
 
 export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArriving' | 'discardPreview'>) {
   const pictures = new Map<string, ImageBitmap | null>();
@@ -17,7 +15,7 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArr
   let isNotifyScheduled = false;
 
   async function load(assetId: string): Promise<ImageBitmap | null> {
-    const address = ADDRESS.test(assetId) ? assetId : await assets.loadAsset(assetId, SMALLEST_PICTURE);
+    const address = isOwnAddress(assetId) ? assetId : await assets.loadAsset(assetId, SMALLEST_PICTURE);
     if (!address) return null;
     // `createImageBitmap` decodes off the main thread, so these need no place in the decode queue. The store may return
     // a larger image than requested, so it is resized: a board keeps hundreds of them in memory.
@@ -87,4 +85,13 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArr
       pictures.clear();
     },
   };
+}
+
+/**
+ * Previews of slides are not assets, so they have a URL of this program instead of an id. Other users can write any URL into
+ * a node. It must not be requested: its server would learn who opens the board, and it could be a device in the local
+ * network.
+ */
+function isOwnAddress(assetId: string): boolean {
+  return assetId.includes('://') && URL.parse(assetId)?.origin === location.origin;
 }
