@@ -429,3 +429,21 @@ test('allows panning but no changes on a read-only board', async () => {
   await page.mouse.wheel(0, 200);
   await expect.poll(height).toBe(start - 200);
 });
+
+test('places the selection toolbar beside the zoom control in a small window', async () => {
+  board = await lab.open();
+  const { page, click } = board;
+  await page.setViewportSize({ width: 1000, height: 600 });
+  await click('living');
+  await page.keyboard.press('Shift+2');
+  for (let step = 0; step < 3; step++) await page.keyboard.press('Control+=');
+  const covered = () =>
+    page.locator('[role="toolbar"] button').evaluateAll(
+      (buttons) =>
+        buttons.filter((one) => {
+          const { x, y, width, height } = one.getBoundingClientRect();
+          return !one.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+        }).length,
+    );
+  await expect.poll(covered).toBe(0);
+});

@@ -27,7 +27,7 @@ export function ZoomControl() {
     );
   };
   return (
-    <div className={styles.zoom} data-own-pointer>
+    <div className={styles.zoom} data-own-pointer data-zoom-control>
       <ActionButtons groups={['history']} />
       <span className={styles.line} />
       {button('zoomOut', Minus)}

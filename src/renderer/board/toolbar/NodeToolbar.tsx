@@ -183,13 +183,21 @@ function Floating({ bounds, above, children }: FloatingProps) {
   const [start, end] = [bounds.x * zoom + x, (bounds.x + bounds.width) * zoom + x];
   const middle = (start + end) / 2;
   const dock = parent?.querySelector('[data-dock]')?.getBoundingClientRect();
-  const floor = dock ? dock.top - room.y : room.height;
+  const zoomControl = parent?.querySelector('[data-zoom-control]')?.getBoundingClientRect();
+  const centered = Math.min(room.width - size.width - EDGE, middle - size.width / 2);
+  // In a small window, the tool rail may push the toolbar to the right.
+  const farthestRight = Math.max(centered, rail ? rail.right - room.x + EDGE : EDGE) + size.width;
+  const isOverZoomControl = zoomControl && farthestRight > zoomControl.left - room.x - EDGE;
+  const floor = Math.min(
+    room.height,
+    ...[dock, isOverZoomControl && zoomControl].flatMap((box) => (box ? box.top - room.y : [])),
+  );
   const isInWindow = bottom > 0 && top < room.height && end > 0 && start < room.width;
   const wanted = top - size.height - above >= TOP_EDGE ? top - size.height - above : bottom + GAP;
   const placed = Math.max(TOP_EDGE, Math.min(floor - size.height - EDGE, wanted));
   const isBesideTools = rail && placed + size.height > rail.top - room.y - EDGE && placed < rail.bottom - room.y + EDGE;
   const leftEdge = isBesideTools ? rail.right - room.x + EDGE : EDGE;
-  const left = Math.max(leftEdge, Math.min(room.width - size.width - EDGE, middle - size.width / 2));
+  const left = Math.max(leftEdge, centered);
   return (
     <div
       ref={element}
