@@ -1,6 +1,8 @@
 import type { Call, Refusal } from './form.ts';
 
 /** The colors of the page's title bar, so that the window buttons match it. */
+export type SaveOutcome = 'saved' | 'unsaved' | 'canceled';
+
 export interface TitleBarInput {
   theme: 'light' | 'dark';
   color?: string;
@@ -46,10 +48,10 @@ export interface WindowCalls {
     { ok: true; preserved: boolean } | Refusal<'window_force_preserve_request_stale'>
   >;
   /**
-   * Saves the work in all other windows. `saved` is false if one of them has changes that can't be saved. It stays open
-   * and informs the user.
+   * Saves the work in all other windows. `unsaved` means that one of them has changes that can't be saved. It stays open
+   * and informs the user. `canceled` means that the user wants to keep a window open until its work is finished.
    */
-  'window:save-others': Call<void, { saved: boolean }>;
+  'window:save-others': Call<void, { outcome: SaveOutcome }>;
   'window-set-theme': Call<TitleBarInput | 'light' | 'dark', { ok: boolean }>;
 }
 

@@ -155,7 +155,7 @@ const UPLOADS_MOVING = {
     buttons: ['계속 올리기', '닫기'],
   },
   en: {
-    message: (count: number) => `${count} file(s) are uploading.`,
+    message: (count: number) => `${count} ${count === 1 ? 'file is' : 'files are'} still uploading.`,
     detail: 'Closing pauses them. They continue the next time you open the app.',
     buttons: ['Keep uploading', 'Close'],
   },

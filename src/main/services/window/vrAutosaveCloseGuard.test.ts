@@ -70,24 +70,24 @@ test.each(['before the close', 'during the close'])('closes when its page has cr
 });
 
 test.each([
-  { answer: { success: true }, isAllowed: true },
-  { answer: { success: false, error: 'vr_team_source_local_conflict' }, isAllowed: false },
-])('keeps the main window open unless the edits are saved: $isAllowed', async ({ answer, isAllowed }) => {
+  { answer: { success: true }, outcome: 'saved' },
+  { answer: { success: false, error: 'vr_team_source_local_conflict' }, outcome: 'unsaved' },
+])('keeps the main window open unless the edits are saved: $outcome', async ({ answer, outcome }) => {
   const { guard, emitFromPage, message, respond, window } = setUp();
   emitFromPage('did-finish-load');
-  const allowed = guard.allowsMainWindowToClose();
+  const allowed = guard.saveForMainWindow();
   await respond(answer);
-  expect(await allowed).toBe(isAllowed);
-  expect(message).toHaveBeenCalledTimes(isAllowed ? 0 : 1);
+  expect(await allowed).toBe(outcome);
+  expect(message).toHaveBeenCalledTimes(outcome === 'saved' ? 0 : 1);
   expect(window.destroyed).toBe(false);
 });
 
 test('lets the main window close while the page of the builder hangs', async () => {
   const { guard, emit, emitFromPage, message } = setUp();
   emitFromPage('did-finish-load');
-  const allowed = guard.allowsMainWindowToClose();
+  const allowed = guard.saveForMainWindow();
   emit('unresponsive');
   await vi.advanceTimersByTimeAsync(VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS);
-  expect(await allowed).toBe(true);
+  expect(await allowed).toBe('saved');
   expect(message).not.toHaveBeenCalled();
 });

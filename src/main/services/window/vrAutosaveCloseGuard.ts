@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Application, AppWindow, Dialogs, MessageBox } from '../../../desktop/contract.ts';
 import type { VrUnfinishedWork } from '../../../shared/channels/vrBuilder.ts';
+import type { SaveOutcome } from '../../../shared/channels/window.ts';
 import { type PromptLanguage, promptLanguage } from '../../../shared/constants/closePromptTexts.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -45,11 +46,8 @@ export type FlushResult = { success: true; unfinished: VrUnfinishedWork } | { su
 const NO_WORK: VrUnfinishedWork = { files: 0, isExporting: false };
 
 export interface VrAutosaveCloseGuard {
-  /**
-   * Returns false if edits could not be saved. The user has already been informed, and the main window must stay open
-   * too.
-   */
-  allowsMainWindowToClose(): Promise<boolean>;
+  /** Unless the answer is `saved`, the main window must stay open too. The user has already been informed. */
+  saveForMainWindow(): Promise<SaveOutcome>;
 }
 
 /**
@@ -65,7 +63,7 @@ export function installVrAutosaveCloseGuard(
   let isLoaded = false;
   let hasCrashed = false;
   let isHanging = false;
-  let saving: Promise<boolean> | null = null;
+  let saving: Promise<SaveOutcome> | null = null;
   // A crashed page can't answer. Its window must close anyway. Otherwise the builder couldn't be opened again.
   window.page.on('gone', () => {
     hasCrashed = true;
@@ -85,28 +83,28 @@ export function installVrAutosaveCloseGuard(
   window.on('close', (request) => {
     if (hasCrashed) return;
     request.prevent();
-    if (!saving) void saveOrWarn().then((isSaved) => isSaved && window.destroy());
+    if (!saving) void saveOrWarn().then((outcome) => outcome === 'saved' && window.destroy());
   });
 
-  function saveOrWarn(input: { mayHang?: boolean } = {}): Promise<boolean> {
+  function saveOrWarn(input: { mayHang?: boolean } = {}): Promise<SaveOutcome> {
     saving ??= flushThenWarn(input).finally(() => {
       saving = null;
     });
     return saving;
   }
 
-  async function flushThenWarn({ mayHang = false }: { mayHang?: boolean }): Promise<boolean> {
+  async function flushThenWarn({ mayHang = false }: { mayHang?: boolean }): Promise<SaveOutcome> {
     let flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
     const work = flushed.success ? namesOf(flushed.unfinished) : [];
     if (work.length > 0) {
       const pressed = await show({ type: 'question', message: work.join('\n'), ...texts.unfinished });
-      if (pressed !== 1) return false;
+      if (pressed !== 1) return 'canceled';
       // Files that were added while the question was open have to be saved as well.
       flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
     }
-    if (flushed.success || window.destroyed || (mayHang && isHanging)) return true;
+    if (flushed.success || window.destroyed || (mayHang && isHanging)) return 'saved';
     await show({ type: 'warning', ...texts.unsaved });
-    return false;
+    return 'unsaved';
   }
 
   function namesOf({ files, isExporting }: VrUnfinishedWork): string[] {
@@ -125,8 +123,8 @@ export function installVrAutosaveCloseGuard(
   }
 
   return {
-    async allowsMainWindowToClose() {
-      if (!isLoaded || hasCrashed || window.destroyed) return true;
+    async saveForMainWindow() {
+      if (!isLoaded || hasCrashed || window.destroyed) return 'saved';
       // A page that hangs will never save, and would prevent the program from quitting.
       return saveOrWarn({ mayHang: true });
     },

@@ -1,4 +1,5 @@
 import type { AppWindow, Desktop, WindowOptions } from '../../../desktop/contract.ts';
+import type { SaveOutcome } from '../../../shared/channels/window.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { closeOnAccountChange } from './accountFollow.ts';
@@ -28,11 +29,9 @@ export function createVrBuilderWindowKeeper() {
       return window === current?.window || window.page.url.includes('mode=vr-builder');
     },
 
-    /**
-     * Returns whether the main window may close. The VR builder window then closes with it, without another question.
-     */
-    async allowsMainWindowToClose(): Promise<boolean> {
-      return (await current?.guard.allowsMainWindowToClose()) ?? true;
+    /** If the answer is `saved`, the VR builder window closes with the main window, without another question. */
+    async saveForMainWindow(): Promise<SaveOutcome> {
+      return (await current?.guard.saveForMainWindow()) ?? 'saved';
     },
 
     async open(parts: VrBuilderWindowParts, onClosed?: CloseHandler): Promise<VrBuilderOpened> {

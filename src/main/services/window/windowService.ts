@@ -1,5 +1,6 @@
 /** Creates, loads and finds the program's own windows, and registers the channels that control them. */
 import type { AppWindow, Desktop, WindowOptions } from '../../../desktop/contract.ts';
+import type { SaveOutcome } from '../../../shared/channels/window.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { PAGE_FILES, SPLASH_PAGE } from '../../../shared/constants/pageFiles.ts';
 import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
@@ -75,8 +76,10 @@ export function createWindowService({
     return desktop.windows.all().find(isMainLike) ?? null;
   }
 
-  async function saveOtherWindows(): Promise<boolean> {
-    return (await vrBuilder.allowsMainWindowToClose()) && closeProtection.closeDocumentWindows();
+  async function saveOtherWindows(): Promise<SaveOutcome> {
+    const outcome = await vrBuilder.saveForMainWindow();
+    if (outcome !== 'saved') return outcome;
+    return (await closeProtection.closeDocumentWindows()) ? 'saved' : 'unsaved';
   }
 
   function isMainLike(window: AppWindow): boolean {
@@ -124,11 +127,11 @@ export function createWindowService({
         desktop,
         channels: registry,
         ports: closeProtection,
-        saveOtherWindows,
+        saveOtherWindows: async () => (await saveOtherWindows()) === 'saved',
         env,
       });
       registerWindowChannels(registry, desktop, window);
-      registry.handle(IPC_CHANNELS.WINDOW.SAVE_OTHERS, async () => ({ saved: await saveOtherWindows() }));
+      registry.handle(IPC_CHANNELS.WINDOW.SAVE_OTHERS, async () => ({ outcome: await saveOtherWindows() }));
     },
   };
 }

@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
+import type { SaveOutcome } from '../../../shared/channels/window.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { createSignOut } from './signOut.ts';
 
 interface Case {
   saves: boolean;
-  othersSave?: boolean;
+  others?: SaveOutcome;
   agrees?: boolean;
   unconfirmed?: boolean;
   hasUnsentImages?: boolean;
@@ -15,10 +16,11 @@ test.each<[string, Case, string[]]>([
   ['saved work', { saves: true }, ['auth:signout', 'refresh']],
   ['images that are not uploaded, and back', { saves: true, hasUnsentImages: true }, []],
   ['images that are not uploaded', { saves: true, hasUnsentImages: true, agrees: true }, ['auth:signout', 'refresh']],
-  ['unsaved work in another window', { saves: true, othersSave: false }, []],
+  ['unsaved work in another window', { saves: true, others: 'unsaved' }, []],
+  ['a running import in another window, and back', { saves: true, others: 'canceled' }, []],
   ['unsaved work, and back', { saves: false, agrees: false }, []],
   ['unsaved work, anyway', { saves: false, agrees: true, unconfirmed: true }, ['auth:force-signout']],
-])('signing out with %s', async (_case, { saves, othersSave = true, agrees = false, ...more }, steps) => {
+])('signing out with %s', async (_case, { saves, others = 'saved', agrees = false, ...more }, steps) => {
   const { unconfirmed = false, hasUnsentImages = false } = more;
   const done: string[] = [];
   const questions: string[] = [];
@@ -27,7 +29,7 @@ test.each<[string, Case, string[]]>([
     invoke: (async (channel: string, argument: unknown) => {
       if (channel === 'board-collaboration:has-unconfirmed-changes') return { ok: true, unconfirmed };
       if (channel === 'asset:has-unsent-images') return hasUnsentImages;
-      if (channel === 'window:save-others') return { saved: othersSave };
+      if (channel === 'window:save-others') return { outcome: others };
       done.push(channel);
       if (channel === 'auth:force-signout') {
         expect(argument).toEqual({ expectedUserId: 'user-a', expectedSessionIncarnation: 7 });
@@ -48,6 +50,6 @@ test.each<[string, Case, string[]]>([
   });
   await signOut();
   expect(done).toEqual(steps);
-  expect(questions).toHaveLength(saves && othersSave && !hasUnsentImages ? 0 : 1);
+  expect(questions).toHaveLength(saves && others !== 'unsaved' && !hasUnsentImages ? 0 : 1);
   if (unconfirmed) expect(questions[0]).toMatch(/팀 보드|Team board/);
 });

@@ -16,6 +16,9 @@ import { showSignInError } from './signInLinks.ts';
 /** In these situations, the latest changes exist only in this window. */
 const LOST_WITH_THE_WINDOW: readonly CloseBlockedSituation[] = ['localWriteFailed', 'unsavableChanges'];
 
+/** The user has chosen to finish the work in another window first. */
+const SIGN_OUT_CANCELED = 'sign_out_canceled';
+
 export interface SignOutParts {
   invoke?: InvokeMain;
   /** Saves all changes in the window. */
@@ -47,7 +50,8 @@ export function createSignOut({
       cleanupLocal: () => {},
     });
     if ('detail' in answer) return tellFailure({ error: 'auth_transition_in_progress' });
-    if (!('success' in answer) || answer.success || !(await leavesUnsaved(answer.error))) return;
+    if (!('success' in answer) || answer.success || answer.error === SIGN_OUT_CANCELED) return;
+    if (!(await leavesUnsaved(answer.error))) return;
 
     // Another account may have signed in while the question was open, so name the account and its session.
     const forced = await invoke('auth:force-signout', {
@@ -60,8 +64,9 @@ export function createSignOut({
   /** The other windows close without asking when the user signs out. */
   async function saveAllWindows(): Promise<void> {
     await flush();
-    const { saved } = await invoke('window:save-others');
-    if (!saved) throw codedError('close_unsavable_changes');
+    const { outcome } = await invoke('window:save-others');
+    if (outcome === 'canceled') throw codedError(SIGN_OUT_CANCELED);
+    if (outcome === 'unsaved') throw codedError('close_unsavable_changes');
   }
 
   /** Offline, or right after images were added, they exist only here. They are kept, but the user may expect them elsewhere. */
