@@ -158,6 +158,7 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   const pdf = join(folder, 'plan.pdf');
   again.dialogs.answer('save', pdf);
   await button(reopened, 'PDF로 저장').first().click();
+  await reopened.getByRole('radio', { name: '검토 의견 포함' }).check();
   await reopened.getByRole('dialog').getByRole('button', { name: 'PDF로 저장' }).click();
   await reopened.getByText('PDF를 저장했어요.').waitFor(PATIENCE);
   const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');

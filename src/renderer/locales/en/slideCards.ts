@@ -16,8 +16,6 @@ const slideCards: English<typeof korean> = {
   rename: 'Rename',
   newNameOf: 'New name for “{{name}}”',
   renameFailed: 'Couldn’t rename the slides.',
-  pdfWithNotes: 'Save as PDF with review comments',
-  pdfClean: 'Save as PDF without review comments',
   placeOnBoard: 'Add to board',
   copied: 'Copied to “{{name}}”',
   copyFailed: 'Couldn’t copy the slides.',

@@ -13,8 +13,6 @@ const slideCards = {
   rename: '이름 바꾸기',
   newNameOf: '‘{{name}}’의 새 이름',
   renameFailed: '이름을 바꾸지 못했어요.',
-  pdfWithNotes: 'PDF로 저장 (검토 의견 포함)',
-  pdfClean: 'PDF로 저장 (검토 의견 제외)',
   placeOnBoard: '보드에 놓기',
   copied: '‘{{name}}’ 프로젝트로 복사했어요.',
   copyFailed: '복사하지 못했어요.',

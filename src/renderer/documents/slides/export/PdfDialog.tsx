@@ -4,63 +4,76 @@ import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast, Button, Dialog, Progress, Radio } from '../../../ui/index.ts';
+import { callDrawings } from '../session/drawingCalls.ts';
 import styles from './PdfDialog.module.css';
 import { MAX_PDF_PAGES } from './pageReads.ts';
 import type { PdfVariant } from './slidePdf.ts';
 
 const CHOICES = [
-  { variant: 'notes', label: 'pdfExport.withNotes', hint: 'pdfExport.withNotesHint' },
   { variant: 'clean', label: 'pdfExport.clean', hint: 'pdfExport.cleanHint' },
+  { variant: 'notes', label: 'pdfExport.withNotes', hint: 'pdfExport.withNotesHint' },
 ] as const;
+
+const NO_PROGRESS = { done: 0, total: 1 };
 
 export interface PdfDialogProps {
   place: { documentSpace: DrawingSpace; id: string };
   /** Called before the export, to save unsaved changes. */
   beforeReading?: () => Promise<unknown>;
-  /** Starts with this variant immediately instead of asking. */
-  chosen?: PdfVariant;
   onClose: () => void;
 }
 
-export function PdfDialog({ place: { documentSpace, id }, beforeReading, chosen, onClose }: PdfDialogProps) {
+/** Saves slides as a PDF. Asks whether to include the review comments, if there are any. */
+export function PdfDialog({ place: { documentSpace, id }, beforeReading, onClose }: PdfDialogProps) {
   const { t } = useTranslation(['markup', 'common']);
-  const [variant, setVariant] = useState<PdfVariant>(chosen ?? 'notes');
-  const [progress, setProgress] = useState<{ done: number; total: number } | null>(null);
+  const [variant, setVariant] = useState<PdfVariant>('clean');
+  /** Null while the user is asked. */
+  const [progress, setProgress] = useState<{ done: number; total: number } | null>(NO_PROGRESS);
   const abort = useRef<AbortController | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the export must only start once
   useEffect(() => {
-    if (chosen && !abort.current) void start();
+    if (!abort.current) void run(prepare);
     return () => abort.current?.abort();
   }, []);
 
-  async function start(): Promise<void> {
+  async function run(task: (signal: AbortSignal) => Promise<void>): Promise<void> {
     abort.current = new AbortController();
     const { signal } = abort.current;
-    setProgress({ done: 0, total: 1 });
+    setProgress(NO_PROGRESS);
     try {
-      await beforeReading?.();
-      const { downloadSlidesPdf } = await import('./slidePdf.ts');
-      const missing = await downloadSlidesPdf({
-        place: { documentSpace, id },
-        variant,
-        signal,
-        words: {
-          notes: t('pdfExport.notes'),
-          page: (number) => t('pdfExport.page', { number }),
-          status: (status) => t(`review.${status}`),
-        },
-        onProgress: (done, total) => setProgress({ done, total }),
-      });
-      if (missing) addToast({ type: 'warning', message: t('pdfExport.savedWithout', { count: missing }) });
-      else if (missing === 0) addToast({ type: 'success', message: t('pdfExport.saved') });
-      onClose();
+      await task(signal);
     } catch (error) {
       if (signal.aborted) return;
       console.warn('[slides] PDF failed:', error);
       addToast({ type: 'error', message: pdfDownloadErrorMessage(error) });
-      if (chosen) onClose();
-      else setProgress(null);
+      onClose();
     }
+  }
+
+  async function prepare(signal: AbortSignal): Promise<void> {
+    await beforeReading?.();
+    const { document } = await callDrawings('drawing-document:load', { documentSpace, id, pageId: null });
+    signal.throwIfAborted();
+    if (document.pages.some(({ reviewCount }) => reviewCount > 0)) setProgress(null);
+    else await save(signal);
+  }
+
+  async function save(signal: AbortSignal): Promise<void> {
+    const { downloadSlidesPdf } = await import('./slidePdf.ts');
+    const missing = await downloadSlidesPdf({
+      place: { documentSpace, id },
+      variant,
+      signal,
+      words: {
+        notes: t('pdfExport.notes'),
+        page: (number) => t('pdfExport.page', { number }),
+        status: (status) => t(`review.${status}`),
+      },
+      onProgress: (done, total) => setProgress({ done, total }),
+    });
+    if (missing) addToast({ type: 'warning', message: t('pdfExport.savedWithout', { count: missing }) });
+    else if (missing === 0) addToast({ type: 'success', message: t('pdfExport.saved') });
+    onClose();
   }
 
   return (
@@ -73,7 +86,7 @@ export function PdfDialog({ place: { documentSpace, id }, beforeReading, chosen,
         <>
           <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
           {!progress && (
-            <Button variant="primary" onClick={() => void start()}>
+            <Button variant="primary" onClick={() => void run(save)}>
               {t('pdfExport.title')}
             </Button>
           )}

@@ -9,7 +9,6 @@ import { documentMenu } from '../../items/rowMenu.ts';
 import { placeSlidesOnBoard } from '../board/slideCards.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { PdfDialog } from '../export/PdfDialog.tsx';
-import type { PdfVariant } from '../export/slidePdf.ts';
 import { drawingSpaceOf } from '../session/drawingCalls.ts';
 import { copySlides, deleteSlides, openSlides, renameSlides } from './slideCommands.ts';
 
@@ -22,7 +21,7 @@ export function useSlideMenu(boardId: string, canEdit: boolean, reload: () => Pr
   const [menu, setMenu] = useState<{ row: Row; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [copying, setCopying] = useState<Row | null>(null);
-  const [printing, setPrinting] = useState<{ id: string; variant: PdfVariant } | null>(null);
+  const [printing, setPrinting] = useState<string | null>(null);
 
   async function attempt(failure: 'renameFailed' | 'copyFailed', task: () => Promise<unknown>): Promise<void> {
     try {
@@ -41,7 +40,6 @@ export function useSlideMenu(boardId: string, canEdit: boolean, reload: () => Pr
     });
 
   function groupsFor(row: Row): MenuGroup[] {
-    const print = (variant: PdfVariant) => () => setPrinting({ id: row.id, variant });
     const [open = NO_GROUP, change = NO_GROUP, remove = NO_GROUP] = documentMenu(
       { boardId, canEdit },
       {
@@ -54,11 +52,8 @@ export function useSlideMenu(boardId: string, canEdit: boolean, reload: () => Pr
         remove: () => void deleteSlides(boardId, row).then((isGone) => (isGone ? reload() : undefined)),
       },
     );
-    const downloads = [
-      { label: t('pdfWithNotes'), icon: FileDown, run: print('notes') },
-      { label: t('pdfClean'), icon: FileDown, run: print('clean') },
-    ];
-    return [open, change, { entries: downloads }, remove];
+    const download = { label: t('markup:pdfExport.title'), icon: FileDown, run: () => setPrinting(row.id) };
+    return [open, change, { entries: [download] }, remove];
   }
 
   return {
@@ -79,8 +74,7 @@ export function useSlideMenu(boardId: string, canEdit: boolean, reload: () => Pr
         />
         {printing && (
           <PdfDialog
-            place={{ documentSpace: drawingSpaceOf(boardId), id: printing.id }}
-            chosen={printing.variant}
+            place={{ documentSpace: drawingSpaceOf(boardId), id: printing }}
             onClose={() => setPrinting(null)}
           />
         )}
