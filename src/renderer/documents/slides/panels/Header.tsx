@@ -30,10 +30,11 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload }:
   const percent = Math.round(zoom * 100);
   useOwnBar();
   const zooms = () => [
-    { entries: [{ label: t('zoom.fit'), shortcut: 'Mod+0', run: surface.view.showWhole }] },
+    { entries: [{ label: t('zoom.fit'), shortcut: 'Shift+1', run: surface.view.showWhole }] },
     {
       entries: [50, 100, 200, 400].map((wanted) => ({
         label: `${wanted}%`,
+        ...(wanted === 100 && { shortcut: 'Mod+0' }),
         run: () => surface.view.zoomTo(wanted / 100),
       })),
     },

@@ -114,7 +114,7 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
       a: commands.selectAll,
       c: commands.copy,
       s: () => session.flush({ withPreview: true }),
-      '0': surface.view.showWhole,
+      '0': () => surface.view.zoomTo(1),
       '=': () => surface.view.zoomBy(1.25),
       '+': () => surface.view.zoomBy(1.25),
       '-': () => surface.view.zoomBy(1 / 1.25),
@@ -124,6 +124,11 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
     return run !== undefined;
   }
   if (altKey) return false;
+  // With Shift, the character depends on the keyboard layout.
+  if (shiftKey && event.code === 'Digit1') {
+    surface.view.showWhole();
+    return true;
+  }
   if (key === 'PageDown' || key === 'PageUp') {
     turnPage(workspace, key === 'PageDown' ? 1 : -1);
     return true;
