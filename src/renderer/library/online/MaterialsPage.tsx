@@ -83,7 +83,7 @@ export function MaterialsPage({ place, title, search, onClearSearch, onChoosePro
           ))}
           {place.kind !== 'recent' && (
             <Select
-              className={styles.facet}
+              className={styles.order}
               aria-label={t('order')}
               allowDeselect={false}
               data={ONLINE_SORTS.map((value) => ({ value, label: t(`online.orders.${value}`) }))}

@@ -56,7 +56,7 @@ export function OnlineItems(props: OnlineItemsProps) {
         ) : (
           <>
             <h2>{title}</h2>
-            {tools}
+            <div className={page.tools}>{tools}</div>
           </>
         )}
       </header>

@@ -62,5 +62,7 @@ export function OnlinePlaces({ place, onPlace }: OnlinePlacesProps) {
 }
 
 export function folderLabel({ kind, name }: GroupedFolder): string {
-  return kind ? textOf(`library:online.kinds.${kind}` as TextKey) : name;
+  const label = kind ? textOf(`library:online.kinds.${kind}` as TextKey) : name;
+  // The kinds are written in lower case, because they are also used inside the names of materials.
+  return label.charAt(0).toUpperCase() + label.slice(1);
 }

@@ -38,7 +38,8 @@ export function materialDisplayName(item: Material, kind: string): string {
       .join('/');
   const [brightness, color, pattern] = [labels('brightness'), labels('color'), labels('pattern')];
   if (!brightness && !color && !pattern) return item.name ?? '';
-  return [[brightness, color, kind].filter(Boolean).join(' '), pattern].filter(Boolean).join(' · ');
+  const shade = brightness ? [brightness, color.toLowerCase()] : [color];
+  return [[...shade, kind].filter(Boolean).join(' '), pattern].filter(Boolean).join(' · ');
 }
 
 /** Many products have the same name as their item, and then also its translation. */

@@ -27,7 +27,7 @@ function memory(held: Record<string, unknown> = {}) {
 it('names a material by its appearance, in the language of the window', () => {
   const nameOf = (sourceTags: string[], more = {}) =>
     materialDisplayName({ name: 'Tile 01', sourceTags, ...more }, 'tile');
-  expect(nameOf(['light', 'grey'])).toBe('Light Gray tile');
+  expect(nameOf(['light', 'grey'])).toBe('Light gray tile');
   expect(nameOf(['GRID', 'dark'])).toBe('Dark tile · Grid');
   expect(nameOf(['unknown'])).toBe('Tile 01');
   expect(nameOf(['dark'], { sourceProvider: 'color-swatch' })).toBe('Tile 01');
