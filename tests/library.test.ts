@@ -75,7 +75,7 @@ test('adds a library item to another board, where other users see it too', async
   await shareBoard(board, shared, { account: 'jun' });
 
   await button(board, '라이브러리').click();
-  await board.getByRole('menuitem', { name: /^라이브러리/ }).click();
+  await board.getByRole('menuitem', { name: /^내 라이브러리/ }).click();
   const library = await second.page('library');
   // Wait inside the page, because the notice disappears after a moment.
   await Promise.all([

@@ -19,7 +19,7 @@ const canvas: English<typeof korean> = {
     symbol: 'Symbol',
     frame: 'Frame',
     picture: 'Image',
-    library: 'Library',
+    library: 'My library',
     page: 'Page',
     comment: 'Comment',
     generate: 'Generate',

@@ -16,7 +16,7 @@ const canvas = {
     symbol: '심볼',
     frame: '프레임',
     picture: '이미지',
-    library: '라이브러리',
+    library: '내 라이브러리',
     page: '페이지',
     comment: '댓글',
     generate: 'AI 생성',
