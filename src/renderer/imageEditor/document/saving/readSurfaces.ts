@@ -28,7 +28,12 @@ export async function readSurfaces(doc: ImageDocument, source: PixelSource) {
     for (const { col, row, assetId } of stored.tiles) {
       tasks.push(async () => {
         const bitmap = await createImageBitmap(await source.readTile(assetId));
-        penOf(canvas).drawImage(bitmap, col * stored.tile, row * stored.tile);
+        const [x, y] = [col * stored.tile, row * stored.tile];
+        const width = Math.min(stored.tile, stored.width - x);
+        const height = Math.min(stored.tile, stored.height - y);
+        if (bitmap.width !== width && bitmap.width * bitmap.height === width * height) {
+          penOf(canvas).putImageData(new ImageData(pixelsOf(bitmap), width, height), x, y);
+        } else penOf(canvas).drawImage(bitmap, x, y);
         bitmap.close();
       });
     }
@@ -48,4 +53,14 @@ export async function readSurfaces(doc: ImageDocument, source: PixelSource) {
     ),
   );
   return { canvases, saved: saved as SavedSurfaces };
+}
+
+/**
+ * Older versions stored a wide and a high tile of one color as the same picture. Its pixels are complete, but have to be
+ * arranged in other rows.
+ */
+function pixelsOf(bitmap: ImageBitmap) {
+  const canvas = createCanvas(bitmap.width, bitmap.height);
+  penOf(canvas).drawImage(bitmap, 0, 0);
+  return penOf(canvas).getImageData(0, 0, bitmap.width, bitmap.height).data;
 }
