@@ -9,7 +9,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import { type LocalCloud, type Program, signIn, signUp } from './support/program.ts';
-import { boxWhenStill, openCloud, openProgram } from './support/screens.ts';
+import { boxWhenStill, dropFiles, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
 
 const SOON = { timeout: 120_000 };
 const ACCOUNT = { email: 'sora@example.com', password: 'correct horse 1' };
@@ -282,4 +282,39 @@ test('stores a document on a team board for the team', async () => {
   await page.reload();
   await page.getByText('소파', { exact: true }).first().waitFor(SOON);
   await waitForState(page, 'saved');
+});
+
+test('opens a photo again with its unsaved changes, and selects the saved image on the board', async () => {
+  const board = { id: 'board_bath', name: 'Bathroom', nodes: [] };
+  await program.invoke('board:create', { expectedUserId: userId, projectId: 'proj_house', board });
+  await page.evaluate(() => location.assign('#/board?id=board_bath'));
+  await page.reload();
+  await page.locator('[data-board-canvas]').waitFor(SOON);
+  const file = join(await makeSharedFolder(), 'wall.png');
+  // The tiles at the right and the bottom edge have one color and different sizes, but the same number of pixels.
+  await sharp({ create: { width: 1200, height: 1200, channels: 3, background: '#c8b090' } }).toFile(file);
+  await dropFiles(page, [file], { x: 700, y: 450 });
+  const photo = page.locator('.react-flow__node').first();
+  await photo.waitFor(SOON);
+
+  const openPhoto = async () => {
+    const { x, y, width } = await boxWhenStill(photo);
+    await page.mouse.click(x + width / 2, y + 60, { button: 'right' });
+    await page.getByRole('menuitem', { name: 'AI', exact: true }).hover();
+    await page.getByRole('menuitem', { name: '이미지 편집기에서 열기' }).click();
+    await page.locator('[data-layer]').waitFor(SOON);
+  };
+  await openPhoto();
+  await paint(page, [0.4, 0.4], [0.6, 0.4]);
+  await page.getByRole('tab', { name: 'Bathroom' }).click();
+  await openPhoto();
+  await expect.poll(() => colorAt(page, [0.5, 0.4])).toEqual(BLACK);
+  expect(await colorAt(page, [0.42, 0.9])).toEqual([200, 176, 144]);
+
+  await save(page);
+  await page.getByLabel('보드로 돌아가기').click();
+  await page.getByRole('toolbar', { name: '선택한 항목' }).waitFor(SOON);
+  await page.keyboard.press('Delete');
+  await expect.poll(() => page.locator('.react-flow__node').count()).toBe(1);
+  expect(await copies()).toEqual([]);
 });

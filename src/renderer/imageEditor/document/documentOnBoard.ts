@@ -10,7 +10,7 @@ import type { OpenBoard } from '../../board/store/openBoard.ts';
 import type { DocumentSave } from './saving/saveDocument.ts';
 
 interface Shown {
-  /** The node to update, or null to add a new one. */
+  /** The node to update. If it does not show a document, a new node is added. */
   nodeId: string | null;
   label: string;
   /** A new node is placed beside this one. */
@@ -22,15 +22,15 @@ const CONFIRM_MS = 30_000;
 
 /** Resolves with the node id when the server has saved the board, or with null if that failed. */
 export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, shown: Shown): Promise<string | null> {
-  const { nodes } = board.store.getState().content;
+  const documents = board.store.getState().content.nodes.filter(({ type }) => type === 'imageDocNode');
   // After a crash, the board may already show the document.
   const known =
-    nodes.find(({ id }) => id === shown.nodeId) ?? nodes.find((node) => imageDocRefOf(node)?.docId === save.docId);
-  const nodeId = known?.type === 'imageDocNode' ? known.id : `image_doc_${crypto.randomUUID()}`;
-  const result =
-    nodeId === known?.id
-      ? board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save) }] }], 'none')
-      : board.edit([{ type: 'nodes.add', nodes: [newNode(nodeId, board, save, shown)] }]);
+    documents.find(({ id }) => id === shown.nodeId) ??
+    documents.find((node) => imageDocRefOf(node)?.docId === save.docId);
+  const nodeId = known?.id ?? `image_doc_${crypto.randomUUID()}`;
+  const result = known
+    ? board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save) }] }], 'none')
+    : board.edit([{ type: 'nodes.add', nodes: [newNode(nodeId, board, save, shown)] }]);
   return (await confirmImageDocNodeSave(board, result, nodeId, save)) ? nodeId : null;
 }
 

@@ -7,7 +7,10 @@ import { openPage } from '../../platform/pages/navigation.ts';
 import type { NewDocument } from '../start/NewDocumentDialog.tsx';
 
 export type OpenRequest =
-  { kind: 'new'; document: NewDocument } | { kind: 'file'; file: File } | { kind: 'picture'; picture: SourcePicture };
+  | { kind: 'new'; document: NewDocument }
+  | { kind: 'file'; file: File }
+  /** With `ignoresEdits`, the original is opened, even if there are unsaved changes of this picture. */
+  | { kind: 'picture'; picture: SourcePicture; ignoresEdits?: boolean };
 
 const waiting = new Map<string, OpenRequest>();
 

@@ -4,13 +4,17 @@ import { pause } from '../../../shared/async/pause.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { savePicture } from '../../ai/run/storePicture.ts';
+import { textOf } from '../../locales/index.ts';
 import { openBoards } from '../../project/index.ts';
 import { accountAssets, createAccountAssets } from '../../project/pictures/accountAssets.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { registerDocument } from '../ai/openDocuments.ts';
+import { selectOnReturn } from '../board/savedNode.ts';
 import { showDocumentOnBoard } from '../document/documentOnBoard.ts';
+import { listWorkingCopies } from '../document/saving/workingCopy.ts';
 import { type ImageDocSession, openNewDocument, openSavedDocument, type SessionOptions } from '../document/session.ts';
-import { type OpenRequest, requestOf } from './openRequests.ts';
+import { notifyEditor } from '../editor/notices.ts';
+import { type OpenRequest, openInEditor, requestOf } from './openRequests.ts';
 import { type NewContent, readRequest } from './readRequest.ts';
 
 export interface DocumentAddress {
@@ -111,15 +115,21 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
     };
     const begin = async () => {
       setOpening({ status: 'opening', progress: null });
-      const shown: Shown = { nodeId: nodeId ?? null, besideNodeId: null, label: name };
+      const shown: Shown = { nodeId: nodeId ?? null, besideNodeId: nodeId ?? picture?.nodeId ?? null, label: name };
       const onProgress = (done: number, total: number) => {
         if (isCurrent)
           setOpening((now) => (now.status === 'opening' ? { status: 'opening', progress: { done, total } } : now));
       };
       const options = optionsFor(shown, boardId, () => latestBoard.current, onProgress);
-      const opened = await openAny({ request, docId, picture, shown, options, onProgress });
+      const openOriginal = (original: SourcePicture) =>
+        openInEditor(
+          { kind: 'picture', picture: original, ignoresEdits: true },
+          { boardId, canvasId: latestBoard.current?.canvasId ?? null },
+        );
+      const opened = await openAny({ request, docId, picture, shown, options, onProgress, openOriginal });
       await opened?.session.editor.reduced.prepare(FIRST_ZOOM);
-      if (!isCurrent) void opened?.session.close();
+      if (!isCurrent && !held.has(opened?.session.docId ?? '')) void opened?.session.close();
+      else if (!isCurrent) return;
       else if (opened) show(opened);
       else setOpening({ status: 'failed', code: 'image_doc_missing' });
     };
@@ -148,15 +158,48 @@ interface Opening {
   shown: Shown;
   options: (fileName: string) => SessionOptions;
   onProgress: (done: number, total: number) => void;
+  openOriginal: (picture: SourcePicture) => void;
 }
 
 async function openAny(opening: Opening): Promise<OpenedSession | null> {
   const { request, docId = '', picture, shown, options } = opening;
-  if (request) return openRequested(request, opening);
+  if (request) return (await openUnsavedEdits(request, opening)) ?? openRequested(request, opening);
   const session = await openSavedDocument(docId, options(shown.label));
   if (session) return { session, name: shown.label, left: null, picture: null };
   // The picture was not edited before the window was reloaded.
   return picture && openRequested({ kind: 'picture', picture }, opening);
+}
+
+/**
+ * Opens the unsaved changes that were made to the same picture before. Otherwise they would seem to be lost. Returns null
+ * if there are none.
+ */
+async function openUnsavedEdits(
+  request: OpenRequest,
+  { shown, options, openOriginal }: Opening,
+): Promise<OpenedSession | null> {
+  if (request.kind !== 'picture' || request.ignoresEdits) return null;
+  const { nodeId, boardId, name } = request.picture;
+  if (!nodeId || !boardId) return null;
+  try {
+    // A document that was closed a moment ago may still be writing its working copy.
+    await Promise.all([...held.values()].map(({ opened }) => opened.session.keep()));
+    const copies = (await listWorkingCopies(boardId)).filter((copy) => copy.nodeId === nodeId);
+    const latest = copies.toSorted((one, other) => other.savedAt.localeCompare(one.savedAt))[0];
+    if (!latest) return null;
+    Object.assign(shown, { besideNodeId: nodeId, label: latest.fileName || name });
+    const session =
+      held.get(latest.docId)?.opened.session ?? (await openSavedDocument(latest.docId, options(shown.label)));
+    if (!session) return null;
+    notifyEditor('imageEditor:notices.editsReopened', {
+      actions: [{ label: textOf('imageEditor:notices.openOriginal'), onClick: () => openOriginal(request.picture) }],
+    });
+    return { session, name: shown.label, left: null, picture: null };
+  } catch (error) {
+    // The original can still be edited, and the start screen of the editor lists the unsaved changes.
+    console.warn('[image editor] unsaved changes could not be opened:', messageOf(error));
+    return null;
+  }
 }
 
 async function openRequested(
@@ -180,7 +223,8 @@ function optionsFor(
   onProgress: (done: number, total: number) => void,
 ) {
   return (fileName: string): SessionOptions => ({
-    ...{ boardId, nodeId: shown.nodeId, fileName },
+    // For a picture, this is how its unsaved changes are found again.
+    ...{ boardId, nodeId: shown.nodeId ?? shown.besideNodeId, fileName },
     readPicture: readerOf(boardId),
     upload: (picture) => savePicture(picture, { boardId, feature: 'imageEditor' }),
     async showOnBoard(save, { isCopy }) {
@@ -190,6 +234,7 @@ function optionsFor(
       const place = isCopy ? { nodeId: null, besideNodeId: shown.nodeId } : shown;
       const placed = await showDocumentOnBoard(session.board, save, { ...place, label: shown.label });
       if (placed && !isCopy) shown.nodeId = placed;
+      if (placed) selectOnReturn(placed);
       return placed !== null;
     },
     onProgress,

@@ -380,6 +380,8 @@ const imageEditor: English<typeof korean> = {
   },
   compare: { title: 'Compare', open: 'Compare with original', close: 'Stop comparing' },
   notices: {
+    editsReopened: 'Opened with your unsaved changes.',
+    openOriginal: 'Open the original',
     tooLarge: 'A picture can have at most {{max}} pixels per side.',
     notCopied: 'You can open a copied image document once you’re online.',
     originalGone: 'The layers weren’t copied, because the original was deleted or is no longer shared with you.',
