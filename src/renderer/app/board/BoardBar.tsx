@@ -118,7 +118,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
                   {
                     label: t('common:pages.planning'),
                     icon: ChartGantt,
-                    run: () => openPage('planning', { id: boardId }),
+                    run: () => openPage('planning', { id: boardId, canvas: canvasId }),
                   },
                   { label: t('canvas:frameExport.export'), icon: Download, run: () => openFrameExport(canvas) },
                 ],
@@ -132,7 +132,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
             <IconButton
               icon={ChartGantt}
               label={t('common:pages.planning')}
-              onClick={() => openPage('planning', { id: boardId })}
+              onClick={() => openPage('planning', { id: boardId, canvas: canvasId })}
             />
             <Button icon={Download} onClick={() => openFrameExport(canvas)}>
               {t('canvas:frameExport.export')}

@@ -1,4 +1,7 @@
-/** The schedule of a project: `#/planning?id=<project>`, with `view` and, for one entry, `task` or `event`. */
+/**
+ * The schedule of a project: `#/planning?id=<project>`, with `view` and, for one entry, `task` or `event`. `canvas` is the
+ * board from which it was opened.
+ */
 import { useMediaQuery } from '@mantine/hooks';
 import { ChevronLeft, Redo2, Undo2 } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
@@ -46,9 +49,10 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
   const { boardId, board } = session;
   const isPhone = useMediaQuery('(max-width: 640px)', false, { getInitialValueInEffect: false });
   const editor = usePlanning(board);
-  const { canUndo, canRedo } = useStore(board.store);
+  const { canUndoPlanning, canRedoPlanning } = useStore(board.store);
   const name =
     useStore(projects.store, (state) => findBoard(state.projects, boardId)?.board.name) ?? session.projectName();
+  const place = { id: boardId, ...(params.canvas && { canvas: params.canvas }) };
   const view = params.view === 'calendar' ? 'calendar' : 'gantt';
   useEffect(() => session.show(), [session]);
   useEffect(() => {
@@ -64,12 +68,16 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
   }, [board]);
 
   const show = (next: 'gantt' | 'calendar', more: Record<string, string> = {}) =>
-    openPage('planning', { id: boardId, view: next, ...more });
-  const forgetEntry = () => history.replaceState(history.state, '', pageLink('planning', { id: boardId, view }));
+    openPage('planning', { ...place, view: next, ...more });
+  const forgetEntry = () => history.replaceState(history.state, '', pageLink('planning', { ...place, view }));
+  const back = {
+    href: pageLink(params.canvas ? 'board' : 'project', place),
+    label: t(params.canvas ? 'pages:backToBoard' : 'pages:backToProject'),
+  };
   const bar = (tools: ReactNode) => (
     <header className={styles.bar}>
-      <Tip label={t('pages:backToProject')}>
-        <a className={styles.back} href={pageLink('project', { id: boardId })} aria-label={t('pages:backToProject')}>
+      <Tip label={back.label}>
+        <a className={styles.back} href={back.href} aria-label={back.label}>
           <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
         </a>
       </Tip>
@@ -90,7 +98,7 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
             icon={Undo2}
             label={t('planning.undo')}
             shortcut="Mod+Z"
-            disabled={!canUndo}
+            disabled={!canUndoPlanning}
             onClick={() => stepPlanHistory(board, 'undo')}
           />
           <IconButton
@@ -98,7 +106,7 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
             icon={Redo2}
             label={t('planning.redo')}
             shortcut="Mod+Shift+Z"
-            disabled={!canRedo}
+            disabled={!canRedoPlanning}
             onClick={() => stepPlanHistory(board, 'redo')}
           />
         </span>

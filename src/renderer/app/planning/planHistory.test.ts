@@ -8,6 +8,7 @@ test('undo on the schedule page only reverts changes of the schedule', () => {
   const note = { id: 'note', type: 'textNode', position: { x: 0, y: 0 }, data: {} };
   const before = board.store.getState().content.planning;
   board.edit([{ type: 'nodes.add', nodes: [note] }]);
+  expect(board.store.getState()).toMatchObject({ canUndo: true, canUndoPlanning: false });
   board.edit([{ type: 'planning.set', planning: { tasks: [{ id: 'task' }] } }]);
 
   stepPlanHistory(board, 'undo');

@@ -3,7 +3,7 @@
  * `commitBoardMutation`; a `BoardBackEnd` stores them.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { type BoardHistory, createBoardHistory } from '../../../shared/board/editing/history.ts';
+import { type BoardHistory, changesPlanning, createBoardHistory } from '../../../shared/board/editing/history.ts';
 import type {
   BoardBackEnd,
   BoardCommand,
@@ -18,6 +18,9 @@ export interface BoardView {
   content: BoardContent;
   canUndo: boolean;
   canRedo: boolean;
+  /** Whether the next step changes the schedule. Its page does not undo changes of the board, which it doesn't show. */
+  canUndoPlanning: boolean;
+  canRedoPlanning: boolean;
   /** False on a read-only board, and while the board is frozen for saving. */
   editable: boolean;
 }
@@ -55,6 +58,8 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
       content,
       canUndo: history.undoEntries.length > 0,
       canRedo: history.redoEntries.length > 0,
+      canUndoPlanning: changesPlanning(history.undoEntries.at(-1)),
+      canRedoPlanning: changesPlanning(history.redoEntries.at(-1)),
       editable: access === 'read-write' && !frozen,
     };
   }

@@ -1,5 +1,6 @@
 /** The undo and redo lists of one open board. They contain only changes of this window. */
 
+import { isSameValue } from '../content/plainValues.ts';
 import type { BoardContent } from '../model.ts';
 import type { ChangePath } from './changes.ts';
 import { type BoardStep, describeStep, joinSteps, revertStep, withLaterChange } from './steps.ts';
@@ -94,6 +95,11 @@ export function createBoardHistory({ limit = 200 } = {}) {
       redoEntries.length = 0;
     },
   };
+}
+
+/** Returns whether undoing the entry changes the schedule. */
+export function changesPlanning(entry: UndoEntry | undefined): boolean {
+  return entry?.step.some(({ before, after }) => !isSameValue(before?.planning, after?.planning)) === true;
 }
 
 function pathsOf(step: BoardStep): ChangePath[] {

@@ -12,7 +12,8 @@ import {
 import { holidayOf, isDayOff } from '../../../../shared/pages/planning/holidays.ts';
 import { buildMonthGrid } from '../../../../shared/pages/planning/planningRanges.ts';
 import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
-import { addToast, Button, IconButton } from '../../../ui/index.ts';
+import { Button, IconButton } from '../../../ui/index.ts';
+import { showDeleted } from '../deletedToast.ts';
 import type { CalendarPageProps } from './CalendarPage.tsx';
 import styles from './CalendarPanel.module.css';
 import { DayPanel } from './DayPanel.tsx';
@@ -106,8 +107,7 @@ export function CalendarPanel({
 
   function remove(event: PlanningCalendarEvent): void {
     setEditing(null);
-    if (onPlanningChange(deleteEvent(event.id)))
-      addToast({ type: 'success', message: t('planning.deleted', { name: event.title }) });
+    if (onPlanningChange(deleteEvent(event.id))) showDeleted(event.title);
   }
 
   return (

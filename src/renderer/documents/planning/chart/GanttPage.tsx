@@ -10,6 +10,7 @@ import { ancestorsOf, groupIdsOf, taskDays } from '../../../../shared/pages/plan
 import { applyTaskEdit, firstVisibleTaskIds } from '../../../../shared/pages/planning/taskTree.ts';
 import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
 import { textOf } from '../../../locales/index.ts';
+import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import {
   ActionMenu,
   addToast,
@@ -20,6 +21,7 @@ import {
   PointMenu,
   SegmentedControl,
 } from '../../../ui/index.ts';
+import { showDeleted } from '../deletedToast.ts';
 import { TaskDialog } from '../TaskDialog.tsx';
 import type { PlanningEditor } from '../usePlanning.ts';
 import { GanttChart, type GanttChartHandle } from './GanttChart.tsx';
@@ -134,7 +136,7 @@ export function BoardPlanningGanttPage({
 
   function remove(taskId: string): void {
     const name = nameOf(taskOf(taskId));
-    if (change(edits.deleteTask(taskId))) addToast({ type: 'success', message: t('planning.deleted', { name }) });
+    if (change(edits.deleteTask(taskId))) showDeleted(name);
     setSelected(null);
   }
 
@@ -180,6 +182,7 @@ export function BoardPlanningGanttPage({
 
   const print = (target: 'pdf' | 'paper') =>
     void printGantt(target, { tasks, links, boardName: projectName, t: textOf, language: i18n.language });
+  usePrintShortcut(() => print('paper'));
   const tools = (
     <>
       <Button size="sm" onClick={() => chart.current?.showToday()}>

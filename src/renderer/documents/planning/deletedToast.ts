@@ -1,0 +1,9 @@
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+
+/** The id of the toast that reports a deleted task or event. */
+export const DELETED_TOAST = 'planning-deleted';
+
+export function showDeleted(name: string): void {
+  addToast({ type: 'success', message: textOf('canvas:planning.deleted', { name }), replaceKey: DELETED_TOAST });
+}
