@@ -11,12 +11,15 @@ import {
   STALE_LIST_CODES,
 } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { textOf } from '../../locales/index.ts';
+import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { addToast } from '../../ui/index.ts';
 import { categoryCommands } from './categoryCommands.ts';
 import { fileLibraryRequest } from './libraryCalls.ts';
 import { transfers } from './transfers.ts';
 import { useChanges } from './useChanges.ts';
+
+const REFRESH_MS = 20_000;
 
 /** The files of one project, or those of all projects of a space. */
 export type LibraryPlace = { boardId: string } | { space: string };
@@ -55,6 +58,10 @@ export function useLibraryContent(place: LibraryPlace) {
     shown.current = arrived;
     void reload();
   }, [arrived, reload]);
+
+  // Colleagues also upload, rename and delete files.
+  const subject = 'boardId' in place ? place.boardId : place.space;
+  useChecksWhileVisible(() => content.status === 'ready' && reload(), subject, REFRESH_MS);
 
   const change = useChanges(reload);
 
