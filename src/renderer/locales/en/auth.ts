@@ -63,7 +63,7 @@ const auth: English<typeof korean> = {
     title: 'Sign in again',
     kept: 'Your session has expired. Your work is still here. Sign in to continue.',
     expired: 'Your session has expired. Sign in again.',
-    offline: 'Couldn’t reach the server. Sign in again, or restart the app once you’re online.',
+    offline: 'Couldn’t reach the server. Once you’re online, you’ll be signed in automatically.',
     otherAccount: 'Use another account',
     leaveMessage: 'Unsaved work may be lost. Leave anyway?',
     leave: 'Leave',

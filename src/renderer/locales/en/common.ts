@@ -44,7 +44,7 @@ const common: English<typeof korean> = {
     invitationCount_other: '{{count}} invites',
   },
   search: {
-    label: 'Search',
+    label: 'Search by name',
     pages: 'Pages',
     documents: 'Documents',
     nothing: 'No results',

@@ -41,7 +41,7 @@ const common = {
     invitationCount_other: '받은 초대 {{count}}개',
   },
   search: {
-    label: '검색',
+    label: '이름으로 검색',
     pages: '페이지',
     documents: '문서',
     nothing: '검색 결과가 없어요',
