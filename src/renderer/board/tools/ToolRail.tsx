@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
+import { placeInView } from '../gestures/placeGesture.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { Choices } from '../toolbar/Choices.tsx';
 import { AppOnlyBundleButton } from './AppOnlyBundleButton.tsx';
@@ -73,6 +74,7 @@ interface EntryProps {
 }
 
 function Entry({ entry, chosen, compact, onPick }: EntryProps) {
+  const canvas = useCanvas();
   if (entry.id === APP_ONLY_BUNDLE) return <AppOnlyBundleButton compact={compact} />;
   if ('tool' in entry) {
     const { id, label, icon, shortcut, run } = entry.tool;
@@ -88,7 +90,12 @@ function Entry({ entry, chosen, compact, onPick }: EntryProps) {
       />
     );
   }
-  if (!entry.group.picksUpLast) return <RailGroup {...entry} chosen={chosen} compact={compact} onPick={onPick} />;
+  if (!entry.group.picksUpLast) {
+    // Nothing in a menu says that the next click places the node, so add it at once, like documents.
+    const insert = (tool: BoardTool) =>
+      tool.create && !tool.Options ? placeInView(canvas, tool.create) : onPick(tool);
+    return <RailGroup {...entry} chosen={chosen} compact={compact} onPick={insert} />;
+  }
   const { id, group, tools } = entry;
   return (
     <RailButton
