@@ -9,6 +9,8 @@ import type { OpenBoard } from '../../board/store/openBoard.ts';
 import type { NodeDestination } from '../run/destinations.ts';
 
 const LONG_SIDE = 360;
+/** The dock covers this space at the bottom of the board. */
+const DOCK_MARGIN = 112;
 
 /** Returns a place with the size of the source, which makes the two pictures easy to compare. */
 export function placeBeside(canvas: BoardCanvasCore, source: SceneItem): NodeDestination {
@@ -29,7 +31,7 @@ export function placeInView(canvas: BoardCanvasCore, aspectRatio: string): NodeD
   const start = last && overlaps(last.newest, canvas.viewport.visible()) ? last.start : null;
   const newest = start ? freeInRows(scene, start, size) : freeInView(canvas, size);
   series.set(canvas.board, { start: start ?? newest, newest });
-  canvas.viewport.reveal(newest);
+  canvas.viewport.reveal(newest, DOCK_MARGIN);
   return placeOn(canvas.board, scene, newest);
 }
 
