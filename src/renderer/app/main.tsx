@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { hasDesktopBridge } from '../bridge/index.ts';
 import { i18n, loadAllTexts, startTexts } from '../locales/index.ts';
 import { windowClose } from '../platform/closing/index.ts';
+import { followPrintShortcut } from '../platform/downloads/usePrintShortcut.ts';
 import { ErrorBoundary } from '../platform/errors/ErrorBoundary.tsx';
 import { reportError, reportUncaughtErrors } from '../platform/errors/reportError.ts';
 import { languageSetting } from '../platform/language.ts';
@@ -40,6 +41,7 @@ async function start(): Promise<void> {
   await Promise.all([loadWords(windowRoleOf(query)), hasDesktopBridge() && session.refresh()]);
 
   hideLinkAddresses();
+  followPrintShortcut();
   matchTitleBar(themeSetting.value());
   themeSetting.subscribe(() => matchTitleBar(themeSetting.value()));
 

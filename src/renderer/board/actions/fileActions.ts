@@ -45,7 +45,7 @@ export const FILE_ACTIONS: readonly BoardAction[] = [
     group: 'board',
     icon: Download,
     label: 'canvas:frameExport.all',
-    enabled: ({ canvas }) => canvas.state.getState().scene.frames.length > 0,
+    shortcut: 'Mod+P',
     run: ({ canvas }) => openFrameExport(canvas),
   },
 ];

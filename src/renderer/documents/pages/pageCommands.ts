@@ -4,9 +4,9 @@ import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
-import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
-import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
+import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
@@ -91,29 +91,26 @@ export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', pa
 /** Saves the page as a PDF file. */
 export async function savePdf(document: Promise<PageDocument>, title: string): Promise<void> {
   await attempt(async () => {
-    const { html, missingImages } = await document;
-    const pdf = await invokeMain('export:page-print-to-pdf', { html });
-    if (!pdf.success) throw codedError(pdf.error);
-    const defaultName = `${title}.pdf`;
-    const request = { source: { base64: pdf.base64 }, defaultName, mimeType: 'application/pdf' };
-    const saved = await saveDownload(request);
-    if (!saved.success) {
-      if (!('canceled' in saved)) throw codedError(saved.error);
-    } else if (missingImages > 0) {
-      addToast({ type: 'warning', message: i18n.t('pages:pdfSavedWithout', { count: missingImages }), duration: 0 });
-    } else addToast({ type: 'success', message: i18n.t('pages:pdfSaved') });
+    if (
+      !(await saveHtmlAsPdf(
+        document.then(({ html }) => html),
+        `${title}.pdf`,
+      ))
+    )
+      return;
+    const { missingImages: count } = await document;
+    if (count > 0) addToast({ type: 'warning', message: i18n.t('pages:pdfSavedWithout', { count }), duration: 0 });
+    else addToast({ type: 'success', message: i18n.t('pages:pdfSaved') });
   }, 'exportFailed');
 }
 
 export async function printPage(document: Promise<PageDocument>): Promise<void> {
-  await attempt(async () => {
-    const { html, missingImages } = await document;
+  const html = document.then(({ html, missingImages: count }) => {
     // Before printing, so that the user can still cancel.
-    if (missingImages > 0)
-      addToast({ type: 'warning', message: i18n.t('pages:printWithout', { count: missingImages }), duration: 0 });
-    const printed = await invokeMain('export:page-print', { html });
-    if (!printed.success && !('canceled' in printed)) throw codedError(printed.error);
-  }, 'exportFailed');
+    if (count > 0) addToast({ type: 'warning', message: i18n.t('pages:printWithout', { count }), duration: 0 });
+    return html;
+  });
+  await attempt(() => printHtml(html), 'exportFailed');
 }
 
 /** Translates the server's default title for pages without one. */

@@ -18,6 +18,10 @@ const activity: English<typeof korean> = {
     open: 'Open',
     notOpened: 'Couldn’t open the file. It may have been moved or deleted.',
   },
+  print: {
+    creatingPdf: 'Creating the PDF…',
+    preparing: 'Preparing to print…',
+  },
   others: 'Someone else is generating this',
   unconfirmed: 'Not generated yet',
   unconfirmedDetail: 'Check your internet connection and try again. The same request never runs twice.',

@@ -15,6 +15,10 @@ const activity = {
     open: '열기',
     notOpened: '파일을 열지 못했어요. 옮겨졌거나 삭제됐을 수 있어요.',
   },
+  print: {
+    creatingPdf: 'PDF를 만드는 중이에요.',
+    preparing: '인쇄할 내용을 준비하는 중이에요.',
+  },
   others: '다른 사람이 생성하고 있어요',
   unconfirmed: '아직 생성되지 않았어요',
   unconfirmedDetail: '인터넷 연결을 확인하고 다시 시도해 주세요. 같은 요청이 두 번 실행되지는 않아요.',

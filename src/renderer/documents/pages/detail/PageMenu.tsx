@@ -1,7 +1,8 @@
 import { Download, Ellipsis, FileText, Printer, Sheet, Trash2 } from 'lucide-react';
-import { Suspense, useEffect, useState } from 'react';
+import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { ActionMenu, IconButton } from '../../../ui/index.ts';
 import { estimatesOf, saveEstimatesAsExcel } from '../export/estimateWorkbook.ts';
@@ -18,16 +19,8 @@ export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: Page
   const { t } = useTranslation('pages');
   const [leaving, setLeaving] = useState<typeof savePdf | null>(null);
   const leave = (way: typeof savePdf) => () => setLeaving(() => way);
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.code !== 'KeyP') return;
-      event.preventDefault();
-      // Printing takes a moment, and must not start twice.
-      setLeaving((current: typeof savePdf | null) => current ?? printPage);
-    };
-    addEventListener('keydown', onKeyDown);
-    return () => removeEventListener('keydown', onKeyDown);
-  }, []);
+  // Printing takes a moment, and must not start twice.
+  usePrintShortcut(() => setLeaving((current: typeof savePdf | null) => current ?? printPage));
   const title = titleOf(page);
   const saveAs = (kind: 'docx' | 'hwpx') => () =>
     void savePageAsOfficeFile(kind, { boardId: page.boardId, title, blocks: pages.detail.blocks() });
