@@ -1,9 +1,10 @@
-import { ChevronLeft, Download, Ellipsis, Trash2 } from 'lucide-react';
+import { ChevronLeft, Download, Ellipsis, Printer, Sheet, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
 import { windowClose } from '../../platform/closing/index.ts';
+import { usePrintShortcut } from '../../platform/downloads/usePrintShortcut.ts';
 import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
@@ -15,7 +16,15 @@ import { DocumentBanners } from '../items/status/DocumentBanners.tsx';
 import { EditSwitch, SaveState } from '../items/status/SaveState.tsx';
 import type { WorkbookEditor } from './editor/workbookEditor.ts';
 import styles from './SheetPage.module.css';
-import { enterSheet, leaveSheet, resolveSheetConflict, saveExcel, titleOf, trashSheet } from './sheetCommands.ts';
+import {
+  enterSheet,
+  leaveSheet,
+  printSheets,
+  resolveSheetConflict,
+  saveExcel,
+  titleOf,
+  trashSheet,
+} from './sheetCommands.ts';
 import { sheets } from './state/index.ts';
 import { SHEET_ERRORS } from './state/sheetKind.ts';
 
@@ -198,17 +207,31 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
   const { t } = useTranslation('sheets');
   const [isSaving, setSaving] = useState(false);
   const name = titleOf({ title });
-  async function save(): Promise<void> {
+  async function save(write: (opened: WorkbookEditor) => Promise<void>): Promise<void> {
+    if (isSaving || !editor.current) return;
     setSaving(true);
-    await editor.current?.finishTyping();
-    const workbook = editor.current?.snapshot() ?? sheets.session.content();
-    if (workbook) await saveExcel(workbook, name);
+    await editor.current.finishTyping();
+    if (editor.current) await write(editor.current);
     setSaving(false);
   }
+  const print = (target: 'pdf' | 'paper') => () =>
+    void save((opened) => printSheets(target, opened.printedSheets(), name));
+  usePrintShortcut(print('paper'));
   return (
     <ActionMenu
       groups={() => [
-        { entries: [{ label: t('saveExcel'), icon: Download, disabled: isSaving, run: () => void save() }] },
+        {
+          entries: [
+            {
+              label: t('saveExcel'),
+              icon: Sheet,
+              disabled: isSaving,
+              run: () => void save((opened) => saveExcel(opened.snapshot(), name)),
+            },
+            { label: t('savePdf'), icon: Download, disabled: isSaving, run: print('pdf') },
+            { label: t('print'), shortcut: 'Mod+P', icon: Printer, disabled: isSaving, run: print('paper') },
+          ],
+        },
         {
           entries: [
             canEdit && {

@@ -6,13 +6,16 @@ import type { SheetListEntry, SheetRecord } from '../../../shared/channels/sheet
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { newWorkbook } from '../../../shared/office/newWorkbook.ts';
 import type { WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
+import { typefaceStyles } from '../../board/frames/pageStyles.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
+import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
+import type { PrintedSheet } from './export/sheetDocument.ts';
 import { sheets } from './state/index.ts';
 
 const { lists, session } = sheets;
@@ -118,6 +121,25 @@ export async function saveExcel(workbook: WorkbookSnapshot, title: string): Prom
   } catch (error) {
     console.warn('[sheets] an Excel file could not be saved:', error);
     addToast({ type: 'error', title: i18n.t('sheets:excelFailed'), message: i18n.t('sheets:excelFailedDetail') });
+  }
+}
+
+/** Prints the sheets or saves them as a PDF file. */
+export async function printSheets(
+  target: 'pdf' | 'paper',
+  sheets: readonly PrintedSheet[],
+  title: string,
+): Promise<void> {
+  try {
+    const { sheetDocument } = await import('./export/sheetDocument.ts');
+    const html = sheetDocument(sheets, { title, language: i18n.language, fontFaceCss: await typefaceStyles() });
+    if (!html) addToast({ type: 'warning', message: i18n.t('sheets:printEmpty') });
+    else if (target === 'paper') await printHtml(html);
+    else if (await saveHtmlAsPdf(html, `${title}.pdf`))
+      addToast({ type: 'success', message: i18n.t('sheets:pdfSaved') });
+  } catch (error) {
+    console.warn('[sheets] a sheet could not be printed:', error);
+    addToast({ type: 'error', title: i18n.t('sheets:printFailed'), message: i18n.t('sheets:printFailedDetail') });
   }
 }
 

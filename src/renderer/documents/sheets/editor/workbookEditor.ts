@@ -19,6 +19,7 @@ import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapsho
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
+import { readPrintedSheets } from './printedSheets.ts';
 
 export type EditorLanguage = 'ko' | 'en';
 
@@ -163,6 +164,10 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     },
 
     snapshot,
+
+    /** Everything that is shown, for printing. */
+    printedSheets: () => readPrintedSheets(api),
+
     dispose: () => univer.dispose(),
   };
 }

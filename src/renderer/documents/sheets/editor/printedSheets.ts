@@ -1,0 +1,91 @@
+/** Reads from the editor what its sheets show, for printing: formatted values, and colors of conditional formats. */
+import { FontCache } from '@univerjs/preset-sheets-core';
+import { type FUniver, getDisplayValueFromCell, isDefaultFormat, type Worksheet } from '@univerjs/presets';
+import type { CellRange, CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
+import type { PrintedCell, PrintedSheet } from '../export/sheetDocument.ts';
+import { roundToFit } from './generalNumbers.ts';
+
+const TEXT = 1;
+const BOOLEAN = 3;
+const FORCED_TEXT = 4;
+/** In pixels, on both sides of a cell together. */
+const PADDING = 8;
+const DEFAULT_FONT = { size: 11, family: 'Arial' };
+
+/** Leaves out hidden sheets, rows and columns, and everything after the last filled cell. */
+export function readPrintedSheets(api: FUniver): PrintedSheet[] {
+  const sheets = api.getActiveWorkbook()?.getSheets() ?? [];
+  return sheets
+    .filter((sheet) => !sheet.isSheetHidden())
+    .map((sheet) => readSheet(sheet.getSheet(), sheet.hasHiddenGridLines()));
+}
+
+function readSheet(sheet: Worksheet, isGridHidden: boolean): PrintedSheet {
+  const merges: CellRange[] = sheet.getMergeData();
+  const cells: PrintedCell[][] = [];
+  let lastRow = -1;
+  let lastColumn = -1;
+  for (let row = 0; row <= sheet.getLastRowWithContent(); row += 1) {
+    const line: PrintedCell[] = [];
+    for (let column = 0; column <= sheet.getLastColumnWithContent(); column += 1) {
+      const cell = readCell(sheet, row, column);
+      line.push(cell);
+      if (!cell.text && !cell.style.bg?.rgb && !hasBorder(cell.style)) continue;
+      lastRow = row;
+      lastColumn = Math.max(lastColumn, column);
+    }
+    cells.push(line);
+  }
+  for (const { startRow, startColumn, endRow, endColumn } of merges) {
+    if (startRow > lastRow || startColumn > lastColumn) continue;
+    lastRow = Math.max(lastRow, Math.min(endRow, cells.length - 1));
+    lastColumn = Math.max(lastColumn, Math.min(endColumn, (cells[0]?.length ?? 0) - 1));
+  }
+  const indexes = (last: number) => Array.from({ length: last + 1 }, (_, index) => index);
+  return {
+    name: sheet.getName(),
+    columns: indexes(lastColumn).map((column) => {
+      if (!sheet.getColVisible(column)) return 0;
+      // The screen shows "####" for a number that is too long, which nobody could correct on paper.
+      const numbers = cells.flatMap((line) => line[column] ?? []).filter(({ align }) => align === 'right');
+      return Math.max(
+        sheet.getColumnWidth(column),
+        ...numbers.map((cell) => Math.ceil(widthOf(cell.text, cell.style))),
+      );
+    }),
+    rows: indexes(lastRow).map((row) => (sheet.getRowVisible(row) ? sheet.getRowHeight(row) : 0)),
+    cells: cells.slice(0, lastRow + 1),
+    merges,
+    headRows: Math.max(0, sheet.getFreeze().ySplit),
+    hasGrid: !isGridHidden,
+  };
+}
+
+function readCell(sheet: Worksheet, row: number, column: number): PrintedCell {
+  const cell = sheet.getCell(row, column);
+  const style = sheet.getComposedCellStyleByCellData(row, column, cell) as CellStyle;
+  const raw = sheet.getCellRaw(row, column);
+  const isNumber = typeof raw?.v === 'number' && raw.t !== TEXT && raw.t !== BOOLEAN && raw.t !== FORCED_TEXT;
+  const text = getDisplayValueFromCell(cell);
+  return {
+    text: isNumber && isDefaultFormat(style.n?.pattern) ? generalNumber(Number(raw.v), style, sheet, column) : text,
+    align: isNumber ? 'right' : raw?.t === BOOLEAN ? 'center' : 'left',
+    style,
+  };
+}
+
+/** As on the screen, numbers without a format have as many decimals as fit into the column. */
+function generalNumber(value: number, style: CellStyle, sheet: Worksheet, column: number): string {
+  const fits = (text: string) => widthOf(text, style) <= sheet.getColumnWidth(column);
+  const rounded = roundToFit(value, fits);
+  return String(fits(String(rounded)) || Math.abs(value) < 1 ? rounded : Math.round(value));
+}
+
+function widthOf(text: string, { ff, fs, bl }: CellStyle): number {
+  const font = `${bl ? 'bold ' : ''}${fs ?? DEFAULT_FONT.size}pt ${typeof ff === 'string' ? ff : DEFAULT_FONT.family}`;
+  return FontCache.getMeasureText(text, font).width + PADDING;
+}
+
+function hasBorder({ bd }: CellStyle): boolean {
+  return Object.values(bd ?? {}).some((line) => Boolean(line?.s));
+}
