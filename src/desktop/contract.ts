@@ -212,7 +212,7 @@ export interface Page {
   /** Sends a message to the page's top frame. Inner frames never receive messages. */
   send(channel: string, ...args: Data[]): void;
   evaluate(expression: string): Promise<Data>;
-  openDevTools(): void;
+  toggleDevTools(): void;
   /** Called for `window.open` and links that open a new window. Without a handler, they do nothing. */
   setWindowOpenHandler(handler: (url: string) => void): void;
   /** Returns a PDF of the page's content. */

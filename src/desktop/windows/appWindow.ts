@@ -62,6 +62,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
   let releaseParent: Off = () => {};
   let openWindow: (url: string) => void = () => {};
   let { titleBar } = options;
+  let devToolsId: string | null = null;
 
   const openOnce = (address?: string) => {
     opening ??= open(address);
@@ -90,9 +91,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     isDestroyed: () => destroyed,
     addressOf: (path, query) => parts.addressOf(path, query, partitionOrigin(options.partition)),
     send: (channel, args) => bridgeEnd?.send(channel, args),
-    openDevTools({ targetId }) {
-      dismiss(protocol.send('Target.openDevTools', { targetId }));
-    },
+    toggleDevTools: ({ targetId }) => dismiss(toggleDevTools(targetId)),
     setWindowOpenHandler(handler) {
       openWindow = handler;
     },
@@ -141,6 +140,14 @@ export function createAppWindow(parts: WindowParts): WindowHost {
   function watchBlockingDialogs(session: Session) {
     session.on('Page.javascriptDialogOpening', watchdog.stop);
     session.on('Page.javascriptDialogClosed', watchdog.start);
+  }
+
+  async function toggleDevTools(targetId: string) {
+    const shown = devToolsId;
+    devToolsId = null;
+    // Fails if the user has closed the developer tools in the meantime.
+    const isClosed = shown && (await protocol.send('Target.closeTarget', { targetId: shown }).catch(() => null));
+    if (!isClosed) devToolsId = (await protocol.send('Target.openDevTools', { targetId })).targetId;
   }
 
   function closeNative() {

@@ -140,3 +140,17 @@ test.runIf(hasDialogs)('keeps a dialog in front when the user clicks the window 
   await run('xdotool', ['windowactivate', '--sync', dialog, 'key', 'Escape']);
   expect(await saved).toBeNull();
 });
+
+test.runIf(hasDisplay)('opens and closes the developer tools with the same call', async () => {
+  const window = await desktop.open();
+  const session = desktop.sessionOf(window);
+  const isShown = async () => {
+    const { targetInfos } = await session.send('Target.getTargets');
+    return targetInfos.some(({ url }) => url.startsWith('devtools://'));
+  };
+  for (const expected of [true, false, true]) {
+    window.page.toggleDevTools();
+    await eventually(async () => expect(await isShown()).toBe(expected));
+  }
+  window.destroy();
+});

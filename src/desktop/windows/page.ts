@@ -21,7 +21,7 @@ export interface PageParts {
   isDestroyed(): boolean;
   addressOf(path: string, query?: Record<string, string>): string;
   send(channel: string, args: Data[]): void;
-  openDevTools(native: NativeWindow): void;
+  toggleDevTools(native: NativeWindow): void;
   setWindowOpenHandler(handler: (url: string) => void): void;
 }
 
@@ -59,7 +59,7 @@ export function createPage(parts: PageParts): Page {
     focus: () => parts.frame.focus(),
     send: (channel, ...args) => parts.send(channel, args),
     evaluate,
-    openDevTools: () => dismiss(native().then(parts.openDevTools)),
+    toggleDevTools: () => dismiss(native().then(parts.toggleDevTools)),
     setWindowOpenHandler: parts.setWindowOpenHandler,
     printToPdf: async (options) => printToPdf((await native()).session, options),
     async print(expression = 'print()') {

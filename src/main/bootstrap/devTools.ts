@@ -18,7 +18,7 @@ export function installDevToolsShortcut(window: AppWindow): Off {
     if (!matchesDevToolsAccelerator(press)) return;
     press.prevent();
     try {
-      window.page.openDevTools();
+      window.page.toggleDevTools();
     } catch (error) {
       console.warn('[devtools] toggle failed:', messageOf(error));
     }

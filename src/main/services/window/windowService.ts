@@ -65,7 +65,8 @@ export function createWindowService({
       window.focus();
       window.page.focus();
     });
-    if (developmentServer && opensDevTools(env)) window.page.once('did-finish-load', () => window.page.openDevTools());
+    if (developmentServer && opensDevTools(env))
+      window.page.once('did-finish-load', () => window.page.toggleDevTools());
     // With this parameter, the sign-in screen links to the local cloud's outbox, which contains its e-mails.
     const server = env.TARVEXBRD_LOCAL_CLOUD && { server: 'local' };
     await window.page.load(developmentServer ?? PAGE_FILES.app, { ...server, ...query });
