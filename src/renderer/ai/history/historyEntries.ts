@@ -7,6 +7,7 @@ import { copyNodeFiles } from '../../board/clipboard/clipboardDocuments.ts';
 import { changeSettings, generateDock } from '../board/generateDock.ts';
 import { createMediaNode } from '../board/mediaNode.ts';
 import { storePoster } from '../videos/depictVideo.ts';
+import { nameOfEntry } from './historyList.ts';
 import { getHistoryDisplayEntryById } from './historyReads.ts';
 import { isModelEntry, isVideoEntry } from './saveEntries.ts';
 
@@ -47,7 +48,7 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
           assetId,
           pictureId,
           mimeType: entry.resultMime || (isVideo ? 'video/mp4' : usualMime),
-          data: { historyId: entry.id, ...(entry.displayLabel && { label: entry.displayLabel }) },
+          data: { historyId: entry.id, fileName: nameOfEntry(entry) },
         })
       : null;
   if (!node) return false;

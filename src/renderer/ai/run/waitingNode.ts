@@ -46,11 +46,14 @@ export interface Waiting extends JobIds {
 export interface NewWaiting extends JobIds {
   ownerUserId: string;
   generation: Generation;
+  /** The name of the result. Without it, users would see the server's name of the feature. */
+  fileName?: string | null | undefined;
   rect: Rect;
   parentId?: string | undefined;
 }
 
-export function newWaitingNode({ jobId, tempTaskId, ownerUserId, generation, rect, parentId }: NewWaiting): BoardNode {
+export function newWaitingNode(waiting: NewWaiting): BoardNode {
+  const { jobId, tempTaskId, ownerUserId, generation, fileName, rect, parentId } = waiting;
   const { tool, settings, source } = generation;
   return {
     id: `media_${crypto.randomUUID()}`,
@@ -63,6 +66,7 @@ export function newWaitingNode({ jobId, tempTaskId, ownerUserId, generation, rec
       jobId,
       ownerUserId,
       generation: { tool, settings },
+      ...(fileName && { fileName }),
       ...(source && { sourceNodeId: source.nodeId, sourceAssetId: source.assetId }),
       locked: false,
     },
