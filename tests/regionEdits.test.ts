@@ -140,7 +140,6 @@ test('keeps people and a sketch after quitting, sends them with the request, and
   await again.evaluate(() => location.assign('#/ai/detailEdit'));
   await button(again, '영역 편집 메뉴').click();
   await again.getByRole('menuitem', { name: '설정 편집' }).click();
-  await button(again, '설정으로 돌아가기').click(SOON);
   await button(again, '걷는 사람').first().click(SOON);
   const chosen = again.getByRole('radiogroup').getByRole('radio', { checked: true });
   await expect.poll(() => chosen.evaluateAll((all) => all.map((one) => Object(one).value)), SOON).toContain('left');

@@ -52,7 +52,10 @@ export async function reopenEntry(listed: HistoryEntry | string, inBoardId?: str
     return;
   }
   const { boardId } = entry;
-  openTool(tool.id, { ...stateOfEntry(tool, entry), ...(boardId && { boardId }), shown: { kind: 'entry', entry } });
+  const state = stateOfEntry(tool, entry);
+  // The user wants to change the settings, so the page shows the source with its selections. Without one, the result is
+  // all there is to show.
+  openTool(tool.id, { ...state, ...(boardId && { boardId }), shown: state.source ? null : { kind: 'entry', entry } });
 }
 
 /** Replaces the settings of the page by those of the entry that it shows. */
@@ -89,8 +92,6 @@ export function stateOfEntry(tool: AiTool, entry: HistoryEntry): Pick<ToolState,
 
 /** Pictures of teams, and pictures of other users on a shared board, can only be read through their board. */
 export function sourceOfEntry(entry: HistoryEntry): SourcePicture | null {
-  const { sourceAssetId, sourceNodeId = null, displayLabel, boardId = null } = entry;
-  return sourceAssetId
-    ? { assetId: sourceAssetId, name: displayLabel ?? '', boardId, nodeId: boardId && sourceNodeId }
-    : null;
+  const { sourceAssetId, sourceNodeId = null, boardId = null } = entry;
+  return sourceAssetId ? { assetId: sourceAssetId, name: '', boardId, nodeId: boardId && sourceNodeId } : null;
 }
