@@ -178,7 +178,9 @@ function containsPixels(part: unknown): boolean {
 }
 
 function hasPixelShape(value: LooseRecord): boolean {
-  return value.type === 'image' || PIXEL_KEYS.some((key) => Object.hasOwn(value, key));
+  // The canvas would load the `source` of a pattern, which another user may have set to any URL.
+  const isPattern = typeof value.source === 'string' && /[:/]/.test(value.source);
+  return value.type === 'image' || isPattern || PIXEL_KEYS.some((key) => Object.hasOwn(value, key));
 }
 
 function isDrawingImage(object: unknown): object is LooseRecord {

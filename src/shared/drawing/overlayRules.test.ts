@@ -35,6 +35,7 @@ test.each([
   ['a circular reference', circular, 'drawing_document_overlay_unsafe'],
   ['extremely deep nesting', `{"objects":${deep}}`, 'drawing_document_overlay_unsafe'],
   ['an image source', { objects: [{ objects: [{ src: null }] }] }, 'drawing_document_overlay_image_unsafe'],
+  ['a pattern', { objects: [{ fill: { source: 'http://127.0.0.1/' } }] }, 'drawing_document_overlay_image_unsafe'],
   ['an image with its own pixels', { a: [{ b: { type: 'image' } }] }, 'drawing_document_overlay_image_unsafe'],
 ])('an overlay with %s is rejected', (_case, overlay, code) => {
   expect(() => normalizeOverlayJson(overlay)).toThrow(code);
