@@ -14,12 +14,10 @@ import type { Cloud } from '../contract.ts';
 import { bearerToken, headersOf, readBody } from '../http/request.ts';
 import { GUEST_BOARD, readBuiltFile, readPageHtml } from './builtFiles.ts';
 import { readPreview } from './guestPreviews.ts';
+import { scaleDown } from './scaleDown.ts';
 
 const STATIC_FILES = '/static/board/';
 const MAX_BODY_BYTES = 8 * 1024;
-const MAX_PICTURE_SIDE = 4096;
-/** The same limits as in the program, so that guests see every picture that members see. */
-const DECODING = { limitInputPixels: 16_383 * 16_383, failOn: 'none' } as const;
 
 const POLICY = [
   "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; font-src 'self' data:",
@@ -88,7 +86,7 @@ export function createGuestBoards(cloud: Cloud) {
 
   async function previewFor(guest: Guest, documentId: string): Promise<GuestPreview | null> {
     const cardType = guest.showsPreviews ? await guestAccess(cloud).cardTypeOf(guest, documentId) : null;
-    return readPreview(cloud.database, { boardId: guest.boardId, documentId, cardType });
+    return readPreview(cloud, { boardId: guest.boardId, documentId, cardType });
   }
 
   /** `document` names the slides whose preview shows the picture, if it is not on the board itself. */
@@ -127,16 +125,6 @@ export function createGuestBoards(cloud: Cloud) {
       else socket.destroy();
     },
   };
-}
-
-export async function scaleDown(original: Uint8Array, wanted: number): Promise<Uint8Array> {
-  const side = wanted >= 1 && wanted <= MAX_PICTURE_SIDE ? Math.round(wanted) : MAX_PICTURE_SIDE;
-  const { default: sharp } = await import('sharp');
-  return sharp(original, DECODING)
-    .autoOrient()
-    .resize(side, side, { fit: 'inside', withoutEnlargement: true })
-    .webp({ quality: 88 })
-    .toBuffer();
 }
 
 function parseJson(body: Buffer | null): unknown {

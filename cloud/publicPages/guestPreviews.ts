@@ -9,32 +9,37 @@ import { mediaIdOfAsset } from '../../src/shared/drawing/drawingIds.ts';
 import { type DrawingManifest, normalizeManifest } from '../../src/shared/drawing/drawingManifest.ts';
 import { DRAWING_MASTER_PAGE_ID, normalizeMasterPage, normalizePage } from '../../src/shared/drawing/drawingPages.ts';
 import { isReviewObject } from '../../src/shared/drawing/reviewSummary.ts';
+import type { OfficeFileKind } from '../../src/shared/office/officeFiles.ts';
 import { excerptOf as excerptOfSheet } from '../../src/shared/office/sheetExcerpt.ts';
 import type { WorkbookSnapshot } from '../../src/shared/office/workbookSnapshot.ts';
 import type { PageBlock } from '../../src/shared/pages/pageBlocks.ts';
 import { excerptOf as excerptOfPage } from '../../src/shared/pages/pageExcerpt.ts';
 import { type LooseRecord, listOf, recordOf } from '../../src/shared/records/looseValues.ts';
-import type { Database } from '../contract.ts';
+import type { Cloud } from '../contract.ts';
+import { scaleDown } from './scaleDown.ts';
 
-type Queries = Pick<Database, 'sql'>;
-type ReadPreview = (database: Queries, boardId: string, documentId: string) => Promise<GuestPreview | null>;
+/** The longest side of previews of Office files. */
+const OFFICE_IMAGE_SIZE = 800;
+
+type ReadPreview = (cloud: Cloud, boardId: string, documentId: string) => Promise<GuestPreview | null>;
 
 const READERS: Partial<Record<BoardNodeType, ReadPreview>> = {
   noteNode: readPage,
   sheetNode: readSheet,
   slideDocumentNode: readSlides,
+  officeFileNode: readOfficeFile,
 };
 
 /** Returns null if the document has no preview, was deleted or belongs to another project. */
 export async function readPreview(
-  database: Queries,
+  cloud: Cloud,
   { boardId, documentId, cardType }: { boardId: string; documentId: string; cardType: string | null },
 ): Promise<GuestPreview | null> {
   const read = Object.hasOwn(READERS, cardType ?? '') ? READERS[cardType as BoardNodeType] : null;
-  return read ? read(database, boardId, documentId) : null;
+  return read ? read(cloud, boardId, documentId) : null;
 }
 
-async function readPage({ sql }: Queries, boardId: string, id: string): Promise<GuestPreview | null> {
+async function readPage({ database: { sql } }: Cloud, boardId: string, id: string): Promise<GuestPreview | null> {
   const [page] = await sql<{ icon: string | null; content: PageBlock[] }>(
     'select icon, content from pages where id = $1 and board_id = $2 and deleted_at is null',
     [id, boardId],
@@ -42,7 +47,7 @@ async function readPage({ sql }: Queries, boardId: string, id: string): Promise<
   return page ? { kind: 'page', icon: page.icon, lines: excerptOfPage(page.content) } : null;
 }
 
-async function readSheet({ sql }: Queries, boardId: string, id: string): Promise<GuestPreview | null> {
+async function readSheet({ database: { sql } }: Cloud, boardId: string, id: string): Promise<GuestPreview | null> {
   const [sheet] = await sql<{ snapshot: WorkbookSnapshot }>(
     'select snapshot from api.sheets where id = $1 and board_id = $2 and deleted_at is null',
     [id, boardId],
@@ -50,7 +55,7 @@ async function readSheet({ sql }: Queries, boardId: string, id: string): Promise
   return sheet ? { kind: 'sheet', rows: excerptOfSheet(sheet.snapshot) } : null;
 }
 
-async function readSlides({ sql }: Queries, boardId: string, id: string): Promise<GuestPreview | null> {
+async function readSlides({ database: { sql } }: Cloud, boardId: string, id: string): Promise<GuestPreview | null> {
   const [row] = await sql<{ manifest: unknown; assetIds: string[] }>(
     `select manifest, media_asset_ids as "assetIds" from api.drawing_documents
      where id = $1 and board_id = $2 and deleted_at is null`,
@@ -75,6 +80,19 @@ async function readSlides({ sql }: Queries, boardId: string, id: string): Promis
     page,
     images: Object.fromEntries(images.filter(([mediaId]) => mediaIds.has(mediaId))),
   };
+}
+
+async function readOfficeFile({ database, objects, buckets }: Cloud, boardId: string, id: string) {
+  const [file] = await database.sql<{ kind: OfficeFileKind; key: string | null }>(
+    `select f.kind, internal.office_file_folder(f.id) || v.preview_sha256 as key
+     from api.office_files f join api.office_file_versions v on v.file_id = f.id and v.version = f.version
+     where f.id = $1 and f.board_id = $2 and f.deleted_at is null`,
+    [id, boardId],
+  );
+  if (!file) return null;
+  const original = file.key ? await objects.read(buckets.assets, file.key) : null;
+  const image = original && Buffer.from(await scaleDown(original, OFFICE_IMAGE_SIZE)).toString('base64');
+  return { kind: 'office', fileKind: file.kind, image: image && `data:image/webp;base64,${image}` } as const;
 }
 
 function drawnPage({ title, pages, pageSetup }: DrawingManifest, body: LooseRecord, master: LooseRecord) {

@@ -1,6 +1,7 @@
 /** The requests and responses between the page for guest links and its server. */
 import type { PublicBoardLinkKind } from '../channels/publicBoardLink.ts';
 import type { DrawnPage } from '../drawing/drawingDocument.ts';
+import type { OfficeFileKind } from '../office/officeFiles.ts';
 import type { ExcerptCell } from '../office/sheetExcerpt.ts';
 import type { ExcerptLine } from '../pages/pageExcerpt.ts';
 
@@ -53,6 +54,8 @@ export type GuestOpening =
 export type GuestPreview =
   | { kind: 'page'; icon: string | null; lines: readonly ExcerptLine[] }
   | { kind: 'sheet'; rows: readonly (readonly ExcerptCell[])[] }
+  /** `image` is a data URL of the first page. Null if the program could not create it. */
+  | { kind: 'office'; fileKind: OfficeFileKind; image: string | null }
   | {
       kind: 'slides';
       pageCount: number;

@@ -1,4 +1,4 @@
-/** Shows guests what members see on the cards of pages, sheets and slides. Guests can't open these documents. */
+/** Shows guests what members see on the cards of documents. Guests can't open the documents. */
 import { createContext, useContext, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { GUEST_ROUTES, type GuestPreview } from '../../../shared/board/guestPage.ts';
@@ -7,6 +7,7 @@ import { textOf } from '../../../shared/records/looseValues.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { cardView } from '../../board/nodes/card/CardNode.tsx';
 import type { NodeViewProps } from '../../board/nodes/nodeView.ts';
+import { OfficeCard } from '../../documents/office/board/OfficeCard.tsx';
 import { PageCard, PageLines } from '../../documents/pages/card/PageCard.tsx';
 import { SheetCard, SheetCells } from '../../documents/sheets/card/SheetCard.tsx';
 import { SlideCard } from '../../documents/slides/board/SlideCard.tsx';
@@ -20,12 +21,13 @@ type PreviewOf<Kind extends GuestPreview['kind']> = GuestPreview & { kind: Kind 
 /** The ticket that the server requires with every request. */
 export const GuestTicket = createContext('');
 
-export const PREVIEW_TEXTS = ['pages', 'sheets', 'markup'] as const;
+export const PREVIEW_TEXTS = ['pages', 'sheets', 'markup', 'officeFiles'] as const;
 
 export const previewViews: NonNullable<BoardFeature['nodeViews']> = {
   noteNode: { ...cardView, View: PagePreview },
   sheetNode: { ...cardView, View: SheetPreview },
   slideDocumentNode: { ...cardView, View: SlidesPreview },
+  officeFileNode: { ...cardView, View: OfficePreview },
 };
 
 function PagePreview({ node: { data } }: NodeViewProps) {
@@ -69,6 +71,16 @@ function SlidesPreview({ node: { data } }: NodeViewProps) {
       preview={image}
     />
   );
+}
+
+function OfficePreview(props: NodeViewProps) {
+  const { t } = useTranslation('officeFiles');
+  const { data } = props.node;
+  const preview = usePreview('office', textOf(data.officeFileId));
+  if (!preview) return <cardView.View {...props} />;
+  const { fileKind, image } = preview;
+  const kind = image && t(`kinds.${fileKind}`); // Without an image, the card shows the kind in its place.
+  return <OfficeCard kind={fileKind} title={textOf(data.title)} detail={kind} picture={image} />;
 }
 
 /** Returns null until the preview is loaded, and if there is none. */

@@ -122,7 +122,7 @@ const share: English<typeof korean> = {
     open: 'Create a guest link',
     paused: 'These links don’t work while sharing is off.',
     purpose: 'For clients. They open a board in a browser, without an account.',
-    hint: 'People with the link can open this board in a browser, without an account. Its pages, sheets and slides appear as previews that can’t be opened. Comments, the schedule and other boards stay hidden.',
+    hint: 'People with the link can open this board in a browser, without an account. Documents on it appear as previews that can’t be opened. Comments, the schedule and other boards stay hidden.',
     board: 'Board',
     role: 'Access',
     roles: { view: 'Can view', edit: 'Can edit' },

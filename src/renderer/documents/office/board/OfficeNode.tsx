@@ -3,24 +3,23 @@ import { useStore } from 'zustand';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
-import card from '../../../board/files/DocumentCard.module.css';
 import { cardView } from '../../../board/nodes/card/CardNode.tsx';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { timeAgo } from '../../../ui/timeAgo.ts';
-import { OfficeIcon } from '../OfficeIcon.tsx';
 import { officeRows, useMissingReason, useOfficeFacts } from '../officeRows.ts';
 import { openFiles, openOfficeFile, shownStepOf } from '../openFiles.ts';
-import styles from './OfficeNode.module.css';
+import styles from './OfficeCard.module.css';
+import { OfficeCard } from './OfficeCard.tsx';
 import { type CardOfficeFile, officeFileOf } from './officeCards.ts';
 
 const CAPTION_HEIGHT = 60;
 
 function OfficeNode(props: NodeViewProps) {
   const file = officeFileOf(props.node);
-  return file ? <OfficeCard file={file} /> : <cardView.View {...props} />;
+  return file ? <OfficeFileCard file={file} /> : <cardView.View {...props} />;
 }
 
-function OfficeCard({ file }: { file: CardOfficeFile }) {
+function OfficeFileCard({ file }: { file: CardOfficeFile }) {
   const { t, i18n } = useTranslation('officeFiles');
   const { boardId } = useCanvas().board;
   const facts = useOfficeFacts(boardId, file.id);
@@ -32,31 +31,19 @@ function OfficeCard({ file }: { file: CardOfficeFile }) {
   const time = facts?.updatedAt && timeAgo(Date.parse(facts.updatedAt), i18n.language);
   const step = open && shownStepOf(open);
   return (
-    <div className={card.card} aria-busy={facts === undefined}>
-      <div className={card.sheet}>
-        {facts?.picture ? (
-          <img className={styles.picture} src={facts.picture} alt="" draggable={false} />
-        ) : (
-          <span className={card.icon}>
-            <OfficeIcon kind={kind} size={40} />
-            <span className={card.kind}>{t(`kinds.${kind}`)}</span>
-          </span>
-        )}
-        {step && (
-          <span className={styles.step} data-step={step} role="status">
-            {t(`steps.${step}`)}
-          </span>
-        )}
-      </div>
-      <div className={card.facts}>
-        <span className={card.name} title={title}>
-          {title}
+    <OfficeCard
+      kind={kind}
+      title={title}
+      detail={facts === null ? missing && t(missing) : [t(`kinds.${kind}`), version, time].filter(Boolean).join(' · ')}
+      picture={facts?.picture}
+      aria-busy={facts === undefined}
+    >
+      {step && (
+        <span className={styles.step} data-step={step} role="status">
+          {t(`steps.${step}`)}
         </span>
-        <span className={card.details}>
-          {facts === null ? missing && t(missing) : [t(`kinds.${kind}`), version, time].filter(Boolean).join(' · ')}
-        </span>
-      </div>
-    </div>
+      )}
+    </OfficeCard>
   );
 }
 

@@ -1,6 +1,6 @@
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { scaleDown } from './guestBoards.ts';
+import { scaleDown } from './scaleDown.ts';
 
 test('shows guests the scan of a large plan, even if its file is slightly damaged', async () => {
   // A0 at 300 dpi.
