@@ -15,7 +15,9 @@ export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], 
   const isDocument = ({ name }: File) => canvas.assets.documents !== undefined && documentKindOf(name) !== null;
   const [sent, pictures] = [files.filter(isDocument), files.filter((file) => !isDocument(file))];
   if (sent.length) addDocuments(canvas, sent, at);
-  const below = sent.length ? at.y + BOARD_NODE_KINDS.documentFileNode.size.height / 2 : undefined;
+  // The cards of documents appear later than the images, and would be covered by them.
+  const hasDocuments = sent.length > 0 || files.length < given.length;
+  const below = hasDocuments ? at.y + BOARD_NODE_KINDS.documentFileNode.size.height / 2 : undefined;
   if (pictures.length) await addPictures(canvas, pictures, at, below);
 }
 
