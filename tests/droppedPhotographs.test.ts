@@ -10,7 +10,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { type LocalCloud, type Program, signIn, signUp } from './support/program.ts';
-import { dropFiles, makeSharedFolder, openCloud, openProgram, switchToEnglish } from './support/screens.ts';
+import { button, dropFiles, makeSharedFolder, openCloud, openProgram, switchToEnglish } from './support/screens.ts';
 
 const PHOTOGRAPHS = 40;
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
@@ -149,8 +149,9 @@ test('shows photos with the same colors and proportions at each zoom', async () 
   await switchToEnglish(page);
   await newBoard(page);
   const photo = (size: number) => paint('rgb(30, 110, 200)', size, (size * 3) / 4);
+  const turned = await photo(1_200).webp().withMetadata({ orientation: 6 }).toBuffer();
   await drop(page, {
-    'zoom turned.webp': await photo(1_200).webp().withMetadata({ orientation: 6 }).toBuffer(),
+    'zoom turned.webp': turned,
     'zoom small cmyk.jpg': await photo(400).toColourspace('cmyk').jpeg().toBuffer(),
     'zoom large cmyk.jpg': await photo(1_200).withIccProfile('cmyk').toColourspace('cmyk').jpeg().toBuffer(),
   });
@@ -165,6 +166,13 @@ test('shows photos with the same colors and proportions at each zoom', async () 
     expect(small.height / small.width, data.fileName).toBeCloseTo(style.height / style.width);
     for (const [index, value] of whole.color.entries()) expect(Math.abs(value - small.color[index]!)).toBeLessThan(4);
   }
+
+  await button(page, 'Library').first().click();
+  await page.getByRole('menuitem', { name: /^Library/ }).click();
+  const library = await program.page('library');
+  await button(library, 'Add files').first().waitFor();
+  await drop(library, { 'turned.webp': turned });
+  await library.getByText('900 × 1200').waitFor();
 });
 
 /** Loads an image like a board does, and decodes it in the browser. */

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { LibraryItem } from '../../../shared/library/libraryRecords.ts';
 import { getLibraryAssetType } from '../../../shared/library/libraryTypePolicy.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { withStableAppearance } from '../../project/pictures/prepareImage.ts';
 import { Button, Dialog, Message, Skeleton } from '../../ui/index.ts';
 import { mimeTypeOf } from '../draggedItems.ts';
 import styles from './ItemView.module.css';
@@ -55,9 +56,11 @@ function useWholePicture(item: LibraryItem): string | null | undefined {
       // Only pictures are read, because a video could exceed the memory of the window.
       if (!assetId || !isImage) return null;
       const file = await invokeMain('library:read-asset', { assetId, fileExt });
-      if (!isShown || !file.success || !('buffer' in file) || !file.buffer) return null;
+      if (!file.success || !('buffer' in file) || !file.buffer) return null;
       const type = mimeTypeOf({ mimeType, fileExt });
-      made = URL.createObjectURL(new Blob([Uint8Array.from(file.buffer)], { type }));
+      const picture = await withStableAppearance(new Blob([Uint8Array.from(file.buffer)], { type }));
+      if (!isShown) return null;
+      made = URL.createObjectURL(picture);
       return made;
     };
     void read()

@@ -6,6 +6,7 @@ import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts
 import { DOCUMENT_NODE_TYPE, LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
 import { currentExpectedUserId, pathForFile, sendToMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { withStableAppearance } from '../../project/pictures/prepareImage.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { libraryAddNotice } from '../board/libraryAddNotice.ts';
 import { thumbnailOf } from '../captureMediaThumbnail.ts';
@@ -81,7 +82,8 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
   if (file.size > MOST_BYTES) return 'tooLarge';
   const srcAssetPath = pathForFile(file);
   if (!srcAssetPath) return 'unreadable';
-  const address = URL.createObjectURL(file);
+  // The board converts these photos when they are placed there, so the library must show them in the same way.
+  const address = URL.createObjectURL(kind === 'image' ? await withStableAppearance(file) : file);
   try {
     const assetId = await contentId(file);
     const thumbnailBuffer = await thumbnailOfFile(file, { kind, address, assetId });

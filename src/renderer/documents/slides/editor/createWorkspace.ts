@@ -5,6 +5,7 @@ import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingI
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { clampNumber } from '../../../../shared/records/numbers.ts';
+import { withStableAppearance } from '../../../project/pictures/prepareImage.ts';
 import { loadSlideFonts } from '../canvas/fonts.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
 import { composePageOverlay, overlayOf, pageTextsOf, unboundText, unlockedOverlay } from '../canvas/overlay.ts';
@@ -155,7 +156,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     const added: FabricObject[] = [];
     try {
       for (const file of files) {
-        const picture = await session.importPicture(new Uint8Array(await file.arrayBuffer()));
+        const image = await withStableAppearance(file);
+        const picture = await session.importPicture(new Uint8Array(await image.arrayBuffer()));
         const page = surface.page();
         const box = page && picturePlaces(files.length, page, middle)[added.length];
         if (!box) return;

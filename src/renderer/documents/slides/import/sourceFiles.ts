@@ -7,6 +7,7 @@ import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedEr
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { openPdf, type PdfPages, pictureOf, renderPage } from '../../../board/files/pdfRenderer.ts';
 import { processPPT } from '../../../board/files/presentationImport.ts';
+import { withStableAppearance } from '../../../project/pictures/prepareImage.ts';
 import { MAX_PDF_MB } from '../errorTexts.ts';
 
 export interface SourcePage {
@@ -47,9 +48,10 @@ export async function openSources(files: readonly File[]): Promise<OpenedSources
       continue;
     }
     if (file.type !== 'application/pdf') {
-      const address = URL.createObjectURL(file);
+      const image = await withStableAppearance(file);
+      const address = URL.createObjectURL(image);
       addresses.push(address);
-      pages.push(await picturePage(file, address));
+      pages.push(await picturePage(file.name, image, address));
       continue;
     }
     if (file.size > MAX_PDF_MB * 1024 * 1024) throw codedError('drawing_pdf_too_large');
@@ -90,7 +92,7 @@ export function drawingPdfImportErrorCode(failure: unknown): string {
   return name === 'AbortError' ? 'drawing_pdf_import_canceled' : 'drawing_pdf_invalid';
 }
 
-async function picturePage(file: File, address: string): Promise<SourcePage> {
+async function picturePage(name: string, picture: Blob, address: string): Promise<SourcePage> {
   const image = new Image();
   image.src = address;
   await image.decode().catch((cause: unknown) => {
@@ -98,11 +100,11 @@ async function picturePage(file: File, address: string): Promise<SourcePage> {
   });
   return {
     key: address,
-    title: nameWithoutExtension(file.name),
+    title: nameWithoutExtension(name),
     width: image.naturalWidth,
     height: image.naturalHeight,
     thumbnail: async () => address,
-    read: async () => ({ bytes: new Uint8Array(await file.arrayBuffer()), textLayer: null }),
+    read: async () => ({ bytes: new Uint8Array(await picture.arrayBuffer()), textLayer: null }),
   };
 }
 
