@@ -6,7 +6,7 @@ import { spawnSync } from 'node:child_process';
 
 const [seed = '100', runs = '50', steps = '150'] = process.argv.slice(2);
 const { status } = spawnSync('vitest', ['run', '--project', 'program', 'tests/sharedBoardRuns.test.ts'], {
-  env: { ...process.env, TEST_SEED: seed, TEST_SEEDS: runs, TEST_STEPS: steps, TEST_LOST_TASKS: '1' },
+  env: { ...process.env, TEST_SEED: seed, TEST_SEEDS: runs, TEST_STEPS: steps },
   stdio: 'inherit',
 });
 process.exitCode = status ?? 1;

@@ -16,7 +16,6 @@ import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 const FIRST_SEED = Number(process.env.TEST_SEED ?? 1);
 const SEEDS = Number(process.env.TEST_SEEDS ?? 2);
 const STEPS = Number(process.env.TEST_STEPS ?? 40);
-const FINDS_LOST_TASKS = process.env.TEST_LOST_TASKS === '1';
 
 const folder = mkdtempSync(join(tmpdir(), 'shared-board-runs-'));
 let cloud: CloudControl;
@@ -41,7 +40,7 @@ test.each(Array.from({ length: SEEDS }, (_, index) => FIRST_SEED + index))('seed
   );
   const programs = [await openLiveBoard(mina, boardId), await openLiveBoard(jun, boardId)] as const;
   try {
-    await runOnSharedBoard({ cloud, programs, seed: String(seed), steps: STEPS, findsLostTasks: FINDS_LOST_TASKS });
+    await runOnSharedBoard({ cloud, programs, seed: String(seed), steps: STEPS });
   } finally {
     await Promise.all(programs.map(({ leave }) => leave()));
   }

@@ -41,11 +41,6 @@ export interface SharedBoardRun {
   programs: readonly [Program, Program];
   seed: string;
   steps: number;
-  /**
-   * Also throws if a task of the schedule is missing in the end. This still happens in about one of 20 runs, if both
-   * people plan without a connection and reconnect at the same moment.
-   */
-  findsLostTasks?: boolean;
   log?: (line: string) => void;
 }
 
@@ -118,13 +113,12 @@ const ACTIONS: Readonly<Record<string, Action>> = {
   },
 };
 
-/** Throws if the screens or the server differ in the end. */
+/** Throws if the screens or the server differ in the end, or if a task of the schedule is missing. */
 export async function runOnSharedBoard({
   cloud,
   programs,
   seed,
   steps,
-  findsLostTasks = false,
   log = () => {},
 }: SharedBoardRun): Promise<void> {
   const random = seededRandom(seed);
@@ -163,10 +157,7 @@ export async function runOnSharedBoard({
     await ACTIONS['drag and undo']?.(screen, random, steps);
   }
   try {
-    await expectEqual(cloud, screens);
-    const tasks = normalizeBoardPlanning(screens[0].canvas.content().planning).ganttTasks.map(({ id }) => id);
-    const lost = planned.filter((id) => !tasks.includes(id));
-    if (findsLostTasks && lost.length > 0) throw new Error(`These tasks are lost: ${lost.join(', ')}`);
+    await expectEqual(cloud, screens, planned);
   } finally {
     await Promise.all(screens.map((screen) => screen.close()));
   }
@@ -240,7 +231,11 @@ async function openScreen(program: Program, windowId: number, disk: ReturnType<t
   return screen;
 }
 
-async function expectEqual(cloud: CloudControl, screens: readonly [Screen, Screen]): Promise<void> {
+async function expectEqual(
+  cloud: CloudControl,
+  screens: readonly [Screen, Screen],
+  planned: readonly string[],
+): Promise<void> {
   const [{ canvas }] = screens;
   const readServer = async () => {
     const [row] = await cloud.sql(
@@ -263,10 +258,12 @@ async function expectEqual(cloud: CloudControl, screens: readonly [Screen, Scree
     const server = await readServer();
     const isSaved = screens.every(({ controller }) => !controller.state.getState().isUnsaved);
     const isEqual = isSameValue(shown, [expected, expected]) && isSameValue(contents, [server, server]);
-    if (isSaved && isEqual) return;
+    const tasks = normalizeBoardPlanning(canvas.content().planning).ganttTasks.map(({ id }) => id);
+    const lost = planned.filter((id) => !tasks.includes(id));
+    if (isSaved && isEqual && lost.length === 0) return;
     if (Date.now() > end) {
       throw new Error(
-        `The screens and the server differ: ${JSON.stringify({ isSaved, shown, contents, server }, null, 2)}`,
+        `The screens and the server differ: ${JSON.stringify({ isSaved, lost, shown, contents, server }, null, 2)}`,
       );
     }
     await wait(POLL_MS);

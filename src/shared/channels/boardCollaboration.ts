@@ -76,8 +76,6 @@ export type BoardCollaborationConnectResult =
         source: 'server' | 'initialized' | 'reconnected';
         /** The complete document, encoded as one update. */
         state: Uint8Array;
-        /** The planning in `state` is that of the project. Edits of this window that never reached it are missing. */
-        isPlanningReplaced?: boolean;
       }
     >
   | Failed<

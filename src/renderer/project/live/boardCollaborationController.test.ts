@@ -57,14 +57,13 @@ it('writes edits of the schedule again that reached the board, but not the proje
   const planning = documentTypes(stored).planning;
   const connected = { success: true, status: 'connected', documentId, scope: 'read-write', participants: [] };
   const unsent = createTestDisk();
-  const openWindow = async (isPlanningReplaced: boolean) => {
+  const openWindow = async () => {
     const controller = createBoardCollaborationController({
       place: { userId: 'mina', boardId: 'house', canvasId: 'cv1_house' },
       unsent,
       slots: createConnectionSlots(),
       invoke: (async (channel: string, { update }: { update: Uint8Array }) => {
-        if (channel === 'board-collaboration:connect')
-          return { ...connected, isPlanningReplaced, state: Y.encodeStateAsUpdate(stored) };
+        if (channel === 'board-collaboration:connect') return { ...connected, state: Y.encodeStateAsUpdate(stored) };
         if (update) Y.applyUpdate(stored, update);
         return { success: true, status: 'accepted', acceptedSequence: 1, durableSequence: 0, pendingChanges: 1 };
       }) as never,
@@ -74,7 +73,7 @@ it('writes edits of the schedule again that reached the board, but not the proje
     await controller.open();
     return controller;
   };
-  const first = await openWindow(false);
+  const first = await openWindow();
   commitPlanningChange(first.binding, planned(3));
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
@@ -85,7 +84,7 @@ it('writes edits of the schedule again that reached the board, but not the proje
   expect(planning.toJSON()).toEqual(planned(3));
   planning.set('ganttTasks', planned(1).ganttTasks);
 
-  const second = await openWindow(true);
+  const second = await openWindow();
   await second.saveLocally();
   expect([second.binding.snapshot.planning, planning.toJSON()]).toEqual([planned(3), planned(3)]);
 });

@@ -115,7 +115,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     function openKept(): void {
       if (!kept || shared.binding) return;
       publish({ scope: kept.scope });
-      shared.install(kept.state, null, { stored: kept.stored });
+      shared.install(kept.state, null, kept.stored);
     }
   }
 
@@ -146,7 +146,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       return answer.error;
     }
     try {
-      shared.install(answer.state, answer.documentId, answer);
+      shared.install(answer.state, answer.documentId);
     } catch (error) {
       console.error('[board-collaboration] the document could not be read:', messageOf(error));
       end('collaboration-document-invalid');

@@ -12,6 +12,7 @@ import {
   REMOTE_ORIGIN,
 } from '../../../shared/board/collaboration/collaborationBinding.ts';
 import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { mergePlanning } from '../../../shared/board/collaboration/mergePlanning.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -45,16 +46,12 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
   /** The main process rejected an edit. The unsynced edits have to be applied to a new document. */
   let isBroken = false;
 
-  function install(
-    update: Uint8Array,
-    documentId: string | null = null,
-    { stored = null, isPlanningReplaced = false }: { stored?: BoardContent | null; isPlanningReplaced?: boolean } = {},
-  ): void {
+  function install(update: Uint8Array, documentId: string | null = null, stored: BoardContent | null = null): void {
     foreign = [];
     if (binding && (isBroken || (documentId ?? documentIdOf(binding)) !== documentIdOf(binding))) {
       replaceDocument(binding, update);
     } else if (binding) {
-      const unsaved = isPlanningReplaced ? unsavedEdits() : null;
+      const unsaved = unsavedEdits();
       const missed = Y.diffUpdate(update, Y.encodeStateVector(binding.doc));
       applyRemoteUpdate(binding, missed, { isReconnected: true });
       if (unsaved) restorePlanning(binding, unsaved);
@@ -69,11 +66,14 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     onChange();
   }
 
-  /** Writes the unsynced edits of the planning again. */
+  /**
+   * Writes the unsynced edits of the planning again. Another computer may have removed them from the board, because they
+   * had not reached the project yet. Merged with such a change, they would look deleted.
+   */
   function restorePlanning(current: CollaborationBinding, { mine, base }: RowEdits): void {
     const { snapshot } = current;
-    const withPlanning = (content: BoardContent | null) => ({ ...snapshot, planning: content?.planning ?? {} });
-    mergeRowEdits(current, { mine: withPlanning(mine), base: withPlanning(base) });
+    const planning = mergePlanning(base?.planning ?? {}, mine.planning, snapshot.planning);
+    mergeRowEdits(current, { mine: { ...snapshot, planning }, base: snapshot });
   }
 
   /** Edits of an earlier window that the server does not have yet. */

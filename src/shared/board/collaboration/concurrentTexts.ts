@@ -8,7 +8,7 @@ import { isSameValue } from '../content/plainValues.ts';
 import type { ChangePath } from '../editing/changes.ts';
 import type { BoardContent, PlainValue } from '../model.ts';
 import type { DocumentTypes, RecordMap } from './documentLayout.ts';
-import { canMergeField, MERGED_DATA_KEYS, MERGED_MAPS, mergeBaseOf, mergeField } from './mergeFields.ts';
+import { canMergeField, commonBaseOf, MERGED_DATA_KEYS, MERGED_MAPS, mergeBaseOf, mergeField } from './mergeFields.ts';
 import { PLANNING_LISTS } from './mergePlanning.ts';
 
 /** Used instead of a node id for fields that don't belong to a node: the planning, and the other fields of the board. */
@@ -30,6 +30,8 @@ interface OwnText {
 interface Stretch {
   /** The text before the first write. */
   before: PlainValue;
+  /** The id that Yjs assigned to that text. Null if it is unknown. */
+  beforeId: string | null;
   /** The text after each write. The keys are the ids that Yjs assigned to the writes. */
   writes: ReadonlyMap<string, PlainValue>;
 }
@@ -51,21 +53,30 @@ export function createConcurrentTexts() {
     if (texts.size > MOST_TEXTS && oldest !== undefined) texts.delete(oldest);
   }
 
-  function noteWrite(types: DocumentTypes, nodeId: string, key: string, value: PlainValue | undefined): void {
+  /** `isLastBase` is false if there may have been other writes since the given value. */
+  function noteWrite(
+    types: DocumentTypes,
+    nodeId: string,
+    key: string,
+    value: PlainValue | undefined,
+    isLastBase = true,
+  ): void {
     const item = itemOf(types, nodeId, key);
     const before = mergeBaseOf(key, value);
     if (!item || before === undefined) return;
     const { stretches = [] } = texts.get(placeOf({ nodeId, key })) ?? {};
     const last = stretches.at(-1);
     const isContinued = last && item.origin && idOf(item.origin) === [...last.writes.keys()].at(-1);
-    const text = { nodeId, key, stretches: isContinued ? stretches : [...stretches, { before, writes: new Map() }] };
+    const beforeId = isLastBase && item.origin ? idOf(item.origin) : null;
+    const stretch = { before, beforeId, writes: new Map() };
+    const text = { nodeId, key, stretches: isContinued ? stretches : [...stretches, stretch] };
     continueWith(item, text);
   }
 
   function continueWith(item: Y.Item, { stretches, ...text }: OwnText): void {
-    const { before = null, writes = [] } = stretches.at(-1) ?? {};
+    const { before = null, beforeId = null, writes = [] } = stretches.at(-1) ?? {};
     const recent = new Map([...writes].slice(1 - MOST_WRITES)).set(idOf(item.lastId), contentOf(item));
-    keep({ ...text, stretches: [...stretches.slice(0, -1), { before, writes: recent }] });
+    keep({ ...text, stretches: [...stretches.slice(0, -1), { before, beforeId, writes: recent }] });
   }
 
   /** Returns null if nothing has to be written again. */
@@ -90,7 +101,7 @@ export function createConcurrentTexts() {
     if (!theirs || !isNew(theirs)) return null;
     // The server has already deleted the replaced value. Merging it would empty the text; its author restores it.
     if (theirs.content instanceof Y.ContentDeleted) return null;
-    const { value, kept, again } = mergeWrites(types, text, theirs);
+    const { value, kept, again } = mergeWrites(types, text, theirs, isOwn === true);
     if (!isSameValue(value, contentOf(current))) {
       return { ...text, value, stretches: isOwn ? text.stretches : [...kept, again] };
     }
@@ -124,7 +135,7 @@ export function createConcurrentTexts() {
       const { nodes, planning } = content;
       for (const key of PLANNING_LISTS) {
         const before = stored.planning[key] ?? [];
-        if (!isSameValue(planning[key] ?? [], before)) noteWrite(types, PLANNING, key, before);
+        if (!isSameValue(planning[key] ?? [], before)) noteWrite(types, PLANNING, key, before, false);
       }
       for (const map of MERGED_MAPS) {
         if (!isSameValue(content[map], stored[map])) noteWrite(types, BOARD, map, stored[map]);
@@ -155,23 +166,26 @@ export function createConcurrentTexts() {
 }
 
 /** Merges into their text what this window wrote and they hadn't received yet. */
-function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: Y.Item) {
+function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: Y.Item, isOwnShown: boolean) {
   const seen = latestOf(types.metadata.doc, theirs, new Set(stretches.flatMap(({ writes }) => [...writes.keys()])));
   const seenIndex = stretches.findIndex(({ writes }) => seen !== null && writes.has(seen));
   const kept: Stretch[] = stretches.slice(0, Math.max(seenIndex, 0));
   const again = new Map<string, PlainValue>();
   let value = contentOf(theirs);
-  for (const { before, writes } of stretches.slice(kept.length)) {
+  for (const { before, beforeId, writes } of stretches.slice(kept.length)) {
     const entries = [...writes];
     const seenCount = entries.findIndex(([id]) => id === seen) + 1;
-    if (seenCount) kept.push({ before, writes: new Map(entries.slice(0, seenCount)) });
-    const [base, target] = [entries[seenCount - 1]?.[1] ?? before, value];
+    if (seenCount) kept.push({ before, beforeId, writes: new Map(entries.slice(0, seenCount)) });
+    const target = value;
+    const isKnownToThem = beforeId === null || latestOf(types.metadata.doc, theirs, new Set([beforeId])) !== null;
+    const base =
+      entries[seenCount - 1]?.[1] ?? (isKnownToThem ? before : commonBaseOf(key, before, target, isOwnShown));
     for (const [id, mine] of entries.slice(seenCount)) {
       value = mergeField(key, base, mine, target);
       again.set(id, value);
     }
   }
-  return { value, kept, again: { before: contentOf(theirs), writes: again } };
+  return { value, kept, again: { before: contentOf(theirs), beforeId: idOf(theirs.lastId), writes: again } };
 }
 
 /** Returns the last known write on which the value is based, or null. */

@@ -5,7 +5,7 @@ import type { PlainRecord, PlainValue } from '../model.ts';
 import { mergeTables } from '../table/mergeTables.ts';
 import { normalizeTable } from '../table/tableModel.ts';
 import { mergeTexts } from '../text/mergeTexts.ts';
-import { mergePlanningLists, PLANNING_LISTS } from './mergePlanning.ts';
+import { commonItems, mergePlanningLists, PLANNING_LISTS } from './mergePlanning.ts';
 import { mergeRecords } from './mergeRecordLists.ts';
 
 type Merge = (base: PlainValue, mine: PlainValue, theirs: PlainValue) => PlainValue;
@@ -31,6 +31,15 @@ export function canMergeField(key: string): boolean {
 /** An image has no `layerStack` before its first layer. Other fields can't be merged if they were missing. */
 export function mergeBaseOf(key: string, value: PlainValue | undefined): PlainValue | undefined {
   return key === 'layerStack' ? (value ?? null) : value;
+}
+
+/**
+ * Returns the base for a merge with somebody who had not received `before`. In the schedule, what only `before` contains
+ * would otherwise look as if they had deleted it. Entries that both have stay as they are shown.
+ */
+export function commonBaseOf(key: string, before: PlainValue, theirs: PlainValue, isOwnShown: boolean): PlainValue {
+  if (!PLANNING_LISTS.some((list) => list === key)) return before;
+  return isOwnShown ? commonItems(theirs, before) : commonItems(before, theirs);
 }
 
 export function mergeField(key: string, base: PlainValue, mine: PlainValue, theirs: PlainValue): PlainValue {

@@ -202,10 +202,10 @@ export function createBoardCollaborationConnectionService({
     const ready = await startOrFallBack(record, isCurrent);
     assertCurrent();
     if (record.projectLinkState !== 'pending') return ready;
-    const isPlanningReplaced = await connectProjectLink(record);
+    await connectProjectLink(record);
     assertCurrent();
     // The project's document may have changed the planning, so encode the board again.
-    return { ...ready, ...assertAndEncode(record), isPlanningReplaced };
+    return { ...ready, ...assertAndEncode(record) };
   }
 
   /** Some servers keep one document per project row instead of one per board. Falls back to that document. */

@@ -30,7 +30,6 @@ export interface ReadyResult {
   participants: readonly CollaborationParticipant[];
   source: 'server' | 'initialized' | 'reconnected';
   scope: CollaborationScope;
-  isPlanningReplaced?: boolean;
 }
 
 export type StoredReceipt = Readonly<BoardCollaborationDurableReceipt & { generation: number }>;

@@ -3,11 +3,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import * as Y from 'yjs';
 import {
   applyRemoteUpdate,
+  type CollaborationBinding,
   createCollaborationBinding,
   REMOTE_ORIGIN,
 } from '../../../../../shared/board/collaboration/collaborationBinding.ts';
-import { commitPlanningChange } from '../../../../../shared/board/collaboration/collaborationCommits.ts';
+import { commitPlanningChange, mergeRowEdits } from '../../../../../shared/board/collaboration/collaborationCommits.ts';
 import { createBoardCollaborationDocument } from '../../../../../shared/board/collaboration/documentWriting.ts';
+import { mergePlanning } from '../../../../../shared/board/collaboration/mergePlanning.ts';
 import { toBoardContent } from '../../../../../shared/board/content/storedForm.ts';
 import type { PlainRecord } from '../../../../../shared/board/model.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
@@ -25,24 +27,39 @@ function createServer(number: number) {
   const content = toBoardContent({ planning: { ganttTasks: TASKS.map((id) => ({ id, days: 0 })) } });
   const documentId = `board_collab_3f2c8a52-8d5e-4b1a-9c3d-00000000000${number}`;
   const document = createBoardCollaborationDocument({ boardId: BOARD_ID, documentId, content });
-  const inboxes: Uint8Array[][] = [];
-  function join(record: ConnectionRecord): () => boolean {
+  const inboxes = new Set<Uint8Array[]>();
+  function join(record: ConnectionRecord) {
     const outbox: Uint8Array[] = [];
     const inbox: Uint8Array[] = [];
-    inboxes.push(inbox);
+    inboxes.add(inbox);
     const origin = {};
     Object.assign(record, { authorizedScope: 'read-write', ready: true, readyGeneration: 0, transportReady: true });
     record.providerRemoteOrigin = origin;
     Y.applyUpdate(record.doc, Y.encodeStateAsUpdate(document), origin);
     record.doc.on('update', (update: Uint8Array, from: unknown) => from !== origin && outbox.push(update));
-    return () => {
-      const [sent, received] = [outbox.shift(), inbox.shift()];
-      if (sent) {
-        Y.applyUpdate(document, sent);
-        for (const other of inboxes) if (other !== inbox) other.push(sent);
-      }
-      if (received) Y.applyUpdate(record.doc, received, origin);
-      return Boolean(sent ?? received);
+    const send = (update: Uint8Array) => {
+      Y.applyUpdate(document, update);
+      for (const other of inboxes) if (other !== inbox) other.push(update);
+    };
+    return {
+      exchange(): boolean {
+        if (!record.transportReady) return false;
+        const [sent, received] = [outbox.shift(), inbox.shift()];
+        if (sent) send(sent);
+        if (received) Y.applyUpdate(record.doc, received, origin);
+        return Boolean(sent ?? received);
+      },
+      isBusy: () => outbox.length > 0,
+      reconnect(): boolean {
+        if (record.transportReady) return false;
+        inbox.length = 0;
+        Y.applyUpdate(record.doc, Y.encodeStateAsUpdate(document, Y.encodeStateVector(record.doc)), origin);
+        outbox.length = 0;
+        send(Y.encodeStateAsUpdate(record.doc, Y.encodeStateVector(document)));
+        record.transportReady = true;
+        return true;
+      },
+      leave: () => inboxes.delete(inbox),
     };
   }
   return { document, join };
@@ -50,83 +67,190 @@ function createServer(number: number) {
 
 type Server = ReturnType<typeof createServer>;
 
-async function openComputer(board: Server, project: Server, taskId: string) {
+/** The connection of the main process to both documents. */
+async function connect(board: Server, project: Server) {
   const origin = { boardId: BOARD_ID, kind: 'board', projectLinkState: 'pending', documentName: '' };
   const record = createConnectionRecord(origin as unknown as ConnectionRecord);
-  const exchangeBoard = board.join(record);
-  let exchangeProject = () => false;
+  const boardLine = board.join(record);
+  let link = record;
+  let projectLine = boardLine;
   const links = createProjectLinks({
     emitDurableSyncIfReady: () => false,
     scheduleRevalidation() {},
     isAccountContextCurrent: () => true,
     sendEvent: () => true,
-    async startProvider(link: ConnectionRecord) {
-      exchangeProject = project.join(link);
+    async startProvider(opened: ConnectionRecord) {
+      link = opened;
+      projectLine = project.join(link);
     },
   } as unknown as ConnectionParts);
-  const isPlanningReplaced = await links.connectProjectLink(record);
-
-  const binding = createCollaborationBinding({ boardId: BOARD_ID, state: Y.encodeStateAsUpdate(record.doc) });
+  await links.connectProjectLink(record);
   const toWindow: Uint8Array[] = [];
-  const toMain: Uint8Array[] = [];
-  record.doc.on('update', (update: Uint8Array, from: unknown) => from !== ORIGINS.window && toWindow.push(update));
-  binding.doc.on('update', (update: Uint8Array, from: unknown) => from !== REMOTE_ORIGIN && toMain.push(update));
-  const tasks = () => binding.snapshot.planning.ganttTasks as PlainRecord[];
-  let days = 0;
+  record.doc.on('update', (update: Uint8Array, from: unknown) => {
+    if (from !== ORIGINS.window && record.transportReady) toWindow.push(update);
+  });
   return {
-    isPlanningReplaced,
-    tasks,
-    ownTask: () => ({ id: taskId, days }),
-    edit() {
-      days += 1;
-      const ganttTasks = tasks().map((task) => (task.id === taskId ? { ...task, days } : task));
-      commitPlanningChange(binding, { ganttTasks });
-      return true;
+    record,
+    toWindow,
+    boardLine,
+    projectLine,
+    isBusy: () => boardLine.isBusy() || projectLine.isBusy() || record.pendingPlanningKeys.size > 0,
+    lose: () => Object.assign(record, { transportReady: false }) && Object.assign(link, { transportReady: false }),
+    restore(): boolean {
+      if (!projectLine.reconnect()) return false;
+      links.handleLinkEvent(link, { type: 'status', status: 'connected' });
+      return boardLine.reconnect();
     },
-    exchangeBoard,
-    exchangeProject: () => exchangeProject(),
-    exchangeWindow() {
-      const [received, sent] = [toWindow.shift(), toMain.shift()];
-      if (received) applyRemoteUpdate(binding, received);
-      if (sent) Y.applyUpdate(record.doc, sent, ORIGINS.window);
-      return Boolean(received ?? sent);
+    close(): void {
+      record.closed = true;
+      for (const release of record.releases) release();
+      for (const line of [boardLine, projectLine]) line.leave();
     },
   };
 }
 
-test('reports that the planning of the project has replaced an edit that never reached it', async () => {
-  const [board, project] = [createServer(1), createServer(3)];
-  const first = await openComputer(board, project, 'painting');
-  first.edit();
-  first.exchangeWindow();
-  // The program ends while only the connection of the project is lost.
-  first.exchangeBoard();
-  const restarted = await openComputer(board, project, 'painting');
-  expect([first.isPlanningReplaced, restarted.isPlanningReplaced]).toEqual([false, true]);
-});
+/** Does what the window and the main process of one person do, step by step. */
+async function openComputer(board: Server, project: Server, name: string) {
+  let main: Awaited<ReturnType<typeof connect>> | null = await connect(board, project);
+  let toMain: Uint8Array[] = [];
+  const binding = createCollaborationBinding({ boardId: BOARD_ID, state: Y.encodeStateAsUpdate(main.record.doc) });
+  binding.doc.on('update', (update: Uint8Array, from: unknown) => from !== REMOTE_ORIGIN && toMain.push(update));
+  /** The content when the server last had all edits. */
+  let stored = binding.snapshot;
+  const added: string[] = [];
+  const tasks = () => binding.snapshot.planning.ganttTasks as PlainRecord[];
+  const own = { id: name, days: 0 };
 
-test.each(['the same board', 'two boards'])('keeps what two people plan at the same time on %s', async (place) => {
-  const steps = fc.constantFrom('edit', 'exchangeWindow', 'exchangeBoard', 'exchangeProject');
-  const schedule = fc.array(fc.tuple(fc.nat(1), steps), { minLength: 10, maxLength: 80 });
+  function installState(current: CollaborationBinding, state: Uint8Array): void {
+    const mine = current.snapshot;
+    const missed = Y.diffUpdate(state, Y.encodeStateVector(current.doc));
+    const content = applyRemoteUpdate(current, missed, { isReconnected: true });
+    if (mine === stored) return;
+    const planning = mergePlanning(stored.planning, mine.planning, content.planning);
+    mergeRowEdits(current, { mine: { ...content, planning }, base: content });
+  }
+
+  const computer = {
+    tasks,
+    own,
+    added,
+    add(): void {
+      added.push(`${name}-${added.length + 1}`);
+      commitPlanningChange(binding, { ganttTasks: [...tasks(), { id: added.at(-1), days: 0 }] });
+    },
+    edit(): void {
+      own.days += 1;
+      commitPlanningChange(binding, { ganttTasks: tasks().map((task) => (task.id === name ? { ...own } : task)) });
+    },
+    exchangeWindow(): boolean {
+      if (!main?.record.transportReady) return false;
+      const [received, sent] = [main.toWindow.shift(), toMain.shift()];
+      if (received) applyRemoteUpdate(binding, received);
+      if (sent) Y.applyUpdate(main.record.doc, sent, ORIGINS.window);
+      return Boolean(received ?? sent);
+    },
+    exchangeBoard: () => main?.boardLine.exchange() ?? false,
+    exchangeProject: () => main?.projectLine.exchange() ?? false,
+    /** Returns true if there was something to exchange. */
+    exchange: () => [computer.exchangeWindow(), computer.exchangeBoard(), computer.exchangeProject()].includes(true),
+    lose: () => void main?.lose(),
+    restore(): void {
+      if (main?.restore()) installState(binding, Y.encodeStateAsUpdate(main.record.doc));
+    },
+    /** Without an outage, the last edits are sent first. */
+    close(): void {
+      while (main?.record.transportReady && (toMain.length > 0 || main.isBusy())) computer.exchange();
+      main?.close();
+      main = null;
+    },
+    async open(): Promise<void> {
+      if (main) return;
+      main = await connect(board, project);
+      const state = Y.encodeStateAsUpdate(main.record.doc);
+      installState(binding, state);
+      toMain = [Y.encodeStateAsUpdate(binding.doc, Y.encodeStateVectorFromUpdate(state))];
+    },
+    noteStored(): void {
+      if (main?.record.transportReady && !main.isBusy() && toMain.length === 0) stored = binding.snapshot;
+    },
+  };
+  return computer;
+}
+
+type Computer = Awaited<ReturnType<typeof openComputer>>;
+type Step = readonly [person: number, action: Exclude<keyof Computer, 'tasks' | 'own' | 'added'>];
+
+const PLACES = [
+  ['the same board', 1],
+  ['two boards', 2],
+] as const;
+
+/** Both people must see all their tasks in the end, and the project must have them. */
+async function expectAllKept(boardCount: number, steps: readonly Step[]): Promise<void> {
+  const [project, ...boards] = [createServer(1), createServer(2), createServer(3)];
+  const computers = await Promise.all(TASKS.map((id, index) => openComputer(boards[index % boardCount]!, project, id)));
+  for (const [index, name] of steps) {
+    await computers[index]![name]();
+    computers[index]!.noteStored();
+  }
+  for (const computer of computers) {
+    computer.restore();
+    await computer.open();
+  }
+  // Let everything arrive. This must come to an end.
+  for (let round = 0, isBusy = true; isBusy; round += 1) {
+    expect(round).toBeLessThan(500);
+    isBusy = computers.map((computer) => computer.exchange()).includes(true) || vi.getTimerCount() > 0;
+    vi.advanceTimersByTime(50);
+  }
+  const tasks = project.document.getMap('boardPlanning').get('ganttTasks') as PlainRecord[];
+  const added = computers.flatMap((computer) => computer.added).map((id) => ({ id, days: 0 }));
+  const byId = (list: readonly PlainRecord[]) => new Map(list.map((task) => [task.id, task]));
+  expect(byId(tasks)).toEqual(byId([...computers.map(({ own }) => own), ...added]));
+  for (const computer of computers) expect(computer.tasks()).toEqual(tasks);
+}
+
+test.each(PLACES)('keeps what two people plan at the same time on %s', async (_place, boardCount) => {
+  const action = fc.constantFrom('edit', 'exchangeWindow', 'exchangeBoard', 'exchangeProject' as const);
+  const steps = fc.array(fc.tuple(fc.nat(1), action), { minLength: 10, maxLength: 80 });
   await fc.assert(
-    fc.asyncProperty(schedule, async (actions) => {
-      const [first, second, project] = [createServer(1), createServer(2), createServer(3)];
-      const boards = [first, place === 'two boards' ? second : first];
-      const computers = await Promise.all(TASKS.map((id, index) => openComputer(boards[index]!, project, id)));
-      for (const [index, step] of actions) computers[index]![step]();
-      // Let everything arrive. This must come to an end.
-      for (let round = 0, isBusy = true; isBusy; round += 1) {
-        expect(round).toBeLessThan(500);
-        const exchanged = computers.flatMap((computer) =>
-          (['exchangeWindow', 'exchangeBoard', 'exchangeProject'] as const).map((step) => computer[step]()),
-        );
-        isBusy = exchanged.includes(true) || vi.getTimerCount() > 0;
-        vi.advanceTimersByTime(50);
-      }
-      const expected = computers.map((computer) => computer.ownTask());
-      for (const computer of computers) expect(computer.tasks()).toEqual(expected);
-      expect(project.document.getMap('boardPlanning').get('ganttTasks')).toEqual(expected);
-    }),
+    fc.asyncProperty(steps, (each) => expectAllKept(boardCount, each)),
     { numRuns: 60 },
   );
+});
+
+test.each<[string, Step[]]>([
+  [
+    'while a task has reached the board, but not the project',
+    [
+      ...([
+        [1, 'add'],
+        [1, 'exchangeWindow'],
+        [1, 'exchangeBoard'],
+      ] as const),
+      ...([
+        [0, 'add'],
+        [0, 'add'],
+        [1, 'add'],
+        [1, 'add'],
+        [0, 'close'],
+        [1, 'lose'],
+      ] as const),
+    ],
+  ],
+  [
+    'and one of them leaves',
+    [
+      [0, 'add'],
+      [0, 'exchange'],
+      [1, 'add'],
+      [0, 'add'],
+      [0, 'close'],
+    ],
+  ],
+])('keeps new tasks if two people plan at the same time, %s', async (_case, steps) => {
+  // Which list Yjs keeps is random.
+  for (let run = 0; run < 20; run += 1) {
+    for (const [, boardCount] of PLACES) await expectAllKept(boardCount, steps);
+  }
 });

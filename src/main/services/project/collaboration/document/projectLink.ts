@@ -45,16 +45,10 @@ export function createProjectLinks(parts: ConnectionParts) {
   const bridges = new WeakMap<ConnectionRecord, PlanningBridge>();
   const announce = (board: ConnectionRecord) => parts.emitDurableSyncIfReady(board, board.providerGeneration);
 
-  /**
-   * Returns true if the board's planning was replaced by that of the project. It may have contained edits that never
-   * reached the project. Throws the error of the link's connection.
-   */
-  async function connectProjectLink(board: ConnectionRecord): Promise<boolean> {
+  /** Throws the error of the link's connection. */
+  async function connectProjectLink(board: ConnectionRecord): Promise<void> {
     // Copying the planning would change a document, which a reader must not do.
-    if (isReadOnly(board)) {
-      skip(board);
-      return false;
-    }
+    if (isReadOnly(board)) return skip(board);
     const link = createConnectionRecord({
       ...board,
       kind: 'project',
@@ -73,14 +67,12 @@ export function createProjectLinks(parts: ConnectionParts) {
       const isUninitialized = codeOf(error) === 'collaboration-not-initialized' && isReadOnly(board);
       if (!isUninitialized || board.closed || board.projectLink !== link) throw error;
       await parts.removeRecord(link);
-      skip(board);
-      return false;
+      return skip(board);
     }
     if (board.closed || link.closed || board.projectLink !== link) throw protocolError('board_collaboration_cancelled');
-    const isReplaced = bridgePlanning(board, link);
+    bridgePlanning(board, link);
     parts.scheduleRevalidation(link);
     announce(board);
-    return isReplaced;
   }
 
   function skip(board: ConnectionRecord): void {
@@ -89,14 +81,14 @@ export function createProjectLinks(parts: ConnectionParts) {
     announce(board);
   }
 
-  function bridgePlanning(board: ConnectionRecord, link: ConnectionRecord): boolean {
+  function bridgePlanning(board: ConnectionRecord, link: ConnectionRecord): void {
     const [boardPlanning, linkTypes] = [planningOf(board), documentTypes(link.doc)];
     const isBridged = () => !board.closed && !link.closed && board.projectLink === link;
     // Without a connection, the link lacks edits that the board has already received.
     const copy = () => isBridged() && isConnected(link) && copyToBoard(board, link);
     const copying = createDebouncedRun(copy, COPY_TIMES);
     board.releases.push(copying.cancel);
-    const isReplaced = copyToBoard(board, link);
+    copyToBoard(board, link);
     const edits = createPlanningEdits(boardPlanning);
     const writes = createConcurrentTexts();
     bridges.set(board, { edits, writes, copying });
@@ -114,14 +106,14 @@ export function createProjectLinks(parts: ConnectionParts) {
       const isFromServer = transaction.origin !== null && transaction.origin === link.providerRemoteOrigin;
       if (!isFromServer || !isBridged()) return;
       // Somebody wrote at the same time as this computer, and Yjs has kept only one of the two lists.
-      const merges = writes.mergesFor(linkTypes, transaction, !link.transportReady);
+      // The other person may have left already, so this computer also restores what its own list has replaced.
+      const merges = writes.mergesFor(linkTypes, transaction, true);
       if (merges.length && !isReadOnly(link)) {
         link.doc.transact(() => writes.writeMerges(linkTypes, merges), ORIGINS.repair);
       }
       copying.schedule();
       flushPlanning(board);
     });
-    return isReplaced;
   }
 
   /** Returns true if something was written. */
@@ -225,12 +217,11 @@ function projectDocumentOf(board: ConnectionRecord): Uint8Array {
   return state;
 }
 
-/** Returns true if something was written. */
-function copyToBoard(board: ConnectionRecord, link: ConnectionRecord): boolean {
+function copyToBoard(board: ConnectionRecord, link: ConnectionRecord): void {
   const planning = planningOf(link);
   const keys = new Set([...planning.keys(), ...planningOf(board).keys()]).difference(board.pendingPlanningKeys);
   const fields = [...keys].map((key) => [key, planning.get(key)] as const);
-  return writePlanning(board, fields).length > 0;
+  writePlanning(board, fields);
 }
 
 /** Deletes fields without a value. Returns the names of the fields that have changed. */

@@ -105,11 +105,17 @@ export function createProviderLifecycle(parts: ConnectionParts) {
     });
     record.provider = provider;
     guardRemoteAwarenessEcho(provider, awareness, { required: true });
-    providerDoc.on('update', (update: Uint8Array, origin: unknown) => {
+    const admit = (update: Uint8Array, origin: unknown) => {
       if (origin === provider && ownsBoardCollaborationProvider(record, generation, provider)) {
         admitRemoteUpdate(record, generation, update);
       }
-    });
+    };
+    if (record.kind === 'board') providerDoc.on('update', admit);
+    // The update event comes after Yjs has deleted the values that were replaced at once. The project link merges them.
+    else
+      providerDoc.on('afterTransaction', (transaction: Y.Transaction) =>
+        admit(updateOf(transaction), transaction.origin),
+      );
     return { provider, transport };
   }
 
@@ -165,6 +171,9 @@ export function createProviderLifecycle(parts: ConnectionParts) {
       return;
     }
     if (!isReadyIn(record, generation) || record.transportReady) return;
+    // New tasks must reach the project together with the board. Otherwise, other computers would remove them from the board
+    // again, because the project doesn't have them.
+    if (record.projectLink && !record.projectLink.transportReady) return;
     if (!parts.isAccountContextCurrent(record)) {
       void parts.reconnectWithCurrentToken(record);
       return;
@@ -178,9 +187,15 @@ export function createProviderLifecycle(parts: ConnectionParts) {
       // The window discards its save state when it receives a new document, so send it again.
       parts.emitDurableSyncIfReady(record, generation, true);
       emitCurrentAwareness(record, parts.sendEvent);
+      resumeBoardOf(record);
     } catch (error) {
       end(record, codeOf(error) ?? 'board_collaboration_document_invalid');
     }
+  }
+
+  /** The board may have been waiting for its project link. */
+  function resumeBoardOf({ parent: board }: ConnectionRecord): void {
+    if (board?.provider?.synced && !board.closed) sync(board, board.providerGeneration);
   }
 
   function completeFirstSync(record: ConnectionRecord, attempt: Attempt): void {
@@ -252,6 +267,7 @@ export function createProviderLifecycle(parts: ConnectionParts) {
       const scope = record.authorizedScope ?? 'readonly';
       parts.attempts.settleAttempt(record, attempt, true, { documentId, state, participants, source, scope });
       parts.sendFirstSaveState(record, generation, wasStaged);
+      resumeBoardOf(record);
     } catch (error) {
       parts.attempts.settleAttempt(record, attempt, false, error);
     }
@@ -338,6 +354,11 @@ function beginGeneration(record: ConnectionRecord): void {
   });
   // A drag does not continue after a reconnect.
   record.localAwareness = withoutDrag(record.localAwareness);
+}
+
+/** Returns the changes of a transaction, including the content of new values that were replaced at once. */
+function updateOf({ doc, beforeState }: Y.Transaction): Uint8Array {
+  return Y.encodeStateAsUpdate(doc, Y.encodeStateVector(beforeState));
 }
 
 function encodeValidated({ doc, documentId }: ConnectionRecord) {
