@@ -101,7 +101,8 @@ function drawnPage({ title, pages, pageSetup }: DrawingManifest, body: LooseReco
   return {
     title,
     pageSetup,
-    pages: pages.map((page) => ({ id: page.id, title: page.title })),
+    // The other pages only count for the page number.
+    pages: pages.map((page) => ({ id: page.id, title: page.id === id ? page.title : '' })),
     page: { id, canvasBackground, chromeOverrides, overlayJson: withoutReviews(overlayJson) },
     masterPage: { overlayJson: masterPage.overlayJson },
   };

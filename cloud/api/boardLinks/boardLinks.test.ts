@@ -16,7 +16,7 @@ import type { CloudControl } from '../../contract.ts';
 import { startCloud } from '../../start.ts';
 
 const BOARD = 'board_house';
-const [LOBBY, ATTIC] = ['cv_lobby0001', 'cv_attic0001'];
+const [LOBBY, ATTIC, CELLAR] = ['cv_lobby0001', 'cv_attic0001', 'cv_cellar001'];
 /** Each board has the card of a page. */
 const PAGES: Readonly<Record<string, string>> = { [LOBBY]: 'page_of-the-lobby', [ATTIC]: 'page_of-the-attic' };
 const SECRET = 'Client budget';
@@ -192,6 +192,42 @@ test('shows guests the beginning of a page only if its card is on their board', 
   // The owners of links from earlier versions know that guests see only the titles.
   await cloud.sql('update api.board_links set shows_previews = false where id = $1', [link.id]);
   expect((await read(PAGES[LOBBY])).status).toBe(404);
+});
+
+test('shows guests the first page of slides without review comments, and no hidden page', async () => {
+  const id = 'drawing_of-the-cellar';
+  const bodyOf = (pageId: string, objects: object[]) => ({ id: pageId, documentId: id, overlayJson: { objects } });
+  const pin = { type: 'group', sornTool: 'review-pin', sornReview: { memo: SECRET } };
+  const bodies = {
+    master: bodyOf('master', []),
+    page_costs: bodyOf('page_costs', [{ type: 'i-text', text: SECRET }]),
+    page_cover: bodyOf('page_cover', [{ type: 'i-text', text: 'Cellar' }, pin]),
+  };
+  const summaries = [
+    { id: 'page_costs', title: SECRET, hidden: true },
+    { id: 'page_cover', reviews: [{ memo: SECRET }] },
+  ];
+  await cloud.sql('insert into board_canvases (id, board_id, name, position, nodes_json) values ($1, $2, $1, 2, $3)', [
+    ...[CELLAR, BOARD],
+    JSON.stringify([{ id: 'deck', type: 'slideDocumentNode', position: { x: 0, y: 0 }, data: { documentId: id } }]),
+  ]);
+  await cloud.sql('insert into api.drawing_documents (id, board_id, manifest) values ($1, $2, $3)', [
+    ...[id, BOARD, JSON.stringify({ id, title: 'Plans', pages: summaries })],
+  ]);
+  for (const [pageId, body] of Object.entries(bodies)) {
+    await cloud.sql('insert into api.drawing_pages (document_id, id, revision, body) values ($1, $2, 1, $3)', [
+      ...[id, pageId, JSON.stringify(body)],
+    ]);
+  }
+  const opened = await enter((await createLink({ canvasId: CELLAR })).token, 'Kim');
+  await connect(opened, CELLAR).arrived();
+  const response = await fetch(pages() + GUEST_ROUTES.previews + id, {
+    headers: { authorization: `Bearer ${opened.ticket}` },
+  });
+  const preview = await response.text();
+  expect(JSON.parse(preview)).toMatchObject({ kind: 'slides', pageCount: 1, page: { page: { id: 'page_cover' } } });
+  expect(preview).toContain('Cellar');
+  expect(preview).not.toContain(SECRET);
 });
 
 test.each<[string, (guest: ReturnType<typeof connect>) => void]>([
