@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { excerptOf } from './pageExcerpt.ts';
+
+test('shows the total of an estimate and the amounts of its items', () => {
+  const items = [
+    { d: 'Kitchen', q: '', u: '', p: '' },
+    { d: 'Oak door', q: '2', u: '', p: '350000' },
+    { d: 'Discount', q: '', u: '', p: '-100000' },
+  ];
+  const data = JSON.stringify({ items, vat: true });
+  expect(excerptOf([{ type: 'estimate', props: { data } }])).toEqual([
+    { kind: 'estimate', words: '₩660,000' },
+    { kind: 'item', words: 'Kitchen' },
+    { kind: 'item', words: 'Oak door · ₩700,000' },
+    { kind: 'item', words: 'Discount · ₩-100,000' },
+  ]);
+  expect(excerptOf([{ type: 'estimate' }])).toEqual([{ kind: 'estimate', words: '' }]);
+});
