@@ -159,6 +159,21 @@ test('reads a large title in a frame as a heading, and keeps other frames', asyn
   expect(outline(blocks)).toEqual(['heading1 공사 계약서', 'table • 현장 사진을 첨부한다.', 'paragraph']);
 });
 
+test('keeps small raised and lowered digits readable', async () => {
+  const run = (text: string, position: string) =>
+    `<w:r><w:rPr><w:vertAlign w:val="${position}"/></w:rPr><w:t>${text}</w:t></w:r>`;
+  const word = await docx(`<w:p>${run('10', 'baseline')}${run('3', 'superscript')}${run('2', 'subscript')}</w:p>`);
+  expect(textIn(word.blocks[0]?.content)).toBe('10³₂');
+  const hangul = await importHwpxToPageBlocks(
+    archiveOf({
+      'Contents/header.xml': '<hh:head><hh:charPr id="1"><hh:supscript/></hh:charPr></hh:head>',
+      'Contents/section0.xml':
+        '<hs:sec><hp:p><hp:run><hp:t>m</hp:t></hp:run><hp:run charPrIDRef="1"><hp:t>2</hp:t></hp:run></hp:p></hs:sec>',
+    }),
+  );
+  expect(textIn(hangul.blocks[0]?.content)).toBe('m²');
+});
+
 test('keeps the photos, captions and tables that a Word or Hangul file contains in table cells', async () => {
   const photo = line('').replace('<w:t', '<w:drawing><a:blip r:embed="a"/></w:drawing><w:t');
   const table = (...cells: string[]) =>

@@ -2,6 +2,7 @@
 import type { Size } from '../../../../../shared/board/model.ts';
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { type ImportedEntry, linkAddress, type OmissionKind, type Piece } from '../documentPieces.ts';
+import { withSmallDigits } from '../smallDigits.ts';
 import { attributeNamed, childNamed, elementNamed, localName, numberNamed, textIn } from '../xmlNames.ts';
 import { type DocxStyles, docxTextStyles, firstWith, isOn } from './docxStyles.ts';
 
@@ -88,7 +89,7 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
   const read = (element: XmlElement): Piece[] => {
     switch (localName(element)) {
       case 't':
-        return text(textIn(element));
+        return text(withSmallDigits(textIn(element), attributeNamed(firstWith(looks, 'vertAlign'), 'val')));
       case 'sym':
         return text(symbolOf(element));
       case 'ruby': {

@@ -3,6 +3,7 @@ import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { type ImportedEntry, linkAddress, type OmissionKind, type Piece, type TextPiece } from '../documentPieces.ts';
 import { plainTextOf } from '../linePieces.ts';
 import { formatListNumber } from '../listNumbers.ts';
+import { withSmallDigits } from '../smallDigits.ts';
 import {
   attributeNamed,
   childNamed,
@@ -69,7 +70,7 @@ export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[
       if (name === 'deleteBegin' || name === 'deleteEnd') isDeleted = name === 'deleteBegin';
       else if (!isDeleted) text += typeof part === 'string' ? part : (CHARACTERS[name] ?? '');
     }
-    return piecesOf(text, shape);
+    return piecesOf(withSmallDigits(text, shape.position), shape);
   }
 
   function piecesOf(text: string, { styles, size }: HwpxTextShape): TextPiece[] {

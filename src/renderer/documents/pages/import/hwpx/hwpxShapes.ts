@@ -100,6 +100,8 @@ export interface HwpxTextShape {
   styles: TextStyles;
   /** In points. */
   size: number | null;
+  /** For example "superscript". */
+  position?: string;
 }
 
 export function readHwpxTextShapes(header: XmlElement | undefined): ReadonlyMap<string | undefined, HwpxTextShape> {
@@ -118,7 +120,9 @@ export function readHwpxTextShapes(header: XmlElement | undefined): ReadonlyMap<
         ...(textColor && { textColor }),
         ...(backgroundColor && { backgroundColor }),
       };
-      return [attributeNamed(shape, 'id'), { styles, size: numberNamed(shape, 'height') / 100 || null }];
+      const position = has('supscript') ? 'superscript' : has('subscript') ? 'subscript' : '';
+      const size = numberNamed(shape, 'height') / 100 || null;
+      return [attributeNamed(shape, 'id'), { styles, size, ...(position && { position }) }];
     }),
   );
 }
