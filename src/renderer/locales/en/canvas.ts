@@ -289,7 +289,8 @@ const canvas: English<typeof korean> = {
     editedTextDeleted: 'Someone deleted the item you were typing in.',
     refusedImage: 'Not added: the image is damaged or in an unsupported format. Save it as PNG or JPG, then try again.',
     refusedFormat: 'Not added. Save it as {{format}} in its original program, then try again.',
-    refusedFile: 'Not added. A board takes images, PDF, DWG, Word, Hangul, Excel, and PowerPoint files.',
+    refusedFile:
+      'Not added. A board takes images, PDF, DWG, Word, Hangul, Excel, and PowerPoint files. Upload others to Library > Files.',
     refusedMore_one: '{{names}}, and {{count}} more',
     refusedMore_other: '{{names}}, and {{count}} more',
     pictureNotFetched: 'Couldn’t get the image from its website. Download it, then drop the file here.',

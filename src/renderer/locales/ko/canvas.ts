@@ -281,7 +281,8 @@ const canvas = {
     editedTextDeleted: '입력하던 항목을 다른 사람이 삭제했어요.',
     refusedImage: '손상되었거나 지원하지 않는 이미지라 추가하지 못했어요. PNG나 JPG로 저장한 뒤 다시 추가해 주세요.',
     refusedFormat: '추가하지 못했어요. 원래 프로그램에서 {{format}} 형식으로 저장한 뒤 다시 추가해 주세요.',
-    refusedFile: '추가하지 못했어요. 보드에는 이미지, PDF, DWG, Word, 한글, Excel, PowerPoint 파일을 추가할 수 있어요.',
+    refusedFile:
+      '추가하지 못했어요. 보드에는 이미지, PDF, DWG, Word, 한글, Excel, PowerPoint 파일을 추가할 수 있어요. 다른 파일은 라이브러리 > 파일에 업로드해 주세요.',
     refusedMore_other: '{{names}} 외 {{count}}개',
     pictureNotFetched: '웹사이트에서 이미지를 가져오지 못했어요. 다운로드한 파일을 여기에 놓아 주세요.',
     pictureFailed: '이미지를 저장하지 못했어요. 파일을 확인하고 다시 추가해 주세요.',
