@@ -10,7 +10,7 @@ const officeFiles: English<typeof korean> = {
   newHangul: 'New Hangul document',
   untitled: 'Untitled',
   choose: 'Add a file to the board',
-  empty: 'Add Word, Hangul, Excel or PowerPoint files. Every version is kept.',
+  empty: 'Add Word, Hangul, Excel or PowerPoint files.',
   listFailed: 'Couldn’t load the files.',
   menuOf: 'Options for {{name}}',
   newNameOf: 'New name for {{name}}',

@@ -7,7 +7,7 @@ const officeFiles = {
   newHangul: '새 한글 문서',
   untitled: '제목 없음',
   choose: '보드에 놓을 파일',
-  empty: 'Word, 한글, Excel, PowerPoint 파일을 추가하면 버전이 함께 저장돼요.',
+  empty: 'Word, 한글, Excel, PowerPoint 파일을 추가해 보세요.',
   listFailed: '파일 목록을 불러오지 못했어요.',
   menuOf: '{{name}} 메뉴',
   newNameOf: '{{name}}의 새 이름',
