@@ -29,7 +29,7 @@ export type GuestQuestion = 'password' | 'name';
 
 export interface OpenedGuestBoard {
   status: 'open';
-  /** Allows access to this board and its images only. */
+  /** Allows access only to this board, its images and previews of its documents. */
   ticket: string;
   kind: PublicBoardLinkKind;
   boardId: string;
