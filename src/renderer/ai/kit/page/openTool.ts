@@ -6,6 +6,7 @@ import { textOf as textIn } from '../../../../shared/records/looseValues.ts';
 import { textOf } from '../../../locales/index.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
 import { addToast } from '../../../ui/index.ts';
+import { nameOfEntry } from '../../history/historyList.ts';
 import { getHistoryEntryById, getTeamHistoryEntry } from '../../history/historyReads.ts';
 import { teamScopeOf } from '../../run/teamScope.ts';
 import { readGeneration } from '../../run/waitingNode.ts';
@@ -93,5 +94,7 @@ export function stateOfEntry(tool: AiTool, entry: HistoryEntry): Pick<ToolState,
 /** Pictures of teams, and pictures of other users on a shared board, can only be read through their board. */
 export function sourceOfEntry(entry: HistoryEntry): SourcePicture | null {
   const { sourceAssetId, sourceNodeId = null, boardId = null } = entry;
-  return sourceAssetId ? { assetId: sourceAssetId, name: '', boardId, nodeId: boardId && sourceNodeId } : null;
+  return sourceAssetId
+    ? { assetId: sourceAssetId, name: nameOfEntry(entry), boardId, nodeId: boardId && sourceNodeId }
+    : null;
 }
