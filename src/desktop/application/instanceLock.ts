@@ -51,6 +51,11 @@ export async function takeInstanceLock(
           if (process.platform !== 'win32') rmSync(address, { force: true });
           await listen(address, onSecondStart);
           writeFileSync(processFile, String(process.pid), { mode: 0o600 });
+          // The socket goes last: another start may create both files as soon as it is gone.
+          process.once('exit', () => {
+            rmSync(processFile, { force: true });
+            if (process.platform !== 'win32') rmSync(address, { force: true });
+          });
           return true;
         }
       } finally {
