@@ -98,7 +98,14 @@ export function SearchField({ label, value, shortcut, onChange, onKeyDown, ...re
       leftSection={<Search size={16} strokeWidth={1.6} aria-hidden />}
       rightSection={
         value ? (
-          <IconButton icon={X} size="sm" label={t('actions.clear')} onClick={() => onChange('')} />
+          <IconButton
+            icon={X}
+            size="sm"
+            label={t('actions.clear')}
+            // The field keeps the focus, so that the user can type the next query.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => onChange('')}
+          />
         ) : (
           shortcut && <Shortcut keys={shortcut} plain />
         )
