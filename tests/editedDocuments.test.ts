@@ -73,6 +73,9 @@ test('refuses to delete documents of all kinds while a colleague edits them', as
     slides: 'markup_edit_locked',
     'office file': 'office_file_edit_locked',
   });
+  // The same account has the file open on another computer. Deleted Office files can't be restored.
+  await cloud.sql('update api.edit_leases set user_id = $2 where item_id = $1', [fileId, userId]);
+  expect(await deletions['office file']()).toMatchObject({ error: 'office_file_own_lease' });
   await cloud.sql('delete from api.edit_leases', []);
   const deleted = { page: 'deleted', sheet: 'deleted', slides: 'deleted', 'office file': 'deleted' };
   expect(await deleteAll()).toEqual(deleted);
