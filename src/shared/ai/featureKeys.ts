@@ -42,8 +42,8 @@ export function resolveAiFeatureKey(record: LooseRecord): ImageEditFeature | nul
   const policy = recordOf(firstPresent(options.requestPolicy, record.requestPolicy));
   const edit = recordOf(firstPresent(options.img2imgEdit, record.img2imgEdit));
   if (readConceptToImageRecipe({ ...options, img2imgEdit: edit, requestPolicy: policy })) return 'conceptToImage';
-  const named = [record, options, policy, edit].flatMap((part) => [part.usageFeature, part.feature]);
-  const recognized = recognizedImageEditFeature(firstText(...named));
+  const named = [options, policy, edit].flatMap((part) => [part.usageFeature, part.feature]);
+  const recognized = recognizedImageEditFeature(firstText(record.usageFeature, ...named, record.feature));
   if (recognized) return recognized;
   const label = firstText(options.publicLabel, policy.publicLabel, record.engineName) ?? '';
   if (STYLIZER_LABEL.test(label)) return 'img2style';

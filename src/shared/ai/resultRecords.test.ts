@@ -28,6 +28,7 @@ it.each([
 
 it.each([
   [{ type: 'IMG2IMG', options: { feature: 'imgEdit' } }, 'imgEdit'],
+  [{ type: 'IMG2IMG', feature: 'detail-edit', options: { feature: 'imgEdit' } }, 'imgEdit'],
   [{ type: 'IMG2IMG', options: { conceptToImageRecipe: {}, feature: 'imgEdit' } }, 'conceptToImage'],
   [{ type: 'IMG2IMG', engineName: 'Style Render 2' }, 'img2style'],
   [{ type: 'IMG2IMG', feature: 'upscaler' }, 'detail-edit'],
