@@ -226,3 +226,20 @@ test('converts tables, and creates objects that pages can store', () => {
     expect(normalizeOverlayJson({ schemaVersion: 1, objects }).objects).toEqual(JSON.parse(JSON.stringify(objects)));
   }
 });
+
+test('keeps links to websites, and underlines only their words', () => {
+  const run = (text: string, link = '') => `<a:r><a:rPr lang="en-US">${link}</a:rPr><a:t>${text}</a:t></a:r>`;
+  const link = '<a:hlinkClick r:id="rId2"/>';
+  const text = `<a:p>${run('Sofas: ')}${run('a shop with ', link)}${run('a long name', link)}</a:p>`;
+  const elements = shapeXml({ place: [0, 0, 4 * EMU, EMU], text });
+  const objectOf = (target: string) =>
+    only(
+      importSlide(readTestSlide({ slides: [{ elements, rels: { rId2: ['hyperlink', target] } }] }), SIZE).objects,
+      'textbox',
+    )[0];
+  const url = 'https://example.com/';
+  const object = objectOf(url);
+  expect(object?.sornLinks).toEqual([{ text: 'a shop with a long name', start: 7, url }]);
+  expect(object?.underline).toBe(false);
+  expect(objectOf('javascript:alert(1)')?.sornLinks).toBeUndefined();
+});

@@ -1,5 +1,6 @@
 /** The objects that slides are converted to, in the format that drawing pages store. */
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
+import type { TextLink } from '../../../../shared/drawing/textLinks.ts';
 import type { PictureAdjustments, Sides } from '../model/appearance.ts';
 
 /** The point of the object that `left` and `top` refer to. */
@@ -77,6 +78,7 @@ export interface OverlayText extends PlacedObject, OverlayTextStyle {
   /** Whether lines may break inside words. */
   splitByGrapheme: boolean;
   styles: TextStyleRange[];
+  sornLinks?: readonly TextLink[];
 }
 
 /** A picture whose file has not been added to the document yet. `placePicture` then creates the stored object. */

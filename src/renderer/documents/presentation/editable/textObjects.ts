@@ -1,5 +1,6 @@
 import { slideDraftFontFamily } from '../../../../shared/drawing/slideDraft/slideDraft.ts';
 import { SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
+import { isSafeLink, type TextLink } from '../../../../shared/drawing/textLinks.ts';
 import { visibleCharacters } from '../../../../shared/records/texts.ts';
 import { presetGeometry } from '../geometry/presetGeometry.ts';
 import type { ShapeElement } from '../model/elements.ts';
@@ -25,6 +26,7 @@ interface StyledText {
   text: string;
   styleKeys: number[];
   styles: OverlayTextStyle[];
+  links: TextLink[];
 }
 
 /** Returns undefined if there is no visible text. */
@@ -60,6 +62,7 @@ export function textObject(shape: ShapeElement, box: PlacedBox, scale: number): 
     charSpacing: Math.round((spacing * POINT * scale * 1000) / fontSize),
     splitByGrapheme: breaksAnywhere(styled.text),
     styles: textStyleRanges(styled.text, styled.styleKeys, new Map(styled.styles.entries()), main),
+    ...(styled.links.length > 0 && { sornLinks: styled.links }),
   };
 }
 
@@ -98,6 +101,7 @@ function styleText(body: TextBody, scale: number): StyledText {
   const styles: OverlayTextStyle[] = [];
   const knownKeys = new Map<string, number>();
   const styleKeys: number[] = [];
+  const links: TextLink[] = [];
   const bullets = bulletTexts(body.paragraphs);
   let text = '';
   const add = (piece: string, style: OverlayTextStyle) => {
@@ -116,11 +120,20 @@ function styleText(body: TextBody, scale: number): StyledText {
       add(lead, { ...runStyle(first, body, scale), underline: false, ...(bulletColor && { fill: bulletColor }) });
     for (const run of paragraph.runs) {
       const shown = run.cap === 'all' || run.cap === 'small' ? run.text.toUpperCase() : run.text;
+      // Links to other slides have no URL and are left out.
+      if (isSafeLink(run.hyperlink)) addLink(links, { text: shown, start: text.length, url: run.hyperlink });
       for (const piece of piecesByFont(shown, run))
         add(piece.text, runStyle({ ...run, fontFamily: piece.family }, body, scale));
     }
   }
-  return { text, styleKeys, styles };
+  return { text, styleKeys, styles, links };
+}
+
+/** A link can consist of several runs, for example if one of its words is bold. */
+function addLink(links: TextLink[], link: TextLink): void {
+  const last = links.at(-1);
+  if (last?.url === link.url && last.start + last.text.length === link.start) last.text += link.text;
+  else links.push(link);
 }
 
 /**
@@ -178,7 +191,13 @@ function mainStyle({ styleKeys, styles }: StyledText): OverlayTextStyle {
   const counts = new Map<number, number>();
   for (const key of styleKeys) counts.set(key, (counts.get(key) ?? 0) + 1);
   const [[most] = [0]] = [...counts].sort(([, a], [, b]) => b - a);
-  return styles[most] ?? runStyle(undefined, { paragraphs: [] } as unknown as TextBody, 1);
+  const main = styles[most] ?? runStyle(undefined, { paragraphs: [] } as unknown as TextBody, 1);
+  // In a PDF, single words can't remove a line that belongs to the whole text.
+  return {
+    ...main,
+    underline: styles.every(({ underline }) => underline),
+    linethrough: styles.every(({ linethrough }) => linethrough),
+  };
 }
 
 /** Drawing pages don't support paragraph spacing, so it is spread over all lines. */

@@ -4,6 +4,7 @@ import type { PersonMotionKey } from '../../../../shared/ai/editVocabulary.ts';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import type { FigureFacing, FigureOcclusion } from '../../../../shared/drawing/figures.ts';
 import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
+import type { TextLink } from '../../../../shared/drawing/textLinks.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 
 export type ReviewStatus = DrawingReviewItem['status'];
@@ -58,6 +59,8 @@ export interface MarkupFields {
   sornArrow?: { start: XY; end: XY };
   sornLine?: { start: XY; end: XY };
   sornArc?: { start: XY; control: XY; end: XY };
+  /** The links of a text. */
+  sornLinks?: readonly TextLink[];
   /** Fields that the canvas does not use, such as the text layer of an imported page. */
   sornExtra?: LooseRecord;
   /** The stored form of an object that this version of the program cannot draw. It is stored again unchanged. */
@@ -94,6 +97,7 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
   'sornArrow',
   'sornLine',
   'sornArc',
+  'sornLinks',
   'sornExtra',
   'sornKept',
 ];
