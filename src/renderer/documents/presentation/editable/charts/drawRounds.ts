@@ -1,7 +1,17 @@
 /** Draws pie, doughnut, radar, funnel and sunburst charts. */
 import type { Point } from '../../geometry/pathCommands.ts';
 import type { ChartModel } from '../../model/chart.ts';
-import { type Area, type ChartObject, drawPath, drawText, polyline, rectangle, sector } from './chartCanvas.ts';
+import {
+  type Area,
+  type ChartObject,
+  drawPath,
+  drawText,
+  polyline,
+  rectangle,
+  sector,
+  type TextPlace,
+  textWidth,
+} from './chartCanvas.ts';
 import { chartText, paletteColor, pointColor, seriesColor } from './chartLooks.ts';
 import { createScale, formatChartNumber } from './chartNumbers.ts';
 import { drawPointLine } from './drawPlots.ts';
@@ -9,6 +19,8 @@ import { valueLabel } from './valueLabels.ts';
 
 const TURN = Math.PI * 2;
 const TOP = -TURN / 4;
+/** The height of a line, as a multiple of the font size. */
+const LINE = 1.2;
 
 function centerOf({ x, y, w, h }: Area): Point {
   return { x: x + w / 2, y: y + h / 2 };
@@ -50,7 +62,11 @@ export function drawPie(chart: ChartModel, area: Area, scale: number): ChartObje
 export function drawRadar(chart: ChartModel, area: Area, scale: number): ChartObject[] {
   const center = centerOf(area);
   const look = chartText(chart, scale, { sizePt: chart.catAxis?.labelSizePt, color: chart.catAxis?.labelColor });
-  const radius = Math.max(1, Math.min(area.w, area.h) / 2 - look.size * 1.6);
+  const names = Math.max(0, ...chart.categories.map((name) => textWidth(name, look)));
+  const height = area.h / 2 - look.size * 1.6;
+  // Long names may take up to half of the width.
+  const width = Math.max(area.w / 4, area.w / 2 - names - look.size);
+  const radius = Math.max(1, Math.min(width, height));
   const count = Math.max(chart.categories.length, 1);
   const values = createScale(
     chart.series.flatMap((series) => series.values.filter((value) => value !== null)),
@@ -59,6 +75,11 @@ export function drawRadar(chart: ChartModel, area: Area, scale: number): ChartOb
   const at = (index: number, share: number): Point => {
     const angle = TOP + (index / count) * TURN;
     return { x: center.x + share * radius * Math.cos(angle), y: center.y + share * radius * Math.sin(angle) };
+  };
+  // A name starts at its spoke, because centered long names would cover the chart.
+  const besideSpoke = (place: Point): TextPlace => {
+    const offset = place.x - center.x;
+    return { ...place, originX: Math.abs(offset) < look.size ? 'center' : offset > 0 ? 'left' : 'right' };
   };
   const spokes = chart.categories.map((_, index) => index);
   const web = values.ticks.flatMap((tick) =>
@@ -84,16 +105,29 @@ export function drawRadar(chart: ChartModel, area: Area, scale: number): ChartOb
       const hasMarkers = series.marker ?? chart.radarStyle === 'marker';
       return drawPointLine(points, { color, width, hasLine: !series.lineHidden, hasMarkers, isClosed: true });
     }),
-    ...chart.categories.flatMap((name, index) => drawText(name, at(index, 1 + look.size / radius), look)),
-    ...values.ticks.flatMap((tick) => {
-      const { x, y } = at(0, values.place(tick));
-      return drawText(
-        formatChartNumber(tick, chart.valAxis?.numFmt),
-        { x: x - look.size * 0.4, y, originX: 'right' },
-        look,
-      );
-    }),
+    ...chart.categories.flatMap((name, index) => drawText(name, besideSpoke(at(index, 1 + look.size / radius)), look)),
+    ...radarValues(chart, values.ticks, scale, (tick) => at(0, values.place(tick))),
   ];
+}
+
+/** Draws the values of the web on the left of its first spoke. Leaves out some if there is no room for all. */
+function radarValues(
+  chart: ChartModel,
+  ticks: readonly number[],
+  scale: number,
+  placeOf: (tick: number) => Point,
+): ChartObject[] {
+  const { valAxis } = chart;
+  if (valAxis?.hidden || valAxis?.tickLblHidden) return [];
+  const look = chartText(chart, scale, { sizePt: valAxis?.labelSizePt, color: valAxis?.labelColor });
+  const [first = 0, second = first] = ticks;
+  const distance = Math.abs(placeOf(first).y - placeOf(second).y);
+  const interval = Math.max(1, Math.ceil((look.size * LINE) / Math.max(1, distance)));
+  return ticks.flatMap((tick, index) => {
+    if (index % interval !== 0) return [];
+    const { x, y } = placeOf(tick);
+    return drawText(formatChartNumber(tick, valAxis?.numFmt), { x: x - look.size * 0.4, y, originX: 'right' }, look);
+  });
 }
 
 /** Draws centered bars below each other. */
