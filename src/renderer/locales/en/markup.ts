@@ -335,6 +335,10 @@ const markup: English<typeof korean> = {
   },
   pdfExport: {
     title: 'Save as PDF',
+    print: 'Print',
+    preparing: 'Preparing to print',
+    printedWithout_one: '{{count}} image couldn’t be loaded and wasn’t printed.',
+    printedWithout_other: '{{count}} images couldn’t be loaded and weren’t printed.',
     withNotes: 'With review comments',
     withNotesHint: 'Includes pins and comments, with a list at the end.',
     clean: 'Without review comments',

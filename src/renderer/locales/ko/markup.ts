@@ -329,6 +329,9 @@ const markup = {
   },
   pdfExport: {
     title: 'PDF로 저장',
+    print: '인쇄',
+    preparing: '인쇄할 내용을 준비하는 중',
+    printedWithout_other: '불러오지 못한 이미지 {{count}}개는 인쇄되지 않았어요.',
     withNotes: '검토 의견 포함',
     withNotesHint: '핀과 의견을 그대로 두고, 끝에 목록을 붙여요.',
     clean: '검토 의견 제외',

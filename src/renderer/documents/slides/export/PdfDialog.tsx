@@ -20,12 +20,15 @@ export interface PdfDialogProps {
   place: { documentSpace: DrawingSpace; id: string };
   /** Called before the export, to save unsaved changes. */
   beforeReading?: () => Promise<unknown>;
+  /** Prints the slides instead of saving a file. */
+  onPaper?: boolean;
   onClose: () => void;
 }
 
-/** Saves slides as a PDF. Asks whether to include the review comments, if there are any. */
-export function PdfDialog({ place: { documentSpace, id }, beforeReading, onClose }: PdfDialogProps) {
+/** Saves slides as a PDF or prints them. Asks whether to include the review comments, if there are any. */
+export function PdfDialog({ place: { documentSpace, id }, beforeReading, onPaper = false, onClose }: PdfDialogProps) {
   const { t } = useTranslation(['markup', 'common']);
+  const title = t(onPaper ? 'pdfExport.print' : 'pdfExport.title');
   const [variant, setVariant] = useState<PdfVariant>('clean');
   /** Null while the user is asked. */
   const [progress, setProgress] = useState<{ done: number; total: number } | null>(NO_PROGRESS);
@@ -63,6 +66,7 @@ export function PdfDialog({ place: { documentSpace, id }, beforeReading, onClose
     const missing = await downloadSlidesPdf({
       place: { documentSpace, id },
       variant,
+      target: onPaper ? 'paper' : 'file',
       signal,
       words: {
         notes: t('pdfExport.notes'),
@@ -71,8 +75,10 @@ export function PdfDialog({ place: { documentSpace, id }, beforeReading, onClose
       },
       onProgress: (done, total) => setProgress({ done, total }),
     });
-    if (missing) addToast({ type: 'warning', message: t('pdfExport.savedWithout', { count: missing }) });
-    else if (missing === 0) addToast({ type: 'success', message: t('pdfExport.saved') });
+    if (missing) {
+      const message = t(onPaper ? 'pdfExport.printedWithout' : 'pdfExport.savedWithout', { count: missing });
+      addToast({ type: 'warning', message });
+    } else if (missing === 0 && !onPaper) addToast({ type: 'success', message: t('pdfExport.saved') });
     onClose();
   }
 
@@ -81,13 +87,13 @@ export function PdfDialog({ place: { documentSpace, id }, beforeReading, onClose
       open
       insistent={progress !== null}
       onClose={onClose}
-      title={t('pdfExport.title')}
+      title={title}
       actions={
         <>
           <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
           {!progress && (
             <Button variant="primary" onClick={() => void run(save)}>
-              {t('pdfExport.title')}
+              {title}
             </Button>
           )}
         </>
@@ -95,17 +101,13 @@ export function PdfDialog({ place: { documentSpace, id }, beforeReading, onClose
     >
       {progress ? (
         <Progress
-          label={t('pdfExport.running')}
+          label={t(onPaper ? 'pdfExport.preparing' : 'pdfExport.running')}
           // After the last page, the file is written, which takes a while too.
           percent={progress.done < progress.total ? (progress.done / progress.total) * 100 : null}
           detail={t('import.progress', progress)}
         />
       ) : (
-        <Radio.Group
-          value={variant}
-          onChange={(next) => setVariant(next as PdfVariant)}
-          aria-label={t('pdfExport.title')}
-        >
+        <Radio.Group value={variant} onChange={(next) => setVariant(next as PdfVariant)} aria-label={title}>
           <div className={styles.choices}>
             {CHOICES.map(({ variant: value, label, hint }) => (
               <Radio key={value} value={value} label={t(label)} description={t(hint)} />

@@ -10,12 +10,16 @@ import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
 import { typefaceStyles } from '../../../board/frames/pageStyles.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { saveDownload } from '../../../platform/downloads/downloadActivity.ts';
+import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import tokenCss from '../../../ui/tokens.css?inline';
 import { loadSlideFonts } from '../canvas/fonts.ts';
 import { createPageObjects } from '../canvas/pageObjects.ts';
 import type { MediaAddress } from '../canvas/storedObjects.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import { createMediaReader, MAX_PDF_PAGES, withPageReadTimeout } from './pageReads.ts';
+import { imageDefinition, type PrintedImage } from './printedImages.ts';
+import type { PrintedImageTasks } from './printedImageWorker.ts';
+import { printedLinks } from './printedLinks.ts';
 import { referToImages } from './sharedImages.ts';
 
 /** "notes" includes the review marks and a list of their comments. "clean" leaves them out. */
@@ -30,6 +34,7 @@ export interface PdfTexts {
 export interface PdfRun {
   place: { documentSpace: DrawingSpace; id: string };
   variant: PdfVariant;
+  target: 'file' | 'paper';
   words: PdfTexts;
   signal: AbortSignal;
   onProgress: (done: number, total: number) => void;
@@ -37,12 +42,10 @@ export interface PdfRun {
 
 /** Millimeters per pixel. The long side of an A4 page has 1684 pixels. */
 const PAPER_MM = 297 / 1684;
-/** Images with more bytes than this are compressed. The difference is not visible in print. */
-const LARGE_PICTURE = 2 * 1024 * 1024;
-/** A PDF cannot contain this format. The browser would store the pixels, which are about ten times larger than a JPEG. */
-const WEBP = 'image/webp';
+/** The number of pages that are read, and of images that are converted, at the same time. */
+const PARALLEL = 4;
 
-/** Returns the number of images that could not be loaded, or null if the user cancels the save dialog. */
+/** Returns the number of images that could not be loaded, or null if the user cancels the save or print dialog. */
 export async function downloadSlidesPdf(run: PdfRun): Promise<number | null> {
   const media = printedMedia(run.place, run.signal);
   try {
@@ -53,7 +56,7 @@ export async function downloadSlidesPdf(run: PdfRun): Promise<number | null> {
 }
 
 async function savePdf(
-  { place, variant, words, signal, onProgress }: PdfRun,
+  { place, variant, target, words, signal, onProgress }: PdfRun,
   media: PrintedMedia,
 ): Promise<number | null> {
   const read = (pageId: string | null) =>
@@ -65,18 +68,36 @@ async function savePdf(
   // Hidden pages are left out, unless there are no others.
   const pages = shown.length > 0 ? shown : first.pages;
   if (pages.length > MAX_PDF_PAGES) throw codedError('drawing_pdf_export_too_many_pages');
-  const sections: string[] = [];
-  const notes: string[] = [];
-  for (const [index, { id }] of pages.entries()) {
+  let done = 0;
+  async function pageAt(index: number) {
+    const id = pages[index]?.id ?? null;
     const { document } = id === first.activePageId ? { document: first } : await read(id);
     if (document.revision !== revision) throw codedError('drawing_pdf_export_snapshot_changed');
-    // The canvas ignores the language when it chooses fonts, so the pages must do the same to look equal.
-    sections.push(`<section lang="">${media.share(await pageSvg(document, variant, media.address))}</section>`);
-    if (variant === 'notes') notes.push(...noteRows(document.page.overlayJson, index + 1, words));
+    const content = media.share(await pageHtml(document, variant, media.address));
     signal.throwIfAborted();
-    onProgress(index + 1, pages.length);
+    done += 1;
+    onProgress(done, pages.length);
+    return {
+      // The canvas ignores the language when it chooses fonts, so the pages must do the same to look equal.
+      section: `<section lang="">${content}</section>`,
+      notes: variant === 'notes' ? noteRows(document.page.overlayJson, index + 1, words) : [],
+    };
   }
+  const printedPages: Awaited<ReturnType<typeof pageAt>>[] = [];
+  for (let start = 0; start < pages.length; start += PARALLEL) {
+    const batch = pages.slice(start, start + PARALLEL).map((_, offset) => pageAt(start + offset));
+    printedPages.push(...(await Promise.all(batch)));
+  }
+  const sections = printedPages.map(({ section }) => section);
+  const notes = printedPages.flatMap((page) => page.notes);
   const html = await documentOf([await media.definitions(), ...sections], notes, { pageSetup, title, words });
+  signal.throwIfAborted();
+  if (target === 'paper') {
+    const answer = await invokeMain('export:page-print', { html, landscape: pageSetup.width > pageSetup.height });
+    if (answer.success) return media.missing.size;
+    if ('canceled' in answer) return null;
+    throw codedError('drawing_pdf_export_failed', { cause: answer.error });
+  }
   const printed = await invokeMain('export:page-print-to-pdf', { html });
   signal.throwIfAborted();
   if (!printed.success) throw codedError('drawing_pdf_export_failed', { cause: printed.error });
@@ -90,7 +111,7 @@ async function savePdf(
   throw codedError('drawing_pdf_export_failed', { cause: saved.error });
 }
 
-async function pageSvg(
+async function pageHtml(
   document: PublicDrawingDocument,
   variant: PdfVariant,
   mediaAddress: MediaAddress,
@@ -107,11 +128,17 @@ async function pageSvg(
     const viewBox = { x: 0, y: 0, width, height };
     const svg = canvas.toSVG({ suppressPreamble: true, width: `${width}px`, height: `${height}px`, viewBox });
     // The font has another name in the document that is printed.
-    return svg.replace(/(font-family="[^"]*)Pretendard\b/g, '$1Pretendard Variable');
+    const drawing = svg.replace(/(font-family="[^"]*)Pretendard\b/g, '$1Pretendard Variable');
+    return `${drawing}<div class="links">${printedLinks(objects)}</div>`;
   } finally {
     void canvas.dispose();
   }
 }
+
+const startImageWorker = () =>
+  createWorkerClient<PrintedImageTasks>(
+    () => new Worker(new URL('./printedImageWorker.ts', import.meta.url), { type: 'module' }),
+  );
 
 interface PrintedMedia {
   address: MediaAddress;
@@ -130,7 +157,8 @@ interface PrintedMedia {
 function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia {
   const known = new Map<string, Promise<string | null>>();
   const missing = new Set<string>();
-  const pictures = new Map<string, { id: string; file: Blob; size: string }>();
+  const pictures = new Map<string, { id: string; image: PrintedImage; size: string }>();
+  const workers = Array.from({ length: PARALLEL }, startImageWorker);
   const readMedia = createMediaReader(
     (mediaId) => callDrawings('drawing-document:read-overlay-media', { ...place, mediaId }),
     signal,
@@ -138,11 +166,12 @@ function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia
   async function read(mediaId: string): Promise<string | null> {
     try {
       const { buffer, media } = await readMedia(mediaId);
-      const picture = new Blob([new Uint8Array(buffer)], { type: media.mimeType });
-      const isCompressed = picture.size > LARGE_PICTURE || picture.type === WEBP;
-      const file = isCompressed ? await compressed(picture) : picture;
-      const address = URL.createObjectURL(file);
-      pictures.set(address, { id: `picture${pictures.size}`, file, size: '' });
+      // Each image goes to the next worker.
+      const worker = workers.shift() ?? startImageWorker();
+      workers.push(worker);
+      const image = await worker.run('convert', new Blob([new Uint8Array(buffer)], { type: media.mimeType }));
+      const address = URL.createObjectURL(image.file);
+      pictures.set(address, { id: `picture${pictures.size}`, image, size: '' });
       return address;
     } catch (error) {
       console.warn('[slides] a picture is missing in a PDF:', error);
@@ -165,29 +194,16 @@ function printedMedia(place: PdfRun['place'], signal: AbortSignal): PrintedMedia
         return picture.id;
       }),
     async definitions() {
-      const images = [...pictures.values()].map(
-        async ({ id, file, size }) => `<image id="${id}" xlink:href="${await dataUrlOf(file)}" ${size}></image>`,
+      const images = [...pictures.values()].map(async ({ id, image: { file, mask }, size }) =>
+        imageDefinition(id, size, { file: await dataUrlOf(file), ...(mask && { mask: await dataUrlOf(mask) }) }),
       );
       return `<svg width="0" height="0" style="position:absolute"><defs>${(await Promise.all(images)).join('')}</defs></svg>`;
     },
     release() {
+      for (const worker of workers) worker.stop();
       for (const address of pictures.keys()) URL.revokeObjectURL(address);
     },
   };
-}
-
-/** Keeps the size in pixels. Images with transparency also keep their format. */
-async function compressed(picture: Blob): Promise<Blob> {
-  const bitmap = await createImageBitmap(picture);
-  const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
-  const pen = canvas.getContext('2d', { willReadFrequently: true });
-  if (!pen) return picture;
-  pen.drawImage(bitmap, 0, 0);
-  bitmap.close();
-  const pixels = new Uint32Array(pen.getImageData(0, 0, canvas.width, canvas.height).data.buffer);
-  if (!pixels.every((pixel) => pixel >>> 24 === 255)) return picture;
-  const smaller = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 });
-  return smaller.size < picture.size || picture.type === WEBP ? smaller : picture;
 }
 
 function noteRows(overlay: unknown, page: number, words: PdfTexts): string[] {
@@ -206,10 +222,13 @@ async function documentOf(
   const styles = `
     @page { size: ${width}mm ${height}mm; margin: 0; }
     html, body { height: auto !important; margin: 0; overflow: visible !important; background: #fff !important; }
-    section { width: ${width}mm; height: ${height}mm; overflow: hidden; break-after: page; }
+    section { position: relative; width: ${width}mm; height: ${height}mm; overflow: hidden; break-after: page; }
     section:last-child { break-after: auto; }
     /* Scaled from outside: strokes of one width for all sizes would not become smaller with the drawing. */
-    section > svg { display: block; transform: scale(${(PAPER_MM * 96) / 25.4}); transform-origin: 0 0; }
+    section > svg, .links { transform: scale(${(PAPER_MM * 96) / 25.4}); transform-origin: 0 0; }
+    section > svg { display: block; }
+    .links, .links span, .links a { position: absolute; top: 0; left: 0; }
+    .links span { transform-origin: 0 0; }
     .notes { height: auto; padding: 14mm; box-sizing: border-box; overflow: visible; font: 11pt/1.5 var(--sorn-font); color: #2c2a27; }
     .notes h1 { margin: 0 0 6mm; font-size: 16pt; }
     .notes table { width: 100%; border-collapse: collapse; }

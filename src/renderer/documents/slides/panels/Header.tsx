@@ -1,4 +1,4 @@
-import { FileDown, FilePlus2, FolderOpen, Redo2, Save, SaveAll, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
+import { FileDown, FilePlus2, FolderOpen, Printer, Redo2, Save, SaveAll, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -19,9 +19,10 @@ export interface HeaderProps {
   onOpen: () => void;
   onSaveAs: () => void;
   onDownload: () => void;
+  onPrint: () => void;
 }
 
-export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload }: HeaderProps) {
+export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, onPrint }: HeaderProps) {
   const { t } = useTranslation('markup');
   const { surface, session, pageTrash } = useWorkspace();
   const { canUndo, canRedo, zoom } = useEditor((state) => state);
@@ -62,7 +63,12 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload }:
             <IconButton icon={SaveAll} label={t('documents.saveAs')} disabled={!canEdit} onClick={onSaveAs} />
           </fieldset>
         }
-        result={<IconButton icon={FileDown} label={t('header.download')} onClick={onDownload} />}
+        result={
+          <>
+            <IconButton icon={FileDown} label={t('header.download')} onClick={onDownload} />
+            <IconButton icon={Printer} label={t('pdfExport.print')} shortcut="Mod+P" onClick={onPrint} />
+          </>
+        }
         extra={
           <>
             <IconButton

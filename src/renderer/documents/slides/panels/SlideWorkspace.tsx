@@ -5,6 +5,7 @@ import { useStore } from 'zustand';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { chooseFiles, useMainEvent } from '../../../bridge/index.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
+import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import { useAccountName } from '../../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
@@ -46,7 +47,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const { t } = useTranslation('markup');
   const stage = useRef<HTMLDivElement>(null);
   const [workspace, setWorkspace] = useState<Workspace | null>(null);
-  const [dialog, setDialog] = useState<'open' | 'pdf' | 'documents' | null>(null);
+  const [dialog, setDialog] = useState<'open' | 'pdf' | 'print' | 'documents' | null>(null);
   const [importing, setImporting] = useState<File[] | null>(null);
   const [decks, setDecks] = useState<File[]>([]);
   const [isBusy, setBusy] = useState(true);
@@ -109,6 +110,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     };
   }, [workspace, canvasVersion, fail]);
   useShortcuts(workspace);
+  usePrintShortcut(() => setDialog((open) => open ?? 'print'));
   useMainEvent('drawing-document:server-status-changed', session.followServer);
   useChecksWhileVisible(session.follow, session, FOLLOW_MS);
 
@@ -146,6 +148,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
               onOpen={() => setDialog('open')}
               onSaveAs={() => void saveSlidesAs(session, boardId).catch(fail)}
               onDownload={() => setDialog('pdf')}
+              onPrint={() => setDialog('print')}
             />
             <PageStrip
               importWays={() => [
@@ -204,7 +207,14 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           {dialog === 'documents' && (
             <DocumentPicker boardId={boardId} onChoose={(file) => takePages([file])} onClose={() => setDialog(null)} />
           )}
-          {dialog === 'pdf' && <PdfDialog place={session} beforeReading={saveForPdf} onClose={() => setDialog(null)} />}
+          {(dialog === 'pdf' || dialog === 'print') && (
+            <PdfDialog
+              place={session}
+              beforeReading={saveForPdf}
+              onPaper={dialog === 'print'}
+              onClose={() => setDialog(null)}
+            />
+          )}
           {decks.length > 0 && (
             <DeckDialog files={decks} boardId={boardId} session={session} onClose={() => setDecks([])} />
           )}

@@ -1,0 +1,6 @@
+import { serveTasks } from '../../../platform/workers/serveTasks.ts';
+import { type PrintedImage, printedImage } from './printedImages.ts';
+
+export type PrintedImageTasks = { convert: { argument: Blob; answer: PrintedImage } };
+
+serveTasks<PrintedImageTasks>({ convert: printedImage });
