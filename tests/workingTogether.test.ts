@@ -90,6 +90,8 @@ test("shows another user's new image as arriving, and then as soon as it is uplo
     return jun.getByText('이미지 업로드 중').isVisible();
   };
   await expect.poll(isArriving, SOON).toBe(true);
+  await jun.reload();
+  await expect.poll(isArriving, SOON).toBe(true);
   await cloud.clearFaults();
   await jun.locator('.react-flow__node img').waitFor();
   expect(await jun.getByText('이미지를 불러오지 못했어요').count()).toBe(0);

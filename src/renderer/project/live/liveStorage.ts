@@ -1,5 +1,6 @@
 /** The storage of an open board that is shared. */
 import { createStore } from 'zustand/vanilla';
+import type { BoardRecord } from '../../../shared/board/records.ts';
 import type { TeamAssetAuthorityKind } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
 import { invokeMain } from '../../bridge/index.ts';
@@ -24,6 +25,8 @@ export interface LiveStorageOptions {
   needsServer?: boolean;
   /** Why the account may edit the board, if that belongs to a team. */
   teamAuthority?: TeamAssetAuthorityKind | null;
+  /** The time of the last save on the server, if it is known. */
+  savedAt?: BoardRecord['updatedAt'];
 }
 
 /** Rejects with the error code of the connection. */
@@ -32,6 +35,7 @@ export async function openLiveStorage({
   isOwn,
   needsServer = false,
   teamAuthority: authorityKind = null,
+  savedAt = null,
 }: LiveStorageOptions): Promise<BoardStorage> {
   const controller = createBoardCollaborationController({ place, unsent: createUnsentEdits(place) });
   try {
@@ -47,7 +51,7 @@ export async function openLiveStorage({
   controller.state.subscribe((state, before) => {
     if (state.participants !== before.participants) loadProfiles(state);
   });
-  const recent = createRecentPictures(controller.binding.snapshot);
+  const recent = createRecentPictures(controller.binding.snapshot, savedAt);
   controller.subscribe(() => recent.follow(controller.binding.snapshot));
   const accessOf = ({ status, reason, scope }: BoardCollaborationState) => {
     const isOver = status === 'closed' && isFinal(reason) && !isOwn;

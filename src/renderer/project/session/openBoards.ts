@@ -151,6 +151,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       place: saving.place,
       isOwn: own !== null,
       teamAuthority: resolveTeamAssetAuthorityKind(authority),
+      savedAt: answer.kind === 'board' ? answer.board.updatedAt : null,
     };
     const joined = isShared && answer.kind !== 'gone' ? await join(joining, unsyncedEdits) : null;
     const storage = typeof joined === 'string' ? null : joined;
