@@ -31,30 +31,31 @@ export const previewViews: NonNullable<BoardFeature['nodeViews']> = {
 };
 
 function PagePreview({ node: { data } }: NodeViewProps) {
-  const { t } = useTranslation('pages');
-  const preview = usePreview('page', textOf(data.pageId));
+  const { t } = useTranslation(['pages', 'guest']);
+  const { preview, isMissing } = usePreview('page', textOf(data.pageId));
+  const missing = [{ kind: 'text', words: t('guest:noPreview') }] as const;
   return (
     <PageCard icon={preview?.icon} title={givenTitle(data.title) ?? t('untitled')}>
-      <PageLines lines={preview?.lines ?? null} />
+      <PageLines lines={isMissing ? missing : (preview?.lines ?? null)} />
     </PageCard>
   );
 }
 
 function SheetPreview({ node: { data } }: NodeViewProps) {
-  const { t } = useTranslation('sheets');
-  const preview = usePreview('sheet', textOf(data.sheetId));
+  const { t } = useTranslation(['sheets', 'guest']);
+  const { preview, isMissing } = usePreview('sheet', textOf(data.sheetId));
   return (
     <SheetCard title={givenTitle(data.title) ?? t('untitled')}>
-      <SheetCells rows={preview?.rows ?? null} />
+      {isMissing ? <p>{t('guest:noPreview')}</p> : <SheetCells rows={preview?.rows ?? null} />}
     </SheetCard>
   );
 }
 
 function SlidesPreview({ node: { data } }: NodeViewProps) {
-  const { t } = useTranslation('markup');
+  const { t } = useTranslation(['markup', 'guest']);
   const documentId = textOf(data.documentId);
   const ticket = useContext(GuestTicket);
-  const preview = usePreview('slides', documentId);
+  const { preview, isMissing } = usePreview('slides', documentId);
   const [image, setImage] = useState<string | null>(null);
   useEffect(() => {
     if (!preview) return;
@@ -67,7 +68,7 @@ function SlidesPreview({ node: { data } }: NodeViewProps) {
   return (
     <SlideCard
       title={givenTitle(data.title) ?? t('untitled')}
-      detail={preview && t('documents.pages', { count: preview.pageCount })}
+      detail={isMissing ? t('guest:noPreview') : preview && t('documents.pages', { count: preview.pageCount })}
       preview={image}
     />
   );
@@ -76,23 +77,29 @@ function SlidesPreview({ node: { data } }: NodeViewProps) {
 function OfficePreview(props: NodeViewProps) {
   const { t } = useTranslation('officeFiles');
   const { data } = props.node;
-  const preview = usePreview('office', textOf(data.officeFileId));
+  const { preview } = usePreview('office', textOf(data.officeFileId));
   if (!preview) return <cardView.View {...props} />;
   const { fileKind, image } = preview;
   const kind = image && t(`kinds.${fileKind}`); // Without an image, the card shows the kind in its place.
   return <OfficeCard kind={fileKind} title={textOf(data.title)} detail={kind} picture={image} />;
 }
 
-/** Returns null until the preview is loaded, and if there is none. */
-function usePreview<Kind extends GuestPreview['kind']>(kind: Kind, documentId: string): PreviewOf<Kind> | null {
+/**
+ * The preview is null until it is loaded. It is missing if the document was deleted or belongs to another project, and
+ * for links from earlier versions, which show only titles.
+ */
+function usePreview<Kind extends GuestPreview['kind']>(
+  kind: Kind,
+  documentId: string,
+): { preview: PreviewOf<Kind> | null; isMissing: boolean } {
   const ticket = useContext(GuestTicket);
-  const [preview, setPreview] = useState<GuestPreview | null>(null);
+  const [preview, setPreview] = useState<GuestPreview | 'missing' | null>(null);
   useEffect(() => {
     let isShown = true;
     async function load(): Promise<void> {
       const response = await request(GUEST_ROUTES.previews + encodeURIComponent(documentId), ticket);
       const loaded = response.ok ? ((await response.json()) as GuestPreview) : null;
-      if (isShown && (loaded || response.status === 404)) setPreview(loaded);
+      if (isShown && (loaded || response.status === 404)) setPreview(loaded ?? 'missing');
     }
     const follow = () => {
       if (documentId && !document.hidden) load().catch(reportFailure);
@@ -105,7 +112,8 @@ function usePreview<Kind extends GuestPreview['kind']>(kind: Kind, documentId: s
       document.removeEventListener('visibilitychange', follow);
     };
   }, [documentId, ticket]);
-  return preview?.kind === kind ? (preview as PreviewOf<Kind>) : null;
+  const isMissing = preview === 'missing';
+  return { preview: !isMissing && preview?.kind === kind ? (preview as PreviewOf<Kind>) : null, isMissing };
 }
 
 async function drawSlide({ page, images }: PreviewOf<'slides'>, documentId: string, ticket: string) {

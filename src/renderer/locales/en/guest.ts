@@ -28,6 +28,7 @@ const guest: English<typeof korean> = {
     saving: 'Saving',
     reconnecting: 'Reconnecting',
   },
+  noPreview: 'Only members of the project can see this.',
   noFiles: 'Guests can’t add images or files.',
 };
 

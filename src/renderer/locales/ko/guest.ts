@@ -25,6 +25,7 @@ const guest = {
     saving: '저장 중',
     reconnecting: '다시 연결하는 중',
   },
+  noPreview: '프로젝트에 참여한 사람만 볼 수 있어요.',
   noFiles: '게스트는 이미지와 파일을 추가할 수 없어요.',
 };
 
