@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmod, mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readdir, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -36,6 +36,19 @@ test('starts although another user has created the usual folder of the lock', as
   const { winners, handedOver } = await startTogether(join(folder, 'c'), 2, { tempFolder: folder });
   expect(winners).toBe(1);
   await vi.waitFor(() => expect(handedOver).toHaveLength(1));
+});
+
+test.runIf(process.platform === 'linux')('starts although the temporary folder is full', async () => {
+  const tempFolder = join(folder, 'full');
+  const locks = join(tempFolder, `tarvexbrd-${process.getuid?.()}`);
+  await mkdir(tempFolder);
+  const userData = join(folder, 'e');
+  await startTogether(userData, 1, { tempFolder });
+  const names = await readdir(locks);
+  await rm(locks, { recursive: true });
+  await mkdir(locks, { mode: 0o700 });
+  for (const name of names.filter((one) => one.endsWith('.pid'))) await symlink('/dev/full', join(locks, name));
+  expect((await startTogether(userData, 1, { tempFolder })).winners).toBe(1);
 });
 
 /** Starts a process that holds the lock and answers every second start with `answer`. */

@@ -19,6 +19,7 @@ const GUARD_LIFETIME_MS = 5_000;
 const ANSWER_TIMEOUT_MS = 10_000;
 /** A program that is quitting may still have to upload files. */
 const QUIT_TIMEOUT_MS = 30_000;
+const DISK_ERRORS = new Set<string | undefined>(['ENOSPC', 'EDQUOT', 'EROFS']);
 /** Every start must use the same folder, but on Linux some shells change TMPDIR. */
 const TEMP_FOLDER = process.platform === 'linux' ? '/tmp' : tmpdir();
 
@@ -50,7 +51,7 @@ export async function takeInstanceLock(
         if (!answer) {
           if (process.platform !== 'win32') rmSync(address, { force: true });
           await listen(address, onSecondStart);
-          writeFileSync(processFile, String(process.pid), { mode: 0o600 });
+          writeProcessId(processFile);
           // The socket goes last: another start may create both files as soon as it is gone.
           process.once('exit', () => {
             rmSync(processFile, { force: true });
@@ -93,7 +94,9 @@ function acquireGuard(guard: string): boolean {
   try {
     mkdirSync(guard);
     return true;
-  } catch {
+  } catch (error) {
+    // Retrying doesn't help then, and the program would never start nor say why.
+    if (DISK_ERRORS.has((error as NodeJS.ErrnoException).code)) throw error;
     const made = statSync(guard, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
     // If the clock was set back, the time of an old guard is in the future.
     if (Math.abs(Date.now() - made) > GUARD_LIFETIME_MS) rmSync(guard, { recursive: true, force: true });
@@ -126,11 +129,20 @@ function sendCommandLine(
   });
 }
 
+function writeProcessId(file: string): void {
+  try {
+    writeFileSync(file, String(process.pid), { mode: 0o600 });
+  } catch {
+    // The program also works without this file, for example if the temporary folder is full. It is only needed to end a
+    // frozen program.
+  }
+}
+
 function readProcessId(file: string): number | null {
   try {
     return Number(readFileSync(file, 'utf8')) || null;
   } catch {
-    // An older version of the program is running, which doesn't write this file.
+    // An older version of the program is running, which doesn't write this file, or there was no space for it.
     return null;
   }
 }
