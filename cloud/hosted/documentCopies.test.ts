@@ -225,6 +225,20 @@ test("doesn't copy private documents into a shared project where a member has ad
   expect(boards).toEqual([]);
 });
 
+test('deletes cut office files for good when they can no longer be restored', async () => {
+  const { ids } = await makeSource();
+  const filesAfter = async (days: number) => {
+    await sql('update api.office_files set deleted_at = now() - make_interval(days => $2) where id = any($1)', [
+      ids,
+      days,
+    ]);
+    await sql('select internal.purge_expired_boards()');
+    return sql('select from api.office_files where id = any($1)', [ids]);
+  };
+  expect(await filesAfter(29)).toHaveLength(1);
+  expect(await filesAfter(31)).toHaveLength(0);
+});
+
 test('moves documents of a purged project to a project without guests, if one shows them', async () => {
   const { user, folder, boardId, nodes, ids } = await makeSource();
   const targets = [`board_a_guests_${people}`, `board_b_own_${people}`, `board_c_guests_${people}`];

@@ -112,6 +112,7 @@ create function internal.purge_expired_boards() returns integer language sql set
   with purged as (delete from boards where purge_after <= now() returning 1),
     purged_pages as (delete from pages where deleted_at <= now() - interval '30 days'),
     purged_drawings as (delete from api.drawing_documents where deleted_at <= now() - interval '30 days'),
+    purged_office_files as (delete from api.office_files where deleted_at <= now() - interval '30 days'),
     forgotten_requests as (delete from api.team_requests where created_at <= now() - interval '30 days')
   select count(*)::integer from purged
 $$;
