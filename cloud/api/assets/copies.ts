@@ -1,7 +1,7 @@
 /** Copies assets of a board to the caller's account. The object store copies them, so clients upload nothing. */
 import { z } from 'zod';
 import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
-import { flushAccountEdits } from '../collaboration/index.ts';
+import { flushBoardEdits } from '../collaboration/index.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { copyIntoTeam, readRights } from '../team/assets/objects.ts';
 import { requireWriteLease } from '../writeLease/leases.ts';
@@ -83,7 +83,7 @@ export const copyRoutes: RouteFamily['routes'] = {
   async 'POST /api/assets/upload-session/copy-set'({ user, body }, cloud) {
     const request = requireBody(copySetBody, body, 'asset_copy_set_request_invalid');
     await requireWriteLease(cloud, user, request.releaseCapability, 'asset_upload');
-    await flushAccountEdits(cloud, user.id);
+    await flushBoardEdits(cloud, request.sourceBoardId);
     const wanted = await cloud.database.sql<{ id: string }>(
       `select id from internal.pictures_of_copy($1, $2, $4) as id where $3 in (select internal.board_people($1))`,
       [request.sourceBoardId, request.canvasId ?? null, user.id, request.boardRefs ?? false],
