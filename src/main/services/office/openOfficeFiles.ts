@@ -208,10 +208,11 @@ export function createOpenOfficeFiles({
     /** Returns null if the file is closed, otherwise the reason why it is still open. */
     async closeForDelete(fileId: string, page: Page): Promise<string | null> {
       const file = open.get(fileId);
-      if (file && (!file.embed || file.embed.ownerPage !== page)) return 'office_file_open_here';
+      if (file && file.embed?.ownerPage !== page) return 'office_file_open_here';
       const lease = await leases.status(fileId);
       // The server lets people delete what they have open on another computer, but their edits would be lost.
-      if (!file) return lease.success === true && lease.heldByCurrentUser === true ? 'office_file_own_lease' : null;
+      if (!file?.embed)
+        return lease.success === true && lease.heldByCurrentUser === true ? 'office_file_own_lease' : null;
       const isElsewhere = lease.success === true && lease.locked === true && lease.heldByCurrentUser !== true;
       if (isElsewhere) return 'office_file_edit_locked';
       if (!(await file.embed.close())) return 'cancelled';
