@@ -27,6 +27,7 @@ const PAGES: Record<string, Page> = {
   '/inside': { status: 302, location: 'https://inside.example/' },
   '/text': { type: 'text/plain', body: 'Oak' },
   '/missing': { status: 404 },
+  '/slow': { type: 'text/html', body: `<head>${'<meta'.repeat(100_000)}</head>` },
   '/endless': { body: `<head>${'<meta>'.repeat(100_000)}` },
 };
 const server = createServer((request, response) => {
@@ -98,8 +99,9 @@ it('uses the first and best texts of a page, without markup', () => {
   expect(long.title).toHaveLength(200);
 });
 
-it('quickly handles a page that was designed to be slow', () => {
+it('quickly handles a page that was designed to be slow', async () => {
   const startedAt = performance.now();
+  await preview('https://shop.example/slow');
   for (const part of ['<meta ', '<title ', '<title>', '<meta content="']) {
     extractLinkMetadata(part.repeat(500_000 / part.length), 'https://shop.example/');
   }

@@ -30,7 +30,8 @@ const HEADERS = {
   'user-agent': 'Tarvexbrd/1.0 link-preview',
 };
 const CHARSET = /charset=["']?\s*([\w-]+)/i;
-const META_CHARSET = /<meta[^>]+charset=["']?\s*([\w-]+)/i;
+/** Stops at the next tag. Otherwise, a page with many unclosed tags would block the program for half a minute. */
+const META_CHARSET = /<meta[^<>]+charset=["']?\s*([\w-]+)/i;
 const KOREAN_CHARSET = /^(?:euc-kr|ks_c_5601-1987|(?:cp|ms|x-windows-|windows-)949)$/i;
 const HEAD_END = /<\/head[\t\n\f\r ]*>/i;
 /**
