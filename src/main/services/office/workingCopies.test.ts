@@ -36,6 +36,13 @@ test('finds unsynced copies of the same account until they are uploaded', async 
   expect(fs.existsSync(copy.copyPath)).toBe(false);
 });
 
+test('shows a copy without a known account only to people who open its file', async () => {
+  const { folder } = await openCopy('office_older', 'fingerprint-of-an-earlier-version');
+  fs.rmSync(path.join(folder, '.account'));
+  expect(await findUnsyncedCopies('joon')).toEqual([]);
+  expect(await findUnsyncedCopies('joon', 'office_older')).toHaveLength(1);
+});
+
 test('keeps files that the user has saved next to the copy', async () => {
   const { copy, folder } = await openCopy('office_exported', 'a fingerprint');
   fs.writeFileSync(path.join(folder, '~$ntract.hwp'), '');

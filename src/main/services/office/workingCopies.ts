@@ -89,14 +89,15 @@ export interface UnsyncedCopy {
 
 /**
  * Finds copies that were saved but never uploaded, for example after a crash, a quit or a lost lease. Returns the newest
- * one of each file. Copies of other accounts on this computer are private and left out.
+ * one of each file. Copies of other accounts on this computer are private and left out. Older releases didn't store the
+ * account; their copies are found only by file, because whoever opens the file may see them.
  */
 export async function findUnsyncedCopies(userId: string, fileId?: string): Promise<UnsyncedCopy[]> {
   const newest = new Map<string, UnsyncedCopy>();
   const fileIds = fileId ? [fileId] : await files.readDir(PATHS.OFFICE_EDIT_DIR()).catch(() => []);
   for (const id of fileIds) {
     for (const folder of await listFolder(files.join(PATHS.OFFICE_EDIT_DIR(), id))) {
-      for (const copy of await findUnsyncedIn(folder, userId)) {
+      for (const copy of await findUnsyncedIn(folder, userId, fileId ? userId : null)) {
         const known = newest.get(id);
         if (!known || copy.savedAt > known.savedAt) newest.set(id, { fileId: id, ...copy });
       }
@@ -105,8 +106,12 @@ export async function findUnsyncedCopies(userId: string, fileId?: string): Promi
   return [...newest.values()];
 }
 
-async function findUnsyncedIn(folder: string, userId: string): Promise<Omit<UnsyncedCopy, 'fileId'>[]> {
-  const owner = await files.readFile(files.join(folder, ACCOUNT), 'utf8').catch(() => userId);
+async function findUnsyncedIn(
+  folder: string,
+  userId: string,
+  unknownOwner: string | null,
+): Promise<Omit<UnsyncedCopy, 'fileId'>[]> {
+  const owner = await files.readFile(files.join(folder, ACCOUNT), 'utf8').catch(() => unknownOwner);
   const [savedSha, version] = (await files.readFile(files.join(folder, SAVED), 'utf8').catch(() => '')).split(' ');
   if (owner !== userId || !savedSha) return [];
   const found: Omit<UnsyncedCopy, 'fileId'>[] = [];
