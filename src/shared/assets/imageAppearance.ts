@@ -7,6 +7,7 @@
 type ReadBytes = (start: number, end: number) => Uint8Array | Promise<Uint8Array>;
 
 const EXIF_FLAG = 0x08;
+const ANIMATION_FLAG = 0x02;
 const ORIENTATION_TAG = 0x0112;
 const UPRIGHT = 1;
 /** A JPEG file has few segments before its size. The limit ends the search in damaged files. */
@@ -18,7 +19,10 @@ export async function hasUnstableAppearance(read: ReadBytes): Promise<boolean> {
   if (head.byteLength < 30) return false;
   if (head.getUint16(0) === 0xffd8) return (await countJpegChannels(read)) === 4;
   const isExtendedWebp = textAt(head, 0) === 'RIFF' && textAt(head, 8) === 'WEBP' && textAt(head, 12) === 'VP8X';
-  if (!isExtendedWebp || !(head.getUint8(20) & EXIF_FLAG)) return false;
+  if (!isExtendedWebp) return false;
+  const flags = head.getUint8(20);
+  // A conversion would keep only the first frame of an animation. Boards never show scaled copies of animations.
+  if (!(flags & EXIF_FLAG) || flags & ANIMATION_FLAG) return false;
   return (await readWebpOrientation(read)) > UPRIGHT;
 }
 

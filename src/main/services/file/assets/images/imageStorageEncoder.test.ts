@@ -7,6 +7,13 @@ vi.spyOn(console, 'warn').mockImplementation(() => {});
 
 const opaque = () => plainPicture().png().toBuffer();
 const transparent = () => plainPicture({ alpha: 0.5 }).png().toBuffer();
+const animation = () =>
+  sharp({
+    create: {
+      ...{ width: 20, height: 40, pageHeight: 20, channels: 3, background: 'red' },
+      noise: { type: 'gaussian', mean: 128, sigma: 60 },
+    },
+  });
 const turnedPhotograph = () => plainPicture().withMetadata({ orientation: 6 }).jpeg().toBuffer();
 
 it.each([
@@ -53,6 +60,7 @@ it.each([
   ['a CMYK photo', () => plainPicture().toColourspace('cmyk').jpeg(), { space: 'srgb', width: 40, height: 20 }],
   ['a turned WebP file', () => plainPicture().withMetadata({ orientation: 6 }).webp(), { width: 20, height: 40 }],
   ['an upright WebP file', () => plainPicture().withMetadata({ orientation: 1 }).webp(), null],
+  ['a turned animation', () => animation().withMetadata({ orientation: 6 }).webp(), null],
   ['a turned JPEG photo', () => plainPicture().withMetadata({ orientation: 6 }).jpeg(), null],
 ])('converts %s only if browsers and the image library show it differently', async (_case, picture, expected) => {
   const { data, info } = await picture().toBuffer({ resolveWithObject: true });
