@@ -104,7 +104,7 @@ function drawnPage({ title, pages, pageSetup }: DrawingManifest, body: LooseReco
     // The other pages only count for the page number.
     pages: pages.map((page) => ({ id: page.id, title: page.id === id ? page.title : '' })),
     page: { id, canvasBackground, chromeOverrides, overlayJson: withoutReviews(overlayJson) },
-    masterPage: { overlayJson: masterPage.overlayJson },
+    masterPage: { overlayJson: withoutReviews(masterPage.overlayJson) },
   };
 }
 

@@ -199,7 +199,7 @@ test('shows guests the first page of slides without review comments, and no hidd
   const bodyOf = (pageId: string, objects: object[]) => ({ id: pageId, documentId: id, overlayJson: { objects } });
   const pin = { type: 'group', sornTool: 'review-pin', sornReview: { memo: SECRET } };
   const bodies = {
-    master: bodyOf('master', []),
+    master: bodyOf('master', [pin]),
     page_costs: bodyOf('page_costs', [{ type: 'i-text', text: SECRET }]),
     page_cover: bodyOf('page_cover', [{ type: 'i-text', text: 'Cellar' }, pin]),
   };
