@@ -236,6 +236,7 @@ test('keeps links to websites, and underlines only their words', () => {
     only(
       importSlide(readTestSlide({ slides: [{ elements, rels: { rId2: ['hyperlink', target] } }] }), SIZE).objects,
       'textbox',
+      'i-text',
     )[0];
   const url = 'https://example.com/';
   const object = objectOf(url);
