@@ -19,6 +19,7 @@ import { measureRetouch } from './retouch.ts';
 import { measureInSeparateProcess } from './separateProcess.ts';
 import { measureSharedBoards } from './sharedBoards/measureSharedBoards.ts';
 import { measureSlideDrags } from './slideDrags.ts';
+import { measureSlidePdfs } from './slidePdfs.ts';
 import { measureStart } from './start.ts';
 import { type Measured, printTable } from './table.ts';
 import { measureTourExports } from './tourExports.ts';
@@ -50,6 +51,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   projects: ['Projects and boards, beside the bare database query', measureProjects],
   drawings: ['A slide document of 200 pages, beside one of 5', measureDrawings],
   slideDrags: ['Dragging among 1,000 objects of a slide, beside the bare canvas library', measureSlideDrags],
+  slidePdfs: ['Saving slides with photos as a PDF, beside the browser printing plain HTML', measureSlidePdfs],
   csvImport: ['A CSV file of 32 MiB dropped on a board of the program', measureCsvImport],
   presentations: ['Presentations, beside bare unzipping and XML parsing', measurePresentations],
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
