@@ -21,18 +21,26 @@ export interface SanitizedPageContent {
 
 interface Removals {
   count: number;
+  /** Unsupported blocks that must not be removed. */
+  kept: readonly PageBlock[];
 }
 
 const BLOCKED_TYPES: ReadonlySet<unknown> = new Set(['file', 'audio', 'video']);
 const ADDRESS_PROPS = ['url', 'src', 'href'];
+/** The props of these blocks are normalized, so that no address can remain. */
+const NORMALIZED_TYPES: ReadonlySet<unknown> = new Set(['image', 'callout', PAGE_ESTIMATE_TYPE, PAGE_OFFICE_LINK_TYPE]);
 
 /** Far more than any real page needs. Deeper content could cause a stack overflow. */
 const MAX_BLOCK_DEPTH = 500;
 /** The maximum depth of values other than children. The text of a table cell is on the eighth level. */
 const MAX_VALUE_DEPTH = 64;
 
-export function sanitizePageContent(blocks: unknown): SanitizedPageContent {
-  const removals: Removals = { count: 0 };
+/**
+ * `stored` is the content that the page already has. Its unsupported blocks are kept, because a newer version of the
+ * program can have added them. The editor shows them as placeholders and never opens their addresses.
+ */
+export function sanitizePageContent(blocks: unknown, { stored }: { stored?: unknown } = {}): SanitizedPageContent {
+  const removals: Removals = { count: 0, kept: unsupportedBlocksOf(stored) };
   const cleaned = Array.isArray(blocks) ? sanitizeBlocks(blocks, removals, 0) : [];
   return { blocks: cleaned, removedCount: removals.count };
 }
@@ -71,6 +79,25 @@ function sanitizeBlocks(blocks: readonly unknown[], removals: Removals, depth: n
   return kept.some(isLinkWithChildren) ? kept.flatMap(withChildrenBelow) : kept;
 }
 
+function unsupportedBlocksOf(blocks: unknown, depth = 0): PageBlock[] {
+  if (!Array.isArray(blocks) || depth >= MAX_BLOCK_DEPTH) return [];
+  return blocks
+    .filter(isBlock)
+    .flatMap((block) => [...(isUnsupported(block) ? [block] : []), ...unsupportedBlocksOf(block.children, depth + 1)]);
+}
+
+function isUnsupported({ type, props }: PageBlock): boolean {
+  if (BLOCKED_TYPES.has(type)) return true;
+  const addresses = ADDRESS_PROPS.map((key) => recordOf(props)[key]);
+  return !NORMALIZED_TYPES.has(type) && addresses.some((value) => typeof value === 'string' && value.trim());
+}
+
+/** Compares everything except the id and the children, which change when the block is copied or text is indented. */
+function isSameBlock(block: PageBlock, other: PageBlock): boolean {
+  const ignored = { id: null, children: null };
+  return isSameValue({ ...block, ...ignored }, { ...other, ...ignored });
+}
+
 function isLinkWithChildren({ type, children = [] }: PageBlock): boolean {
   return type === PAGE_OFFICE_LINK_TYPE && children.length > 0;
 }
@@ -81,8 +108,10 @@ function withChildrenBelow(block: PageBlock): PageBlock[] {
 }
 
 function sanitizeBlock(block: PageBlock, removals: Removals, depth: number): PageBlock | undefined {
-  if (BLOCKED_TYPES.has(block.type) || isBottomless({ ...block, children: null })) return undefined;
-  const fields = sanitizedFields(block, recordOf(block.props), removals);
+  if (isBottomless({ ...block, children: null })) return undefined;
+  const isForeign = isUnsupported(block);
+  if (isForeign && !removals.kept.some((kept) => isSameBlock(kept, block))) return undefined;
+  const fields = isForeign ? {} : sanitizedFields(block, recordOf(block.props), removals);
   if (!fields) return undefined;
   const children = Array.isArray(block.children) ? sanitizeBlocks(block.children, removals, depth + 1) : [];
   const kept = block.type === PAGE_OFFICE_LINK_TYPE ? withoutFields(block, ['content']) : block;
@@ -107,7 +136,6 @@ function sanitizedFields(block: PageBlock, props: LooseRecord, removals: Removal
       return link && { props: { ...link } };
     }
     default:
-      if (ADDRESS_PROPS.some((key) => typeof props[key] === 'string' && props[key].trim())) return null;
       return { ...sanitizedLayout(block), ...sanitizedContent(block, removals) };
   }
 }

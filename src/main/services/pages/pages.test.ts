@@ -109,6 +109,15 @@ describe('pages', () => {
     expect(row.content).toMatchObject([text('new \ufffd'), picture]);
   });
 
+  it('keep blocks of a newer version when other text is saved', async () => {
+    const { lease, pages, row } = setUp();
+    const video = { id: 'v', type: 'video', props: { url: 'https://a.example/b.mp4' }, children: [] };
+    row.content = [text('old'), video];
+    await lease.acquire('p', 'A');
+    await pages.updatePageContent('p', [text('new'), video, { type: 'audio' }], 5, 'A');
+    expect(row.content).toMatchObject([text('new'), video]);
+  });
+
   it('are restored to their previous content when registering their images fails', async () => {
     const { lease, pages, row, booking } = setUp({ isBooked: false });
     vi.spyOn(console, 'warn').mockImplementation(() => {});

@@ -207,7 +207,7 @@ export function createPagesRepository({
 
       const save = (value: readonly PageBlock[], from: number) =>
         lease.mutateWithLease({ pageId, operation: 'content', value, expectedRevision: from }, windowId, account);
-      const blocks = storableBlocks(content);
+      const blocks = storableBlocks(content, standing.content);
       return write(account, async () => {
         const saved = await save(blocks, expectedRevision);
         if (!saved.success) return saved;
@@ -220,7 +220,7 @@ export function createPagesRepository({
         const reconcile = await book(assetIds);
         if (reconcile.ok) return { success: true as const, page, assetReferences: reconcile };
 
-        const previous = storableBlocks(standing.content);
+        const previous = storableBlocks(standing.content, standing.content);
         const undone = await save(previous, expectedRevision + 1);
         const rollback = await book(extractPageImageAssetIds(previous));
         const now = undone.success ? pageRecordOf(undone.page) : page;
@@ -234,9 +234,9 @@ export function createPagesRepository({
   };
 }
 
-function storableBlocks(content: unknown): PageBlock[] {
+function storableBlocks(content: unknown, stored?: unknown): PageBlock[] {
   const given = typeof content === 'string' ? parsedJson(content) : content;
-  const { blocks } = sanitizePageContent(given);
+  const { blocks } = sanitizePageContent(given, { stored });
   return JSON.parse(JSON.stringify(blocks), (_, value) => (typeof value === 'string' ? storableText(value) : value));
 }
 

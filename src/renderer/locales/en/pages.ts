@@ -193,6 +193,7 @@ const pages: English<typeof korean> = {
     skipped_one: '{{count}} block was left out because this format can’t hold it, for example a linked document.',
     skipped_other: '{{count}} blocks were left out because this format can’t hold them, for example linked documents.',
   },
+  unsupportedBlock: "This version can't show this block. Its content is kept.",
   officeLink: {
     untitled: 'Untitled Hangul document',
     insertSubtext: 'Link to a Hangul document on a board',

@@ -178,6 +178,7 @@ const pages = {
     savedHangul: '한글 문서를 프로젝트에 추가했어요',
     skipped_other: '문서 링크처럼 이 형식에 넣을 수 없는 블록 {{count}}개는 빠졌어요.',
   },
+  unsupportedBlock: '이 버전에서 표시할 수 없는 블록이에요. 내용은 그대로 보관돼요.',
   officeLink: {
     untitled: '제목 없는 한글 문서',
     insertSubtext: '보드의 한글 문서로 연결',

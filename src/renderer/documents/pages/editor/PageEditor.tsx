@@ -28,7 +28,7 @@ import { selectedCellRect } from './layout/tableCommands.ts';
 import { PageBoardId } from './officeLink/OfficeLinkBlock.tsx';
 import { collectOfficeLinkCandidates, loadBoardNodesForPage } from './officeLink/officeLinkItems.tsx';
 import { PageSideMenuController } from './PageSideMenu.tsx';
-import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
+import { type PageEditorCore, pageSchema } from './pageSchema.tsx';
 import { dropWithPictures, pasteWithPictures } from './pictures/incomingContent.ts';
 import { savePicture } from './pictures/insertPictures.ts';
 import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pagePictures.ts';
@@ -40,6 +40,7 @@ import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
 import { quickTyping } from './typing/quickTyping.ts';
 import { redoShortcut } from './typing/redoShortcut.ts';
+import { toEditorBlocks, toStoredBlocks } from './unsupported/unsupportedBlocks.ts';
 
 export interface PageEditorProps {
   /** The initial content. The editor also replaces its content with it when `reloadToken` changes. */
@@ -66,10 +67,12 @@ export default function PageEditor(props: PageEditorProps) {
   const { theme: windowTheme } = useBoardTheme();
   const showPicture = useMemo(() => createPagePictures(boardId), [boardId]);
   const language = i18n.language === 'en' ? 'en' : 'ko';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new editor reads it, and converting it is slow
+  const initialContent = useMemo(() => toEditorBlocks(blocks), [language]);
   const editor = useCreateBlockNote(
     {
       schema: pageSchema,
-      ...(blocks.length > 0 && { initialContent: blocks as PagePartialBlock[] }),
+      ...(initialContent.length > 0 && { initialContent }),
       dictionary: dictionaryFor(language, t('editor.placeholder')),
       tables: { splitCells: true, cellBackgroundColor: true, cellTextColor: true, headers: true },
       async uploadFile(file, blockId) {
@@ -133,7 +136,7 @@ export default function PageEditor(props: PageEditorProps) {
             if (!isTextEdit(laidOut.current, doc))
               setLayout(layoutStylesOf(editor.document as readonly PageBlock[], editable));
             laidOut.current = doc;
-            if (!isReloading.current) onChange(() => docToBlocks(doc) as readonly PageBlock[]);
+            if (!isReloading.current) onChange(() => toStoredBlocks(docToBlocks(doc) as readonly PageBlock[]));
           }}
         >
           <style>{layout}</style>

@@ -1,6 +1,6 @@
 /**
- * All types of blocks that a page can contain: those of the editor with additional props, and our own. If a type were
- * missing, opening a page would delete its blocks.
+ * All types of blocks that a page can contain: those of the editor with additional props, and our own. Blocks of
+ * other types are shown as placeholders.
  */
 import {
   type BlockNoteEditor,
@@ -21,6 +21,7 @@ import { CELL_BORDERS_PROP } from './layout/cellGrids.ts';
 import { officeLinkBlock } from './officeLink/OfficeLinkBlock.tsx';
 import { inlineImage } from './pictures/InlineImage.tsx';
 import { imageRowBlock } from './pictures/imageRow.tsx';
+import { UNSUPPORTED_BLOCK_TYPE, unsupportedBlock } from './unsupported/UnsupportedBlock.tsx';
 
 const {
   audio: _audio,
@@ -76,6 +77,7 @@ export const pageSchema = BlockNoteSchema.create({
     callout: calloutBlock(),
     estimate: estimateBlock(),
     officeFileLink: officeLinkBlock(),
+    [UNSUPPORTED_BLOCK_TYPE]: unsupportedBlock(),
   },
   inlineContentSpecs: { ...defaultInlineContentSpecs, inlineImage },
 });

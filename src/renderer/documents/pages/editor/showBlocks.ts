@@ -9,10 +9,11 @@ import { ReplaceStep } from 'prosemirror-transform';
 import { changesOf } from '../../../../shared/board/text/mergeTexts.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { markAsForeign } from './foreignText.ts';
-import type { PageEditorCore, PagePartialBlock } from './pageSchema.tsx';
+import type { PageEditorCore } from './pageSchema.tsx';
+import { toEditorBlocks } from './unsupported/unsupportedBlocks.ts';
 
 export function showBlocks(editor: PageEditorCore, content: readonly PageBlock[]): void {
-  const blocks = (content.length > 0 ? content : [{ type: 'paragraph' }]) as PagePartialBlock[];
+  const blocks = toEditorBlocks(content.length > 0 ? content : [{ type: 'paragraph' }]);
   editor.transact((change) => {
     const shown = change.doc.firstChild;
     if (!shown) return;

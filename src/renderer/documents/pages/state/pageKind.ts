@@ -45,8 +45,9 @@ export function createPageKind({ invoke, lists }: { invoke: InvokeMain; lists: P
         : { success: false, error: answer.error ?? 'page_edit_lease_failed' };
     },
     hasNewerRevision: (pageId, revision) => lists.hasNewerRevision(pageId, revision),
-    fingerprint: (content) => textFingerprint(stringifyPageContent(sanitizePageContent(content).blocks)),
-    parseContent: (value) => (Array.isArray(value) ? sanitizePageContent(value).blocks : null),
+    fingerprint: (content) =>
+      textFingerprint(stringifyPageContent(sanitizePageContent(content, { stored: content }).blocks)),
+    parseContent: (value) => (Array.isArray(value) ? sanitizePageContent(value, { stored: value }).blocks : null),
     errors: {
       leaseLost: 'page_edit_lease_lost',
       locked: 'page_edit_locked',
