@@ -1,17 +1,27 @@
-import { expect, test } from 'vitest';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { bindAppPaths } from '../../utils/appPaths.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import { createNewVersions } from './newVersions.ts';
+import { workingCopy } from './workingCopies.ts';
 
 const FILE_ID = `office_${'a'.repeat(24)}`;
 const bytes = Buffer.from('the signed contract');
 
-async function saveInto(current: {
-  version?: number;
-  kind?: string;
-  sha256?: string;
-  isLocked?: boolean;
-  isOwn?: boolean;
-}) {
+type Versions = ReturnType<typeof createNewVersions>;
+
+async function saveInto(
+  current: {
+    version?: number;
+    kind?: string;
+    sha256?: string;
+    isLocked?: boolean;
+    isOwn?: boolean;
+  },
+  save = (versions: Versions) => versions.save(FILE_ID, { kind: 'docx', bytes, baseVersion: 4 }),
+) {
   const { isLocked = false, isOwn = false, ...changes } = current;
   const held = new Set<string>();
   const committed: unknown[] = [];
@@ -44,7 +54,7 @@ async function saveInto(current: {
     fetchImpl: async () => new Response(),
     readPreview: async () => null,
   });
-  const saved = await versions.save(FILE_ID, { kind: 'docx', bytes, baseVersion: 4 }).then(
+  const saved = await save(versions).then(
     () => 'saved',
     (error) => error.code,
   );
@@ -64,4 +74,17 @@ test.each([
   expect(saved).toBe(expected);
   expect(committed).toHaveLength(count);
   if (count) expect(committed[0]).toMatchObject({ expectedVersion: 4, leaseToken: 'token' });
+});
+
+test('uploads edits of a spreadsheet that the user has protected with a password', async () => {
+  const userDataFolder = fs.mkdtempSync(path.join(os.tmpdir(), 'new-versions-'));
+  onTestFinished(() => fs.rmSync(userDataFolder, { recursive: true }));
+  bindAppPaths({ userDataFolder, packaged: false, platform: 'linux' });
+  const copy = workingCopy(FILE_ID, 'session', 'mina');
+  copy.name('Estimate.xlsx');
+  const compoundFile = Buffer.from('d0cf11e0a1b11ae1', 'hex');
+  await copy.writeCopy(Buffer.concat([compoundFile, Buffer.from('EncryptedPackage', 'utf16le')]));
+  await copy.noteSynced('fingerprint-before-the-edits', 4);
+  const { saved, committed } = await saveInto({ kind: 'xlsx' }, (versions) => versions.uploadEdits('mina', FILE_ID));
+  expect([saved, committed.length]).toEqual(['saved', 1]);
 });

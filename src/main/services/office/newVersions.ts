@@ -6,7 +6,7 @@ import { OFFICE_MAX_BYTES, type OfficeFileKind, titleOfOfficeName } from '../../
 import { sha256Of } from '../../utils/contentHash.ts';
 import type { httpFetch } from '../../utils/http.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
-import { inspectOfficeFile } from './intake/officeKind.ts';
+import { requireEditableKind } from './intake/officeKind.ts';
 import { type OfficeApi, recordOfFile } from './officeFileApi.ts';
 import type { ReadPreview } from './officeFilePreview.ts';
 import type { OfficeLeaseRefusal, OfficeLeases } from './officeFileRepository.ts';
@@ -81,9 +81,7 @@ export function createNewVersions({ api, fetchImpl, leases, readPreview }: NewVe
       const { path, baseVersion } = copy;
       const bytes = await files.readFile(path);
       if (bytes.length > OFFICE_MAX_BYTES) throw codedError('office_file_too_large');
-      const inspected = inspectOfficeFile(files.basename(path), bytes);
-      if ('refused' in inspected) throw codedError('office_unsupported_file', { reason: inspected.refused });
-      const file = await store({ kind: inspected.kind, bytes, baseVersion });
+      const file = await store({ kind: requireEditableKind(files.basename(path), bytes), bytes, baseVersion });
       await finishUnsyncedCopy(copy, await sha256Of(bytes), file.version);
       return file;
     },

@@ -3,7 +3,6 @@
  * copy.
  */
 
-import { codedError } from '../../../shared/errors/codedError.ts';
 import { officeKindOfName } from '../../../shared/office/officeFiles.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { sha256OfFile } from '../../utils/contentHash.ts';
@@ -11,7 +10,7 @@ import { durableFiles } from '../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { fileStem, truncateToBytes } from '../vr/assets/fileNames.ts';
 import { removeExternalLinks } from './externalLinks.ts';
-import { inspectOfficeFile } from './intake/officeKind.ts';
+import { requireEditableKind } from './intake/officeKind.ts';
 import type { CopyFiles } from './officeFileSession.ts';
 
 /** A file name can have 255 bytes on Linux. The names of lock files and backups are longer. */
@@ -45,11 +44,7 @@ export function workingCopy(
     stat: (path) => files.stat(path).catch(() => null),
     readFile: (path) => files.readFile(path),
     async writeCopy(bytes) {
-      // Another person's program may have uploaded anything. Protected files are allowed: the editor asks for the password.
-      const inspected = inspectOfficeFile(files.basename(copyPath), bytes);
-      if ('refused' in inspected && inspected.refused !== 'encrypted') {
-        throw codedError('office_unsupported_file', { reason: inspected.refused });
-      }
+      requireEditableKind(files.basename(copyPath), bytes); // Another person's program may have uploaded anything.
       await files.writeFile(files.join(folder, ACCOUNT), userId);
       await files.writeFile(copyPath, bytes, { mode: 0o600 });
       return { hasMissingLinks: await removeExternalLinks(copyPath) };

@@ -2,6 +2,7 @@
  * Determines the type of an office file from its content. By checking only the name, any file could be opened in an
  * editor.
  */
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type OfficeFileKind, officeKindOfName } from '../../../../shared/office/officeFiles.ts';
 import { listParts, readPart, readPartStart } from '../zipParts.ts';
 
@@ -50,6 +51,15 @@ export function inspectOfficeFile(
     (part) => /\.(xml|rels)$/i.test(part.name) && readPartStart(bytes, part).includes('<!DOCTYPE'),
   );
   return hasEntities ? { refused: 'damaged' } : { kind };
+}
+
+/** For files that the server already has. Protected ones are allowed, because the editor asks for the password. */
+export function requireEditableKind(name: string, bytes: Uint8Array): OfficeFileKind {
+  const inspected = inspectOfficeFile(name, bytes);
+  if ('kind' in inspected) return inspected.kind;
+  const kind = inspected.refused === 'encrypted' ? officeKindOfName(name) : null;
+  if (!kind) throw codedError('office_unsupported_file', { reason: inspected.refused });
+  return kind;
 }
 
 function startsWith(bytes: Buffer, signature: Buffer): boolean {
