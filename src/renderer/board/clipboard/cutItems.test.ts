@@ -103,4 +103,7 @@ test('cuts a frame without the placeholder of an AI job, because its result woul
     ['waiting', undefined],
     ['fixed', undefined],
   ]);
+  // If the paste fails, the locked node in the clip must not keep the others from returning.
+  expect(clip && returnCutItems(clip)).toBe(true);
+  expect(canvas.content().nodes.map(({ id }) => id)).toEqual(expect.arrayContaining(['frame', 'inside']));
 });

@@ -128,9 +128,10 @@ function idsIn({ nodes, strokes }: Pick<BoardClip, 'nodes' | 'strokes'>): string
   return [...nodes, ...strokes].map(({ id }) => id);
 }
 
+/** The clip of a cut also contains locked items, which were not removed from the board. */
 function isFromCut(clip: BoardClip, cut: NonNullable<typeof lastCut>): boolean {
   const ids = new Set([...cut.nodes, ...cut.flowStrokes].map(({ id }) => id));
-  return clip.boardId === cut.board.boardId && idsIn(clip).every((id) => ids.has(id));
+  return clip.boardId === cut.board.boardId && idsIn(clip).some((id) => ids.has(id));
 }
 
 function missingItems(before: CutItems, after: CutItems): CutItems {
