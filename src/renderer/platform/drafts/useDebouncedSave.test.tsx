@@ -31,4 +31,26 @@ it.each([
   saved.length = 0;
 });
 
+function SlowEditor({ save }: { save: Promise<void> }) {
+  const schedule = useDebouncedSave('a', 600);
+  useEffect(() => schedule(() => save), [schedule, save]);
+  return null;
+}
+
+it('waits for a save that is still running when the window closes', async () => {
+  vi.useFakeTimers();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  await act(async () => root.render(<SlowEditor save={promise} />));
+  await vi.advanceTimersByTimeAsync(600);
+  let isClosed = false;
+  const closing = windowClose.flush().then(() => {
+    isClosed = true;
+  });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(isClosed).toBe(false);
+  resolve();
+  await closing;
+  await act(async () => root.render(null));
+});
+
 const root = createRoot(document.body);

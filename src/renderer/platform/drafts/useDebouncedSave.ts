@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { windowClose } from '../closing/index.ts';
 
 type Save = () => Promise<unknown>;
@@ -23,12 +24,17 @@ export function useDebouncedSave(documentId: string, delayMs: number): (save: Sa
 function createDebouncedSave(delayMs: number) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let waiting: Save | null = null;
+  /** A slow save must neither overwrite a later one nor be cut off when the window closes. */
+  let running: Promise<unknown> = Promise.resolve();
 
   async function flush(): Promise<void> {
     clearTimeout(timer);
     const save = waiting;
     waiting = null;
-    await save?.();
+    if (save) {
+      running = running.then(save).catch((error) => console.warn('[drafts] a draft was not saved:', messageOf(error)));
+    }
+    await running;
   }
 
   return {
