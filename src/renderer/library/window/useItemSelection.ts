@@ -30,7 +30,9 @@ export function useItemSelection<Item extends { id: string }>(
     },
     /** `total` is the length of the list, including items that were never rendered. */
     async selectAll(total: number): Promise<void> {
+      const anchor = lastId.current;
       const all = loadRange && list.size < total ? await loadRange(0, total - 1) : [...list.values()];
+      if (lastId.current !== anchor) return; // The user has selected something else meanwhile.
       setSelected(new Map(all.map((item) => [item.id, item])));
     },
     /**
