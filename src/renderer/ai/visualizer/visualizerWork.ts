@@ -12,6 +12,7 @@ import type { MaskDraft } from '../../../shared/vision/caches.ts';
 import type { SurfaceType } from '../../../shared/vision/masks.ts';
 import type { RoomCage } from '../../../shared/vision/roomCage.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import { windowClose } from '../../platform/closing/index.ts';
 import { createDrafts } from '../../platform/drafts/drafts.ts';
 import { readLargePicture } from '../kit/mask/largePicture.ts';
 import { type MaskShape, shapeOfAlpha } from '../kit/mask/maskShapes.ts';
@@ -116,7 +117,22 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
   /** Successive changes with the same key are undone in one step, for example those of one slider. */
   let lastKey: string | null = null;
   const unsavedMasks = new Set<string>();
-  const save = createDebouncedRun(() => void saving.run(key, saveAll), SAVE_DELAYS);
+  const save = createDebouncedRun(() => void saveNow(), SAVE_DELAYS);
+  /** Set while there are unsaved changes, so that the window saves them before it closes. */
+  let releaseWindow: (() => void) | null = null;
+
+  function scheduleSave(): void {
+    releaseWindow ??= windowClose.holdWork({ freeze() {}, thaw() {}, drain: saveNow });
+    save.schedule();
+  }
+
+  async function saveNow(): Promise<void> {
+    save.cancel();
+    const release = releaseWindow;
+    // A change during this save must hold the window again.
+    releaseWindow = null;
+    await saving.run(key, saveAll).finally(() => release?.());
+  }
 
   async function load(): Promise<void> {
     const plan = restored?.plan ?? readPlan(await draft.read());
@@ -127,7 +143,7 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
     }
     store.setState({ ...plan, masks, selectedId: plan.surfaces[0]?.id ?? first.id, isReady: true });
     if (restored) for (const { id } of plan.surfaces) unsavedMasks.add(id);
-    if (restored) save.schedule();
+    if (restored) scheduleSave();
     if (!plan.cage) await estimate();
   }
 
@@ -137,7 +153,7 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
     const past = isContinued ? state.past : [...state.past, stepOf(state)].slice(-MOST_STEPS);
     lastKey = key;
     store.setState({ ...changes, past, future: [] });
-    save.schedule();
+    scheduleSave();
   }
 
   function move(from: 'past' | 'future', to: 'past' | 'future'): void {
@@ -149,7 +165,7 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
     }
     lastKey = null;
     store.setState({ ...step, [from]: state[from].slice(0, -1), [to]: [...state[to], stepOf(state)] });
-    save.schedule();
+    scheduleSave();
   }
 
   async function estimate(): Promise<void> {
@@ -163,7 +179,7 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
       else {
         // The user has not changed anything yet, so there is nothing to undo.
         store.setState(estimated);
-        save.schedule();
+        scheduleSave();
       }
     } catch (error) {
       console.warn('[MaterialVisualizer] the room could not be estimated:', messageOf(error));
@@ -238,7 +254,7 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
     saveAgain() {
       if (!store.getState().isReady) return;
       for (const { id } of store.getState().surfaces) unsavedMasks.add(id);
-      save.schedule();
+      scheduleSave();
     },
   };
 }
