@@ -16,6 +16,7 @@ import { type ImageDocSession, openNewDocument, openSavedDocument, type SessionO
 import { notifyEditor } from '../editor/notices.ts';
 import { type OpenRequest, openInEditor, requestOf } from './openRequests.ts';
 import { type NewContent, readRequest } from './readRequest.ts';
+import { findUnsavedEdits } from './unsavedEdits.ts';
 
 export interface DocumentAddress {
   boardId: string | null;
@@ -128,9 +129,11 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
         );
       const opened = await openAny({ request, docId, picture, shown, options, onProgress, openOriginal });
       await opened?.session.editor.reduced.prepare(FIRST_ZOOM);
-      if (!isCurrent && !held.has(opened?.session.docId ?? '')) void opened?.session.close();
-      else if (!isCurrent) return;
-      else if (opened) show(opened);
+      if (!isCurrent) {
+        // The session may be the one that another page has open.
+        const isHeld = opened && held.get(opened.session.docId)?.opened.session === opened.session;
+        if (!isHeld) void opened?.session.close();
+      } else if (opened) show(opened);
       else setOpening({ status: 'failed', code: 'image_doc_missing' });
     };
     const known = docId ? held.get(docId) : undefined;
@@ -184,8 +187,9 @@ async function openUnsavedEdits(
   try {
     // A document that was closed a moment ago may still be writing its working copy.
     await Promise.all([...held.values()].map(({ opened }) => opened.session.keep()));
-    const copies = (await listWorkingCopies(boardId)).filter((copy) => copy.nodeId === nodeId);
-    const latest = copies.toSorted((one, other) => other.savedAt.localeCompare(one.savedAt))[0];
+    const copies = await listWorkingCopies(boardId);
+    const nodes = openBoards.get(boardId)?.board.store.getState().content.nodes ?? [];
+    const latest = findUnsavedEdits(copies, nodeId, nodes);
     if (!latest) return null;
     Object.assign(shown, { besideNodeId: nodeId, label: latest.fileName || name });
     const session =
