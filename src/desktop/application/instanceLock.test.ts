@@ -1,8 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, readdir, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type CommandLine, takeInstanceLock } from './instanceLock.ts';
@@ -52,10 +54,11 @@ test.runIf(process.platform === 'linux')('starts although the temporary folder i
 });
 
 /** Starts a process that holds the lock and answers every second start with `answer`. */
-async function holdLock(userData: string, answer: boolean): Promise<ChildProcess> {
+async function holdLock(userData: string, answer: boolean, more = ''): Promise<ChildProcess> {
   const script = `
     import { takeInstanceLock } from ${JSON.stringify(join(import.meta.dirname, 'instanceLock.ts'))};
     await takeInstanceLock(${JSON.stringify(userData)}, { argv: [], workingFolder: '/' }, () => ${answer});
+    ${more}
     process.stdout.write('ready');
     setInterval(() => {}, 1_000);`;
   const holder = spawn(process.execPath, ['--input-type=module', '-e', script], {
@@ -83,6 +86,24 @@ test('starts again as soon as a program that is quitting has ended', async () =>
   quitting.kill('SIGKILL');
   await ended;
   expect(await late).toMatchObject({ winners: 1, handedOver: [{}] });
+});
+
+test('waits until a program that is ending has saved its data', async () => {
+  const userData = join(folder, 'f');
+  const saved = join(folder, 'saved');
+  const save = `
+    const { writeFileSync } = await import('node:fs');
+    process.on('exit', () => {
+      writeFileSync(1, 'ending');
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500);
+      writeFileSync(${JSON.stringify(saved)}, '');
+    });
+    process.on('SIGTERM', () => process.exit());`;
+  const ending = await holdLock(userData, false, save);
+  ending.kill('SIGTERM');
+  await once(ending.stdout as Readable, 'data');
+  expect((await startTogether(userData, 1)).winners).toBe(1);
+  expect(existsSync(saved)).toBe(true);
 });
 
 test.each([

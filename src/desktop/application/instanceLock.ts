@@ -52,11 +52,8 @@ export async function takeInstanceLock(
           if (process.platform !== 'win32') rmSync(address, { force: true });
           await listen(address, onSecondStart);
           writeProcessId(processFile);
-          // The socket goes last: another start may create both files as soon as it is gone.
-          process.once('exit', () => {
-            rmSync(processFile, { force: true });
-            if (process.platform !== 'win32') rmSync(address, { force: true });
-          });
+          // Don't delete these files when this process exits: it still saves its data then, and the next start would no
+          // longer wait for that.
           return true;
         }
       } finally {
