@@ -210,12 +210,15 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
   async function save(write: (opened: WorkbookEditor) => Promise<void>): Promise<void> {
     if (isSaving || !editor.current) return;
     setSaving(true);
-    await editor.current.finishTyping();
-    if (editor.current) await write(editor.current);
-    setSaving(false);
+    try {
+      await editor.current.finishTyping();
+      if (editor.current) await write(editor.current);
+    } finally {
+      setSaving(false);
+    }
   }
   const print = (target: 'pdf' | 'paper') => () =>
-    void save((opened) => printSheets(target, opened.printedSheets(), name));
+    void save((opened) => printSheets(target, opened.printedSheets, name));
   usePrintShortcut(print('paper'));
   return (
     <ActionMenu

@@ -127,12 +127,12 @@ export async function saveExcel(workbook: WorkbookSnapshot, title: string): Prom
 /** Prints the sheets or saves them as a PDF file. */
 export async function printSheets(
   target: 'pdf' | 'paper',
-  sheets: readonly PrintedSheet[],
+  readSheets: () => readonly PrintedSheet[],
   title: string,
 ): Promise<void> {
   try {
     const { sheetDocument } = await import('./export/sheetDocument.ts');
-    const html = sheetDocument(sheets, { title, language: i18n.language, fontFaceCss: await typefaceStyles() });
+    const html = sheetDocument(readSheets(), { title, language: i18n.language, fontFaceCss: await typefaceStyles() });
     if (!html) addToast({ type: 'warning', message: i18n.t('sheets:printEmpty') });
     else if (target === 'paper') await printHtml(html);
     else if (await saveHtmlAsPdf(html, `${title}.pdf`))
