@@ -24,14 +24,19 @@ export function followWorkArea(area: HTMLElement): () => void {
 function keepFocus(event: MouseEvent): void {
   const button = event.target instanceof Element && event.target.closest('button');
   // The browser would not start to drag an element if this event were prevented.
-  if (!button || button.closest('[draggable="true"]') || event.defaultPrevented) return;
+  if (!button || button.closest('[draggable="true"], [aria-modal="true"]') || event.defaultPrevented) return;
   // Fields and buttons beside the work area, for example in a panel, keep the focus for their own shortcuts.
   if (!isFree(document.activeElement)) return;
   event.preventDefault();
   workArea.current?.focus({ preventScroll: true });
 }
 
-/** Returns whether the work area, nothing, or an element of the top bar has the focus. */
+/**
+ * Returns whether the work area, nothing, or an element of the top bar has the focus. Dialogs, panels and viewers have
+ * headers, too. They keep the focus: otherwise Delete would remove what is selected behind them.
+ */
 function isFree(focused: Element | null): boolean {
-  return focused === workArea.current || focused === document.body || focused?.closest('header') != null;
+  const header = focused?.closest('header');
+  const isInTopBar = header != null && !header.closest('section, aside, [role="dialog"]');
+  return focused === workArea.current || focused === document.body || isInTopBar;
 }

@@ -1,0 +1,51 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, test } from 'vitest';
+import { followWorkArea } from './workArea.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+const root = createRoot(document.body);
+afterEach(() => act(() => root.render(null)));
+
+test.each([
+  ['the top bar', 'tab', 'tool', true],
+  ['nothing', '', 'tool', true],
+  ['the title of a dialog', 'title', 'confirm', false],
+  ['nothing, while a dialog is open', '', 'confirm', false],
+  ['the toolbar of a viewer', 'next', 'zoom', false],
+])('a click on a button while the focus is on %s', (_case, focused, clicked, goesToWorkArea) => {
+  act(() =>
+    root.render(
+      <>
+        <header>
+          <button type="button" id="tab" />
+        </header>
+        <div id="board" tabIndex={-1} />
+        <button type="button" id="tool" />
+        <section role="dialog" aria-modal="true">
+          <header>
+            <h2 id="title" tabIndex={-1}>
+              Share
+            </h2>
+          </header>
+          <button type="button" id="confirm" />
+        </section>
+        <section>
+          <header>
+            <button type="button" id="next" />
+            <button type="button" id="zoom" />
+          </header>
+        </section>
+      </>,
+    ),
+  );
+  const element = (id: string) => document.getElementById(id) as HTMLElement;
+  const leave = followWorkArea(element('board'));
+  if (focused) element(focused).focus();
+  element(clicked).dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }));
+  // Otherwise, Delete would remove the selected nodes of the board behind the dialog.
+  expect(document.activeElement === element('board')).toBe(goesToWorkArea);
+  leave();
+});
