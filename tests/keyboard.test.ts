@@ -50,10 +50,10 @@ test('keeps the keyboard on the board after menus, dialogs and renaming', async 
     const before = await left();
     await act(page);
     await expect
-      .poll(() => page.evaluate(() => document.activeElement?.getAttribute('role')), name)
+      .poll(() => page.evaluate(() => document.activeElement?.getAttribute('role')), { message: name })
       .toBe('application');
     await page.keyboard.press('ArrowRight');
-    await expect.poll(left, name).toBe(before + 1);
+    await expect.poll(left, { message: name }).toBe(before + 1);
   }
 
   // The tab can be reached with the Tab key, and must not close the project either.
