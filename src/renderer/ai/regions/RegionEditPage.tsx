@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -150,8 +150,6 @@ function useRestoredAreas(
   { areas: stored, sketch }: RegionSettings,
   { boardId, restoreId }: ToolSession,
 ): void {
-  const shownKey = useRef(key);
-  shownKey.current = key;
   // biome-ignore lint/correctness/useExhaustiveDependencies: other changes of the areas come from this page
   useEffect(() => {
     if (!key || restoreId === restoredId) return;
@@ -166,10 +164,7 @@ function useRestoredAreas(
       stored.map(({ id, label, prompt, reference, item }) => [id, { label, prompt, reference, item }]),
     );
     Promise.all(read).then(
-      (selections) => {
-        // Only one picture can have marks, so late ones would remove those of a picture that was opened since.
-        if (shownKey.current === key) changeAreas(key, (before) => replaceMarks(before, { selections, sketch }, facts));
-      },
+      (selections) => changeAreas(key, (before) => replaceMarks(before, { selections, sketch }, facts)),
       (error) => console.warn('[ai] the areas of an earlier edit are missing:', messageOf(error)),
     );
   }, [key, restoreId]);

@@ -10,13 +10,16 @@ import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { type Areas, activeAreaOf, drawInArea, NO_AREAS, redoStep, undoStep } from './areas.ts';
 
 interface AreasEdit {
-  key: string;
   areas: Areas;
   /** True if the areas have become a layer and were not changed since. */
   isDone: boolean;
 }
 
-const edits = createStore<AreasEdit>(() => ({ key: '', areas: NO_AREAS, isDone: false }));
+/** Areas contain mask pictures, so only those of the latest pictures stay in memory. */
+const MOST_PICTURES = 4;
+
+/** Keyed by `areasKey`. An outline can arrive after the user has opened another picture, which must keep its own areas. */
+const edits = createStore<ReadonlyMap<string, AreasEdit>>(() => new Map());
 
 /** The key doesn't change when the picture gets a new layer, because its areas still fit. */
 export function areasKey(source: SourcePicture | null): string {
@@ -25,16 +28,19 @@ export function areasKey(source: SourcePicture | null): string {
 }
 
 export function changeAreas(key: string, change: (areas: Areas) => Areas): void {
-  const { key: before, areas } = edits.getState();
-  edits.setState({ key, areas: change(before === key ? areas : NO_AREAS), isDone: false });
+  const before = edits.getState();
+  const others = [...before].filter(([other, { isDone }]) => other !== key && !isDone).slice(1 - MOST_PICTURES);
+  const areas = change(before.get(key)?.areas ?? NO_AREAS);
+  edits.setState(new Map([...others, [key, { areas, isDone: false }]]), true);
 }
 
 export function markDone(key: string): void {
-  if (edits.getState().key === key) edits.setState({ isDone: true });
+  const edit = edits.getState().get(key);
+  if (edit) edits.setState(new Map(edits.getState()).set(key, { ...edit, isDone: true }), true);
 }
 
-export const useIsDone = (key: string) => useStore(edits, (state) => state.key === key && state.isDone);
-export const isDone = (key: string) => edits.getState().key === key && edits.getState().isDone;
+export const useIsDone = (key: string) => useStore(edits, (state) => state.get(key)?.isDone ?? false);
+export const isDone = (key: string) => edits.getState().get(key)?.isDone ?? false;
 
 /** Keeps the quality and the references for the next edit. */
 export function startNextEdit({ source, settings, change }: Pick<ToolSession, 'source' | 'settings' | 'change'>): void {
@@ -45,7 +51,7 @@ export function startNextEdit({ source, settings, change }: Pick<ToolSession, 's
 export const newAreaId = () => `area_${crypto.randomUUID()}`;
 
 export function useAreas(key: string): Areas {
-  return useStore(edits, (state) => (state.key === key ? state.areas : NO_AREAS));
+  return useStore(edits, (state) => state.get(key)?.areas ?? NO_AREAS);
 }
 
 /** Connects the mask editor to the active area. */

@@ -35,8 +35,8 @@ export function useAreasDraft(
       const saved = areas === NO_AREAS && !restoreId ? await drafts.of(key).read() : null;
       if (!saved) return;
       const marks = await readMarks(recordOf(saved));
-      // The user may have started to draw in the meantime, also on another picture.
-      if (isCurrent) changeAreas(key, (before) => (before === NO_AREAS ? marks : before));
+      // The user may have started to draw in the meantime.
+      changeAreas(key, (before) => (before === NO_AREAS ? marks : before));
     };
     read()
       .catch((error) => console.warn('[ai] the last areas could not be read:', messageOf(error)))
