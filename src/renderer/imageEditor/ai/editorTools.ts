@@ -29,7 +29,8 @@ export const IMAGE_EDITOR_TOOLS: readonly AiTool[] = [
         // Loaded on demand, because all windows load the list of tools when they start.
         const { prepareEdit } = await import('./reopenRecipe.ts');
         prepareEdit(settings, source.boardId);
-        openInEditor({ kind: 'picture', picture: source }, { boardId });
+        // The areas of the earlier edit only fit the original picture.
+        openInEditor({ kind: 'picture', picture: source, ignoresEdits: true }, { boardId });
       },
     },
   },
