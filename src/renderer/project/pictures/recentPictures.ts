@@ -17,7 +17,8 @@ export function createRecentPictures(
 ) {
   let last: readonly BoardNode[] = nodes;
   const known = new Set(nodes.flatMap(assetsOf));
-  const lastSave = new Date(savedAt ?? 0).getTime();
+  // The clock of this computer can be slow. Missing pictures would then be requested every second for hours.
+  const lastSave = Math.min(new Date(savedAt ?? 0).getTime(), now());
   const addedAt = new Map([...known].map((assetId) => [assetId, lastSave]));
   return {
     /** Call it after every edit of somebody else. */
