@@ -8,8 +8,8 @@ import { isEditingText, isOnBoardPage } from './isEditableTarget.ts';
 const TYPING_PAUSE_MS = 1_000;
 
 /**
- * Handles keys that are pressed on the board page, in the top bar, or while nothing has the focus. Tab is used to select nodes, so
- * Alt+F10 moves the focus to the selection toolbar, as in other editors.
+ * Handles keys that are pressed on the board page, in the top bar, or while nothing has the focus. Tab is used to select
+ * nodes, so Alt+F10 moves the focus to the selection toolbar, as in other editors.
  */
 export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   const isForBoard = ({ target, key }: KeyboardEvent) =>
