@@ -39,7 +39,7 @@ test('leads an account from the confirmation mail to its deletion', async () => 
     await page.getByText('계정 설정').click();
   };
   await openSettings(EMAIL);
-  await page.getByLabel('이름').fill('김하늘');
+  await page.getByLabel('이름', { exact: true }).fill('김하늘');
   await button(page, '저장').click();
   await button(page, '계정: 김하늘').waitFor();
   await button(page, '비밀번호 변경').click();
@@ -53,14 +53,14 @@ test('leads an account from the confirmation mail to its deletion', async () => 
   await says('비밀번호를 변경했어요.');
 
   // The server ends the session while the user is typing.
-  await page.getByLabel('이름').fill('아직 저장하지 않은 이름');
+  await page.getByLabel('이름', { exact: true }).fill('아직 저장하지 않은 이름');
   await program.cloud.sql('delete from auth.sessions');
   await program.invoke('help-guide:get');
   await says('다시 로그인해 주세요');
   await page.getByRole('dialog').getByLabel('비밀번호', { exact: true }).fill(NEW_PASSWORD);
   await page.getByRole('dialog').locator('button[type=submit]').click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
-  expect(await page.getByLabel('이름').inputValue()).toBe('아직 저장하지 않은 이름');
+  expect(await page.getByLabel('이름', { exact: true }).inputValue()).toBe('아직 저장하지 않은 이름');
 
   await page.getByRole('tab', { name: '문의' }).click();
   await button(page, '문의하기').click();

@@ -168,7 +168,7 @@ test('shows photos with the same colors and proportions at each zoom', async () 
   }
 
   await button(page, 'Library').first().click();
-  await page.getByRole('menuitem', { name: /^Library/ }).click();
+  await page.getByRole('menuitem', { name: 'My library' }).click();
   const library = await program.page('library');
   await button(library, 'Add files').first().waitFor();
   await drop(library, { 'turned.webp': turned });

@@ -64,10 +64,10 @@ test('adds a texture after a lost response and a model after a kill exactly once
 
   // From here on, the model file is cached on this computer.
   await second.cloud.fault({ path: '/api/assets/', effect: 'refuse' });
-  await again.getByRole('img', { name: '3D', exact: true }).dblclick({ force: true });
+  await again.getByRole('img', { name: '3D 모델 만들기', exact: true }).dblclick({ force: true });
   const target = join(second.userData, 'sofa.glb');
   second.dialogs.answer('save', target);
-  const viewer = again.getByRole('region', { name: '3D', exact: true });
+  const viewer = again.getByRole('region', { name: '3D 모델 만들기', exact: true });
   await viewer.getByRole('button', { name: '모델 다운로드' }).click();
   await again.getByRole('menuitem', { name: 'GLB로 저장' }).click();
   await vi.waitFor(() => expect(readFileSync(target).toString('latin1', 0, 4)).toBe('glTF'), PATIENCE);
