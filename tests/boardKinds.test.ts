@@ -147,7 +147,8 @@ test.each<[Board, author: Name, reader: Name]>([
   const newest = async (type: string) =>
     (await nodesOn(cloud, boards[kind])).findLast((node) => node.type === type && !earlier.has(node.id));
   const officeFile = await vi.waitUntil(() => newest('officeFileNode'), SOON);
-  const assetId = String((await newest('referenceNode'))?.data.assetId);
+  const picture = await vi.waitUntil(() => newest('referenceNode'), SOON);
+  const assetId = String(picture.data.assetId);
   const documents = await createDocuments(from, { boardId: boards[kind], assetId, libraryItemId: '' });
 
   await to.page.reload();
@@ -155,7 +156,7 @@ test.each<[Board, author: Name, reader: Name]>([
   await expect.poll(() => pictures(to).count(), SOON).toBe(before + 1);
   const cards = documents.filter(({ type }) => ['noteNode', 'sheetNode', 'slideDocumentNode'].includes(type));
   for (const card of [officeFile, ...cards])
-    expect([card.type, await problemOf(to, boards[kind], card)]).toEqual([card.type, null]);
+    await expect.poll(() => problemOf(to, boards[kind], card), { ...SOON, message: card.type }).toBeNull();
 });
 
 test('shows the tabs of all boards again after the next sign-in', async () => {
