@@ -82,7 +82,8 @@ it.each([
   spoil();
   const { exited, output } = start();
   expect(await exited).toEqual([1, null]);
-  expect(output()).toContain(`문의하실 때 알려 주세요: ${code}`);
+  // The sentence before the code is in the language of the system.
+  expect(output()).toMatch(new RegExp(`: ${code}$`, 'm'));
   writeFileSync(configuration, intact);
 });
 
