@@ -55,7 +55,7 @@ export async function flushAccountEdits(cloud: Cloud, userId: string): Promise<v
     `${UNSTORED_BOARDS} where $1 in (select internal.board_people(d.board_id))`,
     [userId],
   );
-  for (const { id } of behind) await flushBoardEdits(cloud, id);
+  await roomsOf(cloud).flush(...behind.map(({ id }) => id));
 }
 
 /** Disconnects everybody who may no longer read the board that they have open. */
@@ -199,7 +199,7 @@ export const family: RouteFamily = {
  */
 async function flushAfterCrash(cloud: Cloud): Promise<void> {
   const behind = await cloud.database.sql<{ id: string }>(UNSTORED_BOARDS);
-  for (const { id } of behind) await flushBoardEdits(cloud, id);
+  await roomsOf(cloud).flush(...behind.map(({ id }) => id));
 }
 
 function socketAddress({ apiAddress }: Cloud): string {

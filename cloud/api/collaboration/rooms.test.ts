@@ -7,8 +7,10 @@ import { documentTypes } from '../../../src/shared/board/collaboration/documentL
 import { writeChangeSet } from '../../../src/shared/board/collaboration/documentWriting.ts';
 import type { Cloud } from '../../contract.ts';
 import { startTestCloud } from '../testCloud.ts';
-import { family } from './index.ts';
+import { family, flushAccountEdits } from './index.ts';
+import { documentNameOf } from './places.ts';
 import { openRooms } from './rooms.ts';
+import { seedDocuments } from './storedDocuments.ts';
 
 const BOARD = 'board_house';
 
@@ -164,6 +166,25 @@ test('records who has placed an image document', async () => {
     10_000,
   );
   await close();
+  await stop();
+});
+
+test('stores the edits of all boards that can be stored if one is damaged', async () => {
+  const { cloud, signUp, stop } = await startTestCloud();
+  const { sql, transaction } = cloud.database;
+  const { id: ownerId } = await signUp('owner@example.com');
+  await addProject(cloud.database, ownerId);
+  await sql(`insert into board_canvases (id, board_id, name, position) values ('cv_roof', $1, 'Roof', 1)`, [BOARD]);
+  await sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
+  await transaction((database) => seedDocuments(database, BOARD));
+  const empty = Buffer.from(Y.encodeStateAsUpdate(new Y.Doc()));
+  const edits = { cv_lobby: Buffer.from('damaged'), cv_roof: empty };
+  for (const [canvasId, bytes] of Object.entries(edits)) {
+    const name = documentNameOf({ boardId: BOARD, canvasId });
+    await sql('insert into api.collaboration_updates (name, bytes) values ($1, $2)', [name, bytes]);
+  }
+  await expect(flushAccountEdits(cloud, ownerId)).rejects.toThrow();
+  expect(await sql('select bytes from api.collaboration_updates')).toHaveLength(1);
   await stop();
 });
 

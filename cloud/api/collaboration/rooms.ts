@@ -264,12 +264,16 @@ export function openRooms(cloud: Cloud) {
     if (place) await store(place).catch(reportUnstored);
   }
 
-  /** Resolves when the row contains every acknowledged edit. Rejects if one can't be stored. */
-  async function flush(boardId: string): Promise<void> {
-    for (const name of await findUnflushedDocuments(database, boardId)) {
-      const place = parseDocumentName(name);
-      if (place) await store(place);
+  /** Resolves when the rows contain every acknowledged edit. If one can't be stored, stores the others before it rejects. */
+  async function flush(...boardIds: readonly string[]): Promise<void> {
+    const errors: unknown[] = [];
+    for (const boardId of boardIds) {
+      for (const name of await findUnflushedDocuments(database, boardId)) {
+        const place = parseDocumentName(name);
+        if (place) await store(place).catch((error) => errors.push(error));
+      }
     }
+    if (errors.length) throw errors[0];
   }
 
   /**
