@@ -11,6 +11,8 @@ it.each<[string, Error, boolean]>([
   ['a record that its journal refuses', codedError('journal_corrupt'), true],
   ['a file that only another user can read', diskError('EACCES'), true],
   ['too many open files', diskError('EMFILE'), false],
+  ['a disk that fails', diskError('EIO'), false],
+  ['a network drive that was disconnected', diskError('ESTALE'), false],
   ['an error that another one has caused', codedError('journal_corrupt', { cause: diskError('EMFILE') }), false],
   ['a sign-out', codedError('vr_account_changed'), false],
   ['a bug of the program', new TypeError('undefined is not a function'), false],

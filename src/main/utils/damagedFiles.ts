@@ -8,10 +8,15 @@ import { type LocalFileStorage, localFileStorageService } from '../services/stor
 const DAMAGED_FOLDER = 'damaged';
 /** Each entry can contain an image, so only the latest ones are kept. */
 const MAX_KEPT = 32;
-/** With these errors, the computer is busy or short of something. The same file may be readable a moment later. */
+/** These errors are caused by the computer or its disk, not by the file. It may be readable a moment later. */
 const TEMPORARY_CODES = [
   ...['EMFILE', 'ENFILE', 'ENOMEM', 'EAGAIN', 'EBUSY', 'EINTR', 'ETIMEDOUT'],
   ...['ENOSPC', 'EDQUOT', 'EROFS'],
+  // The disk fails, or a network or USB drive was disconnected.
+  ...['EIO', 'ENODEV', 'ENXIO', 'ESTALE', 'ENOTCONN', 'ECONNRESET', 'ECONNABORTED', 'ECONNREFUSED'],
+  ...['EHOSTDOWN', 'EHOSTUNREACH', 'ENETDOWN', 'ENETUNREACH', 'EREMOTEIO', 'ESHUTDOWN'],
+  // Node reports less common errors of Windows with this code, for example if a cloud drive isn't running.
+  'UNKNOWN',
   // Virus scanners lock files for a moment.
   ...(process.platform === 'win32' ? ['EACCES', 'EPERM'] : []),
 ];
