@@ -24,12 +24,18 @@ export async function takeInstanceLock({
   dialogs: Pick<Dialogs, 'message'>;
   endProcess?: (id: number) => void;
 }): Promise<boolean> {
+  let agreedId: number | null = null;
   for (;;) {
     try {
       return await application.takeInstanceLock();
     } catch (error) {
       const { pid } = error as { pid?: number | null };
       if (codeOf(error) !== 'program_not_responding' || !pid) throw error;
+      if (pid === agreedId) {
+        endProcess(pid);
+        agreedId = null;
+        continue;
+      }
       const language = promptLanguage(application.locale);
       const buttons = [CANCEL[language], FORCE_QUIT[language]];
       const box = { type: 'warning', title: 'Tarvexbrd', defaultId: 0, cancelId: 0, buttons } as const;
@@ -37,7 +43,9 @@ export async function takeInstanceLock({
       // Without dialogs of the system, none can be shown before the browser has started.
       const pressed = await dialogs.message(question).catch(() => Promise.reject(error));
       if (pressed !== 1) return false;
-      endProcess(pid);
+      // Check again first: the program may have recovered while the dialog was open. If it has ended, another process may
+      // have its id.
+      agreedId = pid;
     }
   }
 }
