@@ -65,11 +65,14 @@ it.each([
 ])('offers "%s" for a file with %s, and keeps the original file', async (label, _damage, spoil, expected) => {
   const copy = fs.readFileSync(`${file}.bak`);
   spoil();
-  const damaged = fs.existsSync(file) ? fs.readFileSync(file) : copy;
+  const isMissing = !fs.existsSync(file);
+  const damaged = isMissing ? copy : fs.readFileSync(file);
   const { host, shown } = userPressing(label);
   await openLocalDatabase(host);
   expect(folders()).toEqual(expected);
   expect(shown).toHaveLength(1);
+  expect(shown[0]?.message).toContain(isMissing ? 'missing' : 'damaged');
+  expect(shown[0]?.detail?.includes('damaged file')).toBe(!isMissing);
   const kept = fs.readdirSync(folder).map((name) => fs.readFileSync(path.join(folder, name)));
   expect([kept.some((file) => file.equals(damaged)), kept.some((file) => file.equals(copy))]).toEqual([true, true]);
 

@@ -1,4 +1,5 @@
 /** Opens the local database. If its file is damaged, the user decides how to go on; the file itself is always kept. */
+import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Application, Dialogs } from '../../desktop/contract.ts';
 import { type PromptLanguage, promptLanguage } from '../../shared/constants/closePromptTexts.ts';
@@ -32,7 +33,8 @@ export async function openLocalDatabase({ application, dialogs }: RecoveryHost):
 
 const TEXTS = {
   ko: {
-    message: '이 컴퓨터에 저장된 데이터가 손상되었거나 사라져서 열 수 없어요',
+    damaged: '이 컴퓨터에 저장된 데이터가 손상되어 열 수 없어요',
+    missing: '이 컴퓨터에 저장된 데이터 파일을 찾을 수 없어요',
     shared: '프로젝트와 보드, AI 기록은 서버에 있어 그대로예요. 내 라이브러리 목록은 이 컴퓨터에만 있어요.',
     copy: (time: string) =>
       `복사본으로 시작: 라이브러리가 ${time} 상태로 돌아가요. 그 뒤에 추가한 항목은 보이지 않아요.`,
@@ -41,7 +43,8 @@ const TEXTS = {
     buttons: { copy: '복사본으로 시작', empty: '비우고 시작', quit: '종료' },
   },
   en: {
-    message: 'The data stored on this computer is damaged or missing and cannot be opened',
+    damaged: 'The data stored on this computer is damaged and cannot be opened',
+    missing: 'The file with the data stored on this computer is missing',
     shared: 'Your projects, boards and AI history are safe on the server. Only your own library list is kept here.',
     copy: (time: string) =>
       `Start from the copy: your library goes back to ${time}. Items that you added later will be missing.`,
@@ -58,12 +61,14 @@ async function askForRecoveryChoice(
   const texts = TEXTS[promptLanguage(locale)];
   const choices: readonly Choice[] = copyTime ? ['copy', 'empty', 'quit'] : ['empty', 'quit'];
   const time = copyTime?.toLocaleString(locale, { dateStyle: 'medium', timeStyle: 'short' });
-  const lines = [texts.shared, time && texts.copy(time), texts.empty, texts.kept(dirname(filePath))];
+  const isMissing = !existsSync(filePath);
+  const kept = !isMissing && texts.kept(dirname(filePath));
+  const lines = [texts.shared, time && texts.copy(time), texts.empty, kept];
   const quit = choices.indexOf('quit');
   const pressed = await dialogs.message({
     type: 'warning',
     title: 'Tarvexbrd',
-    message: texts.message,
+    message: isMissing ? texts.missing : texts.damaged,
     detail: lines.filter(Boolean).join('\n\n'),
     buttons: choices.map((choice) => texts.buttons[choice]),
     defaultId: 0,
