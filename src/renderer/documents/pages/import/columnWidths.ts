@@ -39,6 +39,8 @@ const ROOM = 650;
 const CELL_PADDING = 22;
 /** Longer words, for example web addresses, may be broken. */
 const MAX_WORD = 16;
+/** Korean text can break within a word, but in short words like "수량" that looks like an error. */
+const UNBROKEN = /[!-~¡-ÿ₩]+|(?<![가-힣])[가-힣]{1,3}(?![가-힣])/g;
 
 /**
  * The text of a page is larger than that of most files, so narrow columns would break numbers and words in the middle.
@@ -46,7 +48,7 @@ const MAX_WORD = 16;
  */
 export function withRoomForWords(widths: readonly number[], textsOf: (column: number) => readonly string[]): number[] {
   const needed = widths.map((_, column) => {
-    const words = textsOf(column).flatMap((text) => text.match(/[!-~¡-ÿ₩]+/g) ?? []);
+    const words = textsOf(column).flatMap((text) => text.match(UNBROKEN) ?? []);
     return Math.max(0, ...words.filter((word) => word.length <= MAX_WORD).map(widthOfText)) + CELL_PADDING;
   });
   if (widths.some((width) => width <= 0)) return [...widths];

@@ -16,7 +16,8 @@ const MAX_HEADING_LENGTH = 80;
 /** Bullets that were typed as text, one for each level. Our own exports contain them, too. */
 const BULLETS = '•◦▪▫';
 const POINTS_PER_PIXEL = 72 / 96;
-const CHECKS = '☐☑';
+/** Word uses the last one for its check boxes. */
+const CHECKS = '☐☑☒';
 const TYPED_MARK = new RegExp(`^([${BULLETS}${CHECKS}])\\s+`);
 
 export type SizeCounts = ReadonlyMap<number, number>;
@@ -33,7 +34,9 @@ export function finishBlocks(entries: readonly ImportedEntry[], sizeCounts: Size
 
 /** Pages have no place for notes below the text, so they are added at the end. */
 export function withNotes(entries: readonly ImportedEntry[], notes: readonly ImportedEntry[]): ImportedEntry[] {
-  return notes.length > 0 ? [...entries, { block: { type: 'divider' } }, ...notes] : [...entries];
+  if (notes.length === 0) return [...entries];
+  // Without its size, because a short note in a larger font would become a heading.
+  return [...entries, { block: { type: 'divider' } }, ...notes.map(({ size: _, ...note }) => note)];
 }
 
 function withTypedMark(entry: ImportedEntry): ImportedEntry {
@@ -49,7 +52,7 @@ function withTypedMark(entry: ImportedEntry): ImportedEntry {
   const props = { ...block.props, [PAGE_SPACING_PROP]: serializePageSpacing({ ...spacing, left: 0, first: 0 }) };
   const list = { level: Math.max(0, BULLETS.indexOf(mark)), number: null };
   if (BULLETS.includes(mark)) return { block: { ...block, type: 'bulletListItem', props, content }, list };
-  return { block: { ...block, type: 'checkListItem', props: { ...props, checked: mark === '☑' }, content }, list };
+  return { block: { ...block, type: 'checkListItem', props: { ...props, checked: mark !== '☐' }, content }, list };
 }
 
 /** Removes bold from headings, because those of a page are always bold. */

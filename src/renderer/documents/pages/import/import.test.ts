@@ -151,6 +151,55 @@ test('keeps the notes and readings of a Word file, and lists what a page cannot 
   expect(omissions).toEqual(['comment', 'chart', 'headerFooter']);
 });
 
+test('finds the text of a Word file whose parts have other names, and names embedded documents', async () => {
+  const types = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+  const relationship = (type: string, target: string) =>
+    `<Relationships><Relationship Id="1" Type="${types}/${type}" Target="${target}"/></Relationships>`;
+  const { blocks, omissions } = await importDocxToPageBlocks(
+    archiveOf({
+      '_rels/.rels': relationship('officeDocument', '/word/document2.xml'),
+      'word/_rels/document2.xml.rels': relationship('numbering', 'numbering2.xml'),
+      'word/numbering2.xml': LISTS,
+      'word/document2.xml': `<w:document><w:body>${item('바닥', 0)}<w:altChunk r:id="2"/></w:body></w:document>`,
+    }),
+  );
+  expect(outline(blocks)).toEqual(['numberedListItem 바닥']);
+  expect(omissions).toEqual(['object']);
+});
+
+test('reads the check boxes of Word as a list', async () => {
+  const { blocks } = await docx(line('☒ 전기') + line('☐ 설비'));
+  expect(blocks.map(({ type, props }) => [type, recordOf(props).checked])).toEqual([
+    ['checkListItem', true],
+    ['checkListItem', false],
+  ]);
+});
+
+test('keeps the colors that a table style gives to rows and columns', async () => {
+  const part = (type: string, fill: string) =>
+    `<w:tblStylePr w:type="${type}"><w:rPr><w:b/></w:rPr><w:tcPr><w:shd w:fill="${fill}"/></w:tcPr></w:tblStylePr>`;
+  const style = `${part('firstRow', '1F3864')}${part('band1Horz', 'FFFF00')}${part('lastCol', 'FF0000')}`;
+  const cell = (text: string, own = '') => `<w:tc><w:tcPr>${own}</w:tcPr>${line(text)}</w:tc>`;
+  const { blocks } = await docx(
+    `<w:tbl><w:tblPr><w:tblStyle w:val="t"/><w:tblLook w:val="0420"/></w:tblPr>
+     <w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="2000"/></w:tblGrid>
+     <w:tr>${cell('품목')}${cell('금액')}</w:tr><w:tr>${cell('마루')}${cell('1,000', '<w:shd w:fill="auto"/>')}</w:tr>
+     <w:tr>${cell('벽지')}${cell('2,000')}</w:tr></w:tbl>`,
+    { 'word/styles.xml': `<w:styles><w:style w:type="table" w:styleId="t">${style}</w:style></w:styles>` },
+  );
+  const rows = listOf(recordOf(blocks[0]?.content).rows).map((row) => listOf(recordOf(row).cells).map(recordOf));
+  expect(rows.map((cells) => cells.map(({ props }) => recordOf(props).backgroundColor ?? ''))).toEqual([
+    ['blue', 'blue'],
+    ['yellow', ''],
+    ['', ''],
+  ]);
+  expect(rows.map(([first]) => recordOf(recordOf(listOf(first?.content)[0]).styles).bold ?? false)).toEqual([
+    true,
+    true,
+    false,
+  ]);
+});
+
 test('reads a large title in a frame as a heading, and keeps other frames', async () => {
   const sized = (text: string, size: number) =>
     `<w:p><w:r><w:rPr><w:sz w:val="${size}"/></w:rPr><w:t>${text}</w:t></w:r></w:p>`;
@@ -370,6 +419,7 @@ test('keeps the numbers, notes, captions and table sizes of a Hangul file', asyn
       'Contents/section0.xml': `<hs:sec>
         ${paragraph(`<hp:secPr outlineShapeIDRef="1"/>${text('목적')}`, 1)}${paragraph(text('범위'), 2)}
         ${paragraph(`${text('오크')}<hp:ctrl><hp:colPr/>${list('footNote', paragraph(`${number(1, 'FOOTNOTE')}${text(' 국산')}`))}</hp:ctrl>`)}
+        ${paragraph(text('<hp:markpenBegin color="#FFFF00"/>확인<hp:markpenEnd/> 끝'))}
         ${paragraph('<hp:dutmal><hp:mainText>木材</hp:mainText><hp:subText>목재</hp:subText></hp:dutmal><hp:line/>')}
         ${paragraph(table)}</hs:sec>`,
     }),
@@ -378,14 +428,16 @@ test('keeps the numbers, notes, captions and table sizes of a Hangul file', asyn
     'heading1 제1조 목적',
     'paragraph 가. 범위',
     'paragraph 오크[1]',
+    'paragraph 확인 끝',
     'paragraph 木材(목재)',
     'table',
     'paragraph 표 2 마감재',
     'divider',
     'paragraph [1] 국산',
   ]);
-  expect(recordOf(blocks[4]?.content).columnWidths).toEqual([100, 200, 100, 100]);
-  expect(blocks[4]?.props).toMatchObject({ rowHeights: '[80,80]' });
+  expect(listOf(blocks[3]?.content)).toMatchObject([{ styles: { backgroundColor: 'yellow' } }, { styles: {} }]);
+  expect(recordOf(blocks[5]?.content).columnWidths).toEqual([100, 200, 100, 100]);
+  expect(blocks[5]?.props).toMatchObject({ rowHeights: '[80,80]' });
   expect(omissions).toEqual(['drawing']);
 });
 

@@ -5,19 +5,22 @@ import { pageColorName } from '../pageColors.ts';
 import { type CellText, type ImportedCell, tableEntry } from '../tableBlock.ts';
 import { attributeNamed, childNamed, childrenNamed, localName, numberNamed } from '../xmlNames.ts';
 import { docxBorders } from './docxBorders.ts';
-import { isOn } from './docxStyles.ts';
+import { docxCellStyles } from './docxCellStyles.ts';
+import { firstWith, isOn } from './docxStyles.ts';
 
 const TWIPS_PER_PIXEL = 15;
 const VERTICAL = { center: 'middle', bottom: 'bottom' } as const;
 
 interface TableContext {
-  readText: (cell: XmlElement) => CellText;
+  /** `styles` are the parts of the table style that apply to the cell. */
+  readText: (cell: XmlElement, styles: readonly XmlElement[]) => CellText;
   /** Returns the table style with that id, followed by its base styles. */
   stylesOf: (id: string | undefined) => readonly XmlElement[];
 }
 
 export function docxTable(table: XmlElement, { readText, stylesOf }: TableContext): ImportedEntry[] {
-  const bordersOf = docxBorders(table, stylesOf(attributeNamed(childNamed(table, 'tblPr', 'tblStyle'), 'val')));
+  const styles = stylesOf(attributeNamed(childNamed(table, 'tblPr', 'tblStyle'), 'val'));
+  const bordersOf = docxBorders(table, styles);
   const grid = childrenNamed(childNamed(table, 'tblGrid'), 'gridCol').map(
     (column) => numberNamed(column, 'w') / TWIPS_PER_PIXEL,
   );
@@ -26,6 +29,7 @@ export function docxTable(table: XmlElement, { readText, stylesOf }: TableContex
   const properties = new Map<ImportedCell, XmlElement | undefined>();
   let headerRows = 0;
   const sources = partsOf(table, 'tr');
+  const stylesOfCell = docxCellStyles(table, styles, { rows: sources.length, columns: grid.length });
   const widths: CellWidth[] = [];
   const rows = sources.map((row, index) => {
     const ofRow = childNamed(row, 'trPr');
@@ -49,13 +53,15 @@ export function docxTable(table: XmlElement, { readText, stylesOf }: TableContex
       if (above) continued.push(above);
       else {
         const vertical = attributeNamed(childNamed(looks, 'vAlign'), 'val') as keyof typeof VERTICAL;
+        const cellStyles = stylesOfCell({ row: index, column, colspan });
+        const fills = [looks, ...cellStyles.map((style) => childNamed(style, 'tcPr'))];
         const cell: ImportedCell = {
-          ...readText(source),
+          ...readText(source, cellStyles),
           column,
           colspan,
           rowspan: 1,
           verticalAlignment: VERTICAL[vertical] ?? 'top',
-          backgroundColor: pageColorName(attributeNamed(childNamed(looks, 'shd'), 'fill')),
+          backgroundColor: pageColorName(attributeNamed(firstWith(fills, 'shd'), 'fill')),
           borders: '',
         };
         properties.set(cell, looks);

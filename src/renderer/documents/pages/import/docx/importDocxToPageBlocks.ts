@@ -5,6 +5,7 @@ import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import {
   type Relationships,
   readRelationships,
+  relationshipOfType,
   relationshipsPathOf,
   resolvePartTarget,
 } from '../../../presentation/package/relationships.ts';
@@ -36,22 +37,22 @@ import { findDocxPageBreakSections } from './docxSections.ts';
 import { isOn, readDocxStyles } from './docxStyles.ts';
 import { docxTable } from './docxTable.ts';
 
-const DOCUMENT = 'word/document.xml';
-
 interface DocxContext extends DocxRuns {
   nextListPlace: NextListPlace;
   pageBreaks: ReadonlyMap<XmlElement, boolean>;
 }
 
 export async function importDocxToPageBlocks(archive: OfficeArchive): Promise<ImportedDocument> {
-  const document = xmlPartOf(archive, DOCUMENT);
+  const main = partPathOf(archive, { name: 'document', type: 'officeDocument', owner: '' });
+  const document = xmlPartOf(archive, main);
   if (!document) throw codedError('page_import_docx_invalid');
+  const pathOf = (name: string) => partPathOf(archive, { name, type: name, owner: main });
   const { images, addImage } = createImageList(archive);
   const notes = createDocxNotes();
   const omissions: OmissionKind[] = [];
   const shared = {
-    styles: readDocxStyles(xmlPartOf(archive, 'word/styles.xml')),
-    nextListPlace: createDocxListPlaces(xmlPartOf(archive, 'word/numbering.xml')),
+    styles: readDocxStyles(xmlPartOf(archive, pathOf('styles'))),
+    nextListPlace: createDocxListPlaces(xmlPartOf(archive, pathOf('numbering'))),
     pageBreaks: findDocxPageBreakSections(document),
     sizeCounts: new Map(),
     markOfNote: notes.markOf,
@@ -59,7 +60,7 @@ export async function importDocxToPageBlocks(archive: OfficeArchive): Promise<Im
   };
   /** Each part of the file has its own links and images. */
   function contextOf(part: string): DocxContext {
-    const relationships = relationshipsOf(archive, part);
+    const relationships = relationshipsOf(archive, part, part === main ? xmlPartOf : soundXmlPartOf);
     const context: DocxContext = {
       ...shared,
       ownMark: '',
@@ -71,9 +72,9 @@ export async function importDocxToPageBlocks(archive: OfficeArchive): Promise<Im
     return context;
   }
 
-  const entries = entriesOf(elementNamed(document, 'body'), contextOf(DOCUMENT));
+  const entries = entriesOf(elementNamed(document, 'body'), contextOf(main));
   const noteEntries = (['footnote', 'endnote'] as const).flatMap((kind) => {
-    const part = `word/${kind}s.xml`;
+    const part = pathOf(`${kind}s`);
     const elements = childrenNamed(soundXmlPartOf(archive, part), kind);
     const texts = new Map(elements.map((note) => [attributeNamed(note, 'id'), note]));
     const context = contextOf(part);
@@ -86,8 +87,15 @@ export async function importDocxToPageBlocks(archive: OfficeArchive): Promise<Im
   return { blocks: finishBlocks(withNotes(entries, noteEntries), shared.sizeCounts), images, omissions };
 }
 
-function relationshipsOf(archive: OfficeArchive, part: string): Relationships {
-  const root = (part === DOCUMENT ? xmlPartOf : soundXmlPartOf)(archive, relationshipsPathOf(part));
+/** Some programs use other names than "word/document.xml", for example "word/document2.xml". */
+function partPathOf(archive: OfficeArchive, { name, type, owner }: { name: string; type: string; owner: string }) {
+  const standard = `word/${name}.xml`;
+  if (archive.has(standard)) return standard;
+  return resolvePartTarget(owner, relationshipOfType(relationshipsOf(archive, owner), `/${type}`)?.target ?? '');
+}
+
+function relationshipsOf(archive: OfficeArchive, part: string, read = soundXmlPartOf): Relationships {
+  const root = read(archive, relationshipsPathOf(part));
   return root ? readRelationships(root) : new Map();
 }
 
@@ -109,7 +117,7 @@ function entriesOf(body: XmlElement | undefined, context: DocxContext): Imported
         return isDeletedParagraph(element) ? [] : paragraphEntries(element, context);
       case 'tbl':
         return docxTable(element, {
-          readText: (cell) => textOfCell(cell, context),
+          readText: (cell, styles) => textOfCell(cell, context, styles),
           stylesOf: context.styles.ofTable,
         });
       case 'sdt':
@@ -118,6 +126,10 @@ function entriesOf(body: XmlElement | undefined, context: DocxContext): Imported
       case 'ins':
       case 'moveTo':
         return entriesOf(element, context);
+      case 'altChunk':
+        // Another document, for example a web page, that Word adds to the text when it opens the file.
+        context.omit('object');
+        return [];
       default:
         return [];
     }
@@ -137,21 +149,25 @@ function paragraphEntries(paragraph: XmlElement, context: DocxContext): Imported
   ];
 }
 
-/** In a cell, headings have the look of their style, because it can only contain plain text. */
-function readParagraph(paragraph: XmlElement, context: DocxContext, isInCell = false) {
+/**
+ * `cellStyles` are those of the table, for a paragraph in a cell. There, headings have the look of their style, because
+ * a cell can only contain plain text.
+ */
+function readParagraph(paragraph: XmlElement, context: DocxContext, cellStyles?: readonly XmlElement[]) {
   const properties = childNamed(paragraph, 'pPr');
-  const styles = context.styles.ofParagraph(attributeNamed(childNamed(properties, 'pStyle'), 'val'));
-  const form = docxParagraphForm(properties, styles, context.nextListPlace(properties, styles));
-  const pieces = readDocxPieces(paragraph, context, { styles, isHeading: form.type === 'heading' && !isInCell });
+  const own = context.styles.ofParagraph(attributeNamed(childNamed(properties, 'pStyle'), 'val'));
+  const styles = cellStyles ? [...own, ...cellStyles] : own;
+  const form = docxParagraphForm(properties, styles, context.nextListPlace(properties, own));
+  const pieces = readDocxPieces(paragraph, context, { styles, isHeading: form.type === 'heading' && !cellStyles });
   return { properties, form, pieces };
 }
 
 /** Nested tables become text. */
-function textOfCell(cell: XmlElement, context: DocxContext): CellText {
+function textOfCell(cell: XmlElement, context: DocxContext, styles: readonly XmlElement[]): CellText {
   return cellTextOf(
     cell.children.flatMap((element): { form: Pick<ParagraphForm, 'list' | 'props'>; pieces: readonly Piece[] }[] => {
       if (localName(element) === 'p') {
-        return isDeletedParagraph(element) ? [] : [readParagraph(element, context, true)];
+        return isDeletedParagraph(element) ? [] : [readParagraph(element, context, styles)];
       }
       const entries = entriesOf({ ...element, children: [element] }, context);
       return entries.length > 0 ? [{ form: { props: {} }, pieces: [{ kind: 'blocks', entries }] }] : [];

@@ -3,6 +3,7 @@ import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { type ImportedEntry, linkAddress, type OmissionKind, type Piece, type TextPiece } from '../documentPieces.ts';
 import { plainTextOf } from '../linePieces.ts';
 import { formatListNumber } from '../listNumbers.ts';
+import { pageColorName } from '../pageColors.ts';
 import { withSmallDigits } from '../smallDigits.ts';
 import {
   attributeNamed,
@@ -61,16 +62,28 @@ export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[
   let href: string | null = null;
   /** True while reading text that was deleted with change tracking. */
   let isDeleted = false;
+  /** The color of the highlighter, or null. */
+  let highlight: string | null = null;
   const floating: { piece: Piece; offset: number }[] = [];
 
   function textPieces(element: XmlElement, shape: HwpxTextShape): TextPiece[] {
+    const pieces: TextPiece[] = [];
     let text = '';
+    const endPiece = () => {
+      const styles = highlight ? { ...shape.styles, backgroundColor: highlight } : shape.styles;
+      pieces.push(...piecesOf(withSmallDigits(text, shape.position), { ...shape, styles }));
+      text = '';
+    };
     for (const part of mixedContentOf(element)) {
       const name = typeof part === 'string' ? '' : localName(part);
       if (name === 'deleteBegin' || name === 'deleteEnd') isDeleted = name === 'deleteBegin';
-      else if (!isDeleted) text += typeof part === 'string' ? part : (CHARACTERS[name] ?? '');
+      else if (typeof part !== 'string' && (name === 'markpenBegin' || name === 'markpenEnd')) {
+        endPiece();
+        highlight = name === 'markpenBegin' ? pageColorName(attributeNamed(part, 'color')) : null;
+      } else if (!isDeleted) text += typeof part === 'string' ? part : (CHARACTERS[name] ?? '');
     }
-    return piecesOf(withSmallDigits(text, shape.position), shape);
+    endPiece();
+    return pieces;
   }
 
   function piecesOf(text: string, { styles, size }: HwpxTextShape): TextPiece[] {
