@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test, vi } from 'vitest';
+import { makeVideo } from '../cloud/api/ai/drawing/video.ts';
 import { writeDocx } from '../server/shared/officeFormats/docxWrite.ts';
 import { primaryBoardCanvasId } from '../src/shared/board/rows/boardCanvasIds.ts';
 import { createDocuments, nodesOn, problemOf } from './support/carriedItems/items.ts';
@@ -157,6 +158,46 @@ test.each<[Board, author: Name, reader: Name]>([
   const cards = documents.filter(({ type }) => ['noteNode', 'sheetNode', 'slideDocumentNode'].includes(type));
   for (const card of [officeFile, ...cards])
     await expect.poll(() => problemOf(to, boards[kind], card), { ...SOON, message: card.type }).toBeNull();
+});
+
+test.each<[Board, author: Name]>([
+  ['external', 'eva'],
+  ['team', 'jun'],
+  ['shared', 'jun'],
+])('%s board: a video that %s sends from a phone plays for the owner', async (kind, author) => {
+  await useAs(second, author);
+  await useAs(first, 'mina');
+  const { page } = second;
+  await openBoard(second, kind);
+  const film = join(folder, `${kind}.mp4`);
+  const start = await sharp({
+    create: { width: 320, height: 180, channels: 3, background: { r: 0, g: kind.length * 30, b: 90 } },
+  })
+    .png()
+    .toBuffer();
+  await writeFile(
+    film,
+    (await makeVideo({ start, end: null, seconds: 1, resolution: 180, aspect: null, prompt: '' })).bytes,
+  );
+
+  await page.setViewportSize({ width: 390, height: 844 });
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, '사진').click();
+  await button(page, '사진 보내기').click();
+  await (await chooser).setFiles(film);
+  await page.getByText('파일 1개를 보냈어요.').waitFor(SOON);
+  await page.setViewportSize({ width: 1400, height: 900 });
+
+  const isVideo = ({ type, data }: { type: string; data: Record<string, unknown> }) =>
+    type === 'mediaNode' && data.mimeType === 'video/mp4';
+  await expect.poll(async () => (await nodesOn(cloud, boards[kind])).filter(isVideo).length, SOON).toBe(1);
+  await first.page.reload();
+  await openBoard(first, kind);
+  await first.page.keyboard.press('Shift+1');
+  await button(first.page, '재생').first().click();
+  await expect
+    .poll(() => first.page.locator('video').evaluate((video: HTMLVideoElement) => video.videoWidth), SOON)
+    .toBeGreaterThan(0);
 });
 
 test('shows the tabs of all boards again after the next sign-in', async () => {

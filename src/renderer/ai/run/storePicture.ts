@@ -3,7 +3,7 @@ import type { AssetSaveAnswer } from '../../../shared/channels/asset.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { withinStorageLimit } from '../../board/nodes/picture/withinStorageLimit.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
-import { draftMarkerOf } from './teamScope.ts';
+import { draftMarkerOf } from '../../project/pictures/draftMarker.ts';
 
 export interface PictureUse {
   /** The board that the run is for. The server of a team only reads pictures in the team's storage. */

@@ -3,7 +3,6 @@
  * for a team board without the team's id.
  */
 import type { AiSubmitRequest, TeamAiScope } from '../../../shared/channels/ai.ts';
-import type { AssetSaveRequest } from '../../../shared/channels/asset.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { projects } from '../../project/index.ts';
@@ -28,16 +27,4 @@ export function withTeamFields({ teamScope, ...request }: AiSubmitRequest) {
   if (!teamScope) return request;
   const { ownerScope, organizationId, projectId } = teamScope;
   return { ...request, ownerScope, organizationId, projectId, operationId: request.jobId };
-}
-
-/**
- * For pictures that are stored before the run that needs them, such as a mask. On a team board, they are stored in the
- * team's storage, because the server only reads them there.
- */
-export function draftMarkerOf(
-  boardId: string | null | undefined,
-  feature: string,
-  draftId: string = crypto.randomUUID(),
-): AssetSaveRequest['draftReferenceMarker'] {
-  return namesTeamBoard(boardId) ? { ownerScope: 'organization', boardId, draftId, feature } : null;
 }

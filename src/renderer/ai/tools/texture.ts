@@ -5,8 +5,8 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { pixelsOf, type Region, readRegion, WHOLE_PICTURE } from '../../board/stage/region.ts';
+import { draftMarkerOf } from '../../project/pictures/draftMarker.ts';
 import { loadImage } from '../board/pictureFacts.ts';
-import { draftMarkerOf } from '../run/teamScope.ts';
 import { type Restore, refusalOf, requireSource, SOURCE_MISSING, type SubmitTool } from './tool.ts';
 
 /** The maximum size of the source. A larger one would not improve the result. */

@@ -44,6 +44,7 @@ export function MobileHome() {
   // The selected team is missing if the account has left it.
   const space = spaces.find(({ key }) => key === chosenSpace) ?? null;
   const shown = space ? sections.filter(({ key }) => key === space.key) : sections;
+  const projectIds = sections.flatMap(({ rows }) => rows.map(({ item }) => item.board.id));
   /** The folder for new projects, in the selected space. */
   const folderId = folders.find(
     (folder) => space?.organizationId && folder.organizationId === space.organizationId,
@@ -56,7 +57,7 @@ export function MobileHome() {
   const menuOf = (item: ProjectItem): MenuGroup[] => {
     const canSend = canEditProjectItems({ board: item.board, project: item.folder });
     const send = async () => {
-      const files = await choosePhotos();
+      const files = await choosePhotos([item.board.id]);
       if (files.length) await sendPhotosToProject(item.board.id, files);
     };
     const entries = [canSend && { label: t('phone:photos.send'), icon: ImageUp, run: () => void send() }];
@@ -81,7 +82,7 @@ export function MobileHome() {
               <IconButton
                 icon={ImageUp}
                 label={t('phone:photos.send')}
-                onClick={guard(() => void choosePhotos().then(setPhotos))}
+                onClick={guard(() => void choosePhotos(projectIds).then(setPhotos))}
               />
               {create}
             </span>

@@ -2,22 +2,28 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
+import { isVideoFile } from '../../project/photos/phoneVideos.ts';
 import { listProjects } from '../../project/projectItems.ts';
 import { resolveBoardThumbnailAssetId } from '../../project/records/boardRecord.ts';
 import { Dialog, Message, moveFocusWithArrows } from '../../ui/index.ts';
 import { ProjectPicture } from '../ProjectPicture.tsx';
-import { sendPhotosToProject } from './photoCommands.ts';
+import { sendPhotosToProject, takesVideos } from './photoCommands.ts';
 import styles from './SendPhotosDialog.module.css';
 
-/** Asks to which project the selected photos should be sent. */
+/** Asks to which project the selected photos and videos should be sent. */
 export function SendPhotosDialog({ files, onClose }: { files: readonly File[]; onClose: () => void }) {
   const { t, i18n } = useTranslation('phone');
   const folders = useStore(projects.store, (state) => state.projects);
   const items = listProjects(folders, { place: { kind: 'all' }, order: 'edited', language: i18n.language }).filter(
-    ({ board, folder }) => canEditProjectItems({ board, project: folder }),
+    ({ board, folder }) =>
+      canEditProjectItems({ board, project: folder }) && (!files.every(isVideoFile) || takesVideos(board.id)),
   );
   return (
-    <Dialog open onClose={onClose} title={t('photos.sendCount', { count: files.length })}>
+    <Dialog
+      open
+      onClose={onClose}
+      title={t(`${files.some(isVideoFile) ? 'files' : 'photos'}.sendCount`, { count: files.length })}
+    >
       {items.length > 0 ? (
         <>
           <p>{t('photos.where')}</p>

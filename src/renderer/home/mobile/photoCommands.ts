@@ -1,19 +1,38 @@
-/** Sends photos from the phone layout and shows the result. */
+/** Sends photos and videos from the phone layout and shows the result. */
+import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
-import { openBoards, photoUploads } from '../../project/index.ts';
+import { openBoards, photoUploads, projects } from '../../project/index.ts';
+import { isVideoFile } from '../../project/photos/phoneVideos.ts';
 import type { PhotoTarget, PhotoUpload } from '../../project/photos/photoUploads.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast } from '../../ui/index.ts';
-import { admitUploads, type UploadItem } from './uploadAdmission.ts';
+import {
+  acceptsVideos,
+  admitUploads,
+  type UploadItem,
+  type UploadState,
+  VIDEO_MAX_MEBIBYTES,
+} from './uploadAdmission.ts';
 
 /** Some operating systems return no MIME type for these files. */
 const PICTURE_NAME = /\.(heic|heif|avif|tiff?)$/i;
 
-export const choosePhotos = () => chooseFiles('image/*');
+/** `boardIds` are the projects to which the files can be sent. */
+export function choosePhotos(boardIds: readonly string[]): Promise<readonly File[]> {
+  return chooseFiles(boardIds.some(takesVideos) ? 'image/*,video/*' : 'image/*');
+}
 
-/** Adds the photos to the first board of the project. */
+export const takesVideos = (boardId: string) => acceptsVideos(kindOfTarget(boardId));
+
+function kindOfTarget(boardId: string): string {
+  const place = findBoard(projects.store.getState().projects, boardId);
+  return place ? resolveBoardAuthority(place).ownership : 'owned';
+}
+
+/** Adds the files to the first board of the project. */
 export async function sendPhotosToProject(boardId: string, files: readonly File[]): Promise<void> {
   await openBoards.readCanvases(boardId);
   const canvasId = canvasLists.getState()[boardId]?.[0]?.id ?? primaryBoardCanvasId(boardId);
@@ -23,38 +42,50 @@ export async function sendPhotosToProject(boardId: string, files: readonly File[
 export async function sendPhotos(target: PhotoTarget, files: readonly File[]): Promise<void> {
   await i18n.loadNamespaces('phone');
   const items = files.map((file) => ({ ...itemOf(file), file }));
-  // Other projects also accept videos, but the photo frames on boards can only contain images.
-  const { ready, blocked } = admitUploads(items, { targetKind: 'owned' });
+  const targetKind = kindOfTarget(target.boardId);
+  const { ready, blocked, states } = admitUploads(items, { targetKind });
+  const hasBlockedVideo = (state: UploadState) =>
+    items.some(({ id, kind }) => kind === 'video' && states.get(id) === state);
   const reasons = [
     blocked.too_large > 0 && i18n.t('phone:photos.tooLarge', { count: blocked.too_large }),
+    hasBlockedVideo('too_large') && i18n.t('phone:photos.videoLimit', { size: VIDEO_MAX_MEBIBYTES }),
     blocked.not_supported > 0 && i18n.t('phone:photos.notSupported', { count: blocked.not_supported }),
+    hasBlockedVideo('not_supported') && !acceptsVideos(targetKind) && i18n.t('phone:photos.videosElsewhere'),
   ].filter((reason) => reason !== false);
   if (reasons.length) addToast({ type: 'warning', message: reasons.join(' ') });
   if (!ready.length) return;
   // A shared key would let the next photos replace the only button that sends failed ones again.
   const notice = `phone-photos-${crypto.randomUUID()}`;
-  showSendingNotice(notice, ready.length);
   const chosen = ready.map(({ file }) => file);
-  showOutcome(notice, await photoUploads.send(target, chosen));
+  const sending: Sending = { notice, texts: chosen.some(isVideoFile) ? 'files' : 'photos' };
+  showSendingNotice(sending, ready.length);
+  showOutcome(sending, await photoUploads.send(target, chosen));
 }
 
-async function retry(notice: string, ids: readonly string[]): Promise<void> {
-  showSendingNotice(notice, ids.length);
-  showOutcome(notice, await photoUploads.retry(ids));
+interface Sending {
+  notice: string;
+  /** The texts speak of files if there are videos among the photos. */
+  texts: 'photos' | 'files';
 }
 
-function showSendingNotice(notice: string, count: number): void {
-  addToast({ message: i18n.t('phone:photos.sending', { count }), duration: 0, replaceKey: notice });
+async function retry(sending: Sending, ids: readonly string[]): Promise<void> {
+  showSendingNotice(sending, ids.length);
+  showOutcome(sending, await photoUploads.retry(ids));
 }
 
-function showOutcome(notice: string, uploads: readonly PhotoUpload[]): void {
+function showSendingNotice({ notice, texts }: Sending, count: number): void {
+  addToast({ message: i18n.t(`phone:${texts}.sending`, { count }), duration: 0, replaceKey: notice });
+}
+
+function showOutcome(sending: Sending, uploads: readonly PhotoUpload[]): void {
+  const { notice, texts } = sending;
   const all = uploads.filter(({ state }) => state === 'failed');
   // Sending these again would fail again.
   const unreadable = all.filter(({ errorCode }) => errorCode === 'photo_unreadable').length;
   const failed = all.filter(({ errorCode }) => errorCode !== 'photo_unreadable').map(({ id }) => id);
   const sent = uploads.length - all.length;
   const message = [
-    sent > 0 && i18n.t('phone:photos.sent', { count: sent }),
+    sent > 0 && i18n.t(`phone:${texts}.sent`, { count: sent }),
     unreadable > 0 && i18n.t('phone:photos.notSupported', { count: unreadable }),
   ]
     .filter(Boolean)
@@ -65,11 +96,11 @@ function showOutcome(notice: string, uploads: readonly PhotoUpload[]): void {
   }
   addToast({
     type: 'error',
-    title: i18n.t('phone:photos.failed', { count: failed.length }),
+    title: i18n.t(`phone:${texts}.failed`, { count: failed.length }),
     message: message || i18n.t('common:boardList.offlineHint'),
     duration: 0,
     replaceKey: notice,
-    actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry(notice, failed) }],
+    actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry(sending, failed) }],
   });
 }
 

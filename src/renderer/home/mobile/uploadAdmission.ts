@@ -21,8 +21,15 @@ export interface UploadAdmission<Item> {
 
 const MEBIBYTE = 1024 * 1024;
 const IMAGE_MAX_BYTES = 50 * MEBIBYTE;
-const VIDEO_MAX_BYTES = 500 * MEBIBYTE;
-const VIDEO_TYPES: readonly string[] = ['video/mp4', 'video/quicktime', 'video/webm'];
+/** The largest file that the asset store accepts. Images are made smaller, but videos are stored as they are. */
+export const VIDEO_MAX_MEBIBYTES = 20;
+/** By the kind of the project. A user's own projects accept no videos, because their server keeps only photos. */
+const VIDEO_TYPES: Readonly<Record<string, readonly string[]>> = {
+  shared: ['video/mp4', 'video/quicktime', 'video/webm'],
+  team: ['video/mp4', 'video/quicktime'],
+};
+
+export const acceptsVideos = (targetKind: string) => VIDEO_TYPES[targetKind] !== undefined;
 
 export function admitUploads<Item extends UploadItem>(
   items: readonly (Item | null | undefined)[],
@@ -44,6 +51,6 @@ function stateOf({ kind, type, size, file, skipped }: UploadItem, targetKind: st
   if (skipped === 'too_large') return 'too_large';
   if (skipped || !file) return 'not_supported';
   if (kind === 'image') return size > IMAGE_MAX_BYTES ? 'too_large' : 'ready';
-  if (kind !== 'video' || targetKind === 'owned' || !VIDEO_TYPES.includes(type.toLowerCase())) return 'not_supported';
-  return size > VIDEO_MAX_BYTES ? 'too_large' : 'ready';
+  if (kind !== 'video' || !VIDEO_TYPES[targetKind]?.includes(type.toLowerCase())) return 'not_supported';
+  return size > VIDEO_MAX_MEBIBYTES * MEBIBYTE ? 'too_large' : 'ready';
 }

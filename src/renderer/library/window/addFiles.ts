@@ -138,7 +138,7 @@ async function thumbnailOfFile(file: File, { kind, address, assetId }: FileFacts
 }
 
 async function pictureOf(file: File, { kind, address, assetId }: FileFacts): Promise<Blob | null> {
-  if (kind === 'video') return (await import('../../ai/videos/depictVideo.ts')).firstFrame(address);
+  if (kind === 'video') return (await import('../../project/pictures/firstFrame.ts')).firstFrame(address);
   if (kind === 'model_3d') {
     const { drawStill } = await import('../../ai/models/depictModel.ts');
     return drawStill(new Uint8Array(await file.arrayBuffer()));

@@ -1,6 +1,6 @@
 /**
- * Sends photos from the phone layout to a board. On a private board they wait at the server until the board is opened
- * somewhere, because only that window may save it. On a shared board they are added at once.
+ * Sends photos and videos from the phone layout to a board. On a private board, photos wait at the server until the
+ * board is opened somewhere, because only that window may save it. On a shared board, everything is added at once.
  */
 import { createStore } from 'zustand/vanilla';
 import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
@@ -15,6 +15,7 @@ import { captureAccountScope, type InvokeMain, invokeMain } from '../../bridge/i
 import { windowClose } from '../../platform/closing/index.ts';
 import { prepareImage } from '../pictures/prepareImage.ts';
 import type { BoardSession } from '../session/boardSession.ts';
+import { addVideoToBoard, isVideoFile, videoFileName } from './phoneVideos.ts';
 import { photoDateOf } from './photoDate.ts';
 import { photoDropEdits } from './photoDropEdits.ts';
 
@@ -51,10 +52,11 @@ export function createPhotoUploads({ openLiveBoard, invoke = invokeMain }: Photo
   }
 
   async function send(target: PhotoTarget, chosen: readonly File[]): Promise<readonly PhotoUpload[]> {
-    const added = chosen.map((file): PhotoUpload => {
+    const added = chosen.map((file, index): PhotoUpload => {
       const id = crypto.randomUUID();
       files.set(id, file);
-      return { ...target, id, fileName: file.name, state: 'uploading' };
+      const fileName = isVideoFile(file) ? videoFileName(file.type, index + 1) : file.name;
+      return { ...target, id, fileName, state: 'uploading' };
     });
     store.setState(({ items }) => ({ items: [...items, ...added] }));
     return upload(target, added);
@@ -71,13 +73,19 @@ export function createPhotoUploads({ openLiveBoard, invoke = invokeMain }: Photo
 
   async function sendAll(target: PhotoTarget, uploads: readonly PhotoUpload[]): Promise<void> {
     const live = await openLiveBoard(target).catch((error) => ({ failure: error }));
-    const sendOne = async ({ id }: PhotoUpload) => {
+    const sendOne = async ({ id, fileName }: PhotoUpload) => {
       try {
         const file = files.get(id);
         if (live && 'failure' in live) throw live.failure;
         if (!file) throw codedError('photo_file_missing');
-        const photo = { id, ...(await readPhotoFile(file)) };
-        await (live ? addToBoard(live.session, photo) : storeOnServer(target, photo, invoke));
+        if (isVideoFile(file)) {
+          // The server keeps only photos for later.
+          if (!live) throw codedError('photo_board_in_use');
+          await addVideoToBoard(live.session, { id, file, fileName }, invoke);
+        } else {
+          const photo = { id, ...(await readPhotoFile(file)) };
+          await (live ? addToBoard(live.session, photo) : storeOnServer(target, photo, invoke));
+        }
         files.delete(id);
         update(id, { state: 'sent' });
       } catch (error) {

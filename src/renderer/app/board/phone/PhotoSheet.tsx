@@ -4,6 +4,7 @@ import { photoItemIdFromCard } from '../../../../shared/board/nodes/boardPhotoDr
 import { textOf as stringOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
+import { pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { choosePhotos, sendPhotos } from '../../../home/mobile/photoCommands.ts';
 import { ProjectPicture } from '../../../home/ProjectPicture.tsx';
 import { useBoardSession } from '../../../project/session/BoardSessionContext.ts';
@@ -20,15 +21,14 @@ export function PhotoSheet({ onClose }: { onClose: () => void }) {
   const days = photoDays(
     items.flatMap((item) => {
       const id = photoItemIdFromCard(item.node);
-      const { photoDate, assetId, label } = item.node.data;
-      return id
-        ? [{ id, item, photoDate: stringOf(photoDate), assetId: stringOf(assetId), name: stringOf(label) }]
-        : [];
+      const { photoDate, label } = item.node.data;
+      const { assetId } = pictureOf(item.node);
+      return id ? [{ id, item, photoDate: stringOf(photoDate), assetId, name: stringOf(label) }] : [];
     }),
   );
 
   async function add(): Promise<void> {
-    const files = await choosePhotos();
+    const files = await choosePhotos([boardId]);
     if (!files.length) return;
     onClose();
     await sendPhotos({ boardId, canvasId }, files);

@@ -1,0 +1,14 @@
+import type { AssetSaveRequest } from '../../../shared/channels/asset.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
+
+/**
+ * For files that are stored before anything refers to them, such as a mask for an AI run. On a team board, they are
+ * stored in the team's storage, because only from there the server and the colleagues can read them.
+ */
+export function draftMarkerOf(
+  boardId: string | null | undefined,
+  feature: string,
+  draftId: string = crypto.randomUUID(),
+): AssetSaveRequest['draftReferenceMarker'] {
+  return namesTeamBoard(boardId) ? { ownerScope: 'organization', boardId, draftId, feature } : null;
+}
