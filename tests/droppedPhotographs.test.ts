@@ -171,8 +171,23 @@ test('shows photos with the same colors and proportions at each zoom', async () 
   await page.getByRole('menuitem', { name: 'My library' }).click();
   const library = await program.page('library');
   await button(library, 'Add files').first().waitFor();
-  await drop(library, { 'turned.webp': turned });
+  await drop(library, { 'turned.webp': turned, 'plan.tif': await photo(400).tiff().toBuffer() });
   await library.getByText('900 × 1200').waitFor();
+  await library.getByText('400 × 300').waitFor();
+
+  // The file library refuses new images, except with this extension.
+  const old = join(folder, 'turned.jfif');
+  await writeFile(old, turned);
+  await button(page, 'Library').first().click();
+  await page.getByRole('menuitem', { name: 'Files' }).click();
+  program.dialogs.answer('open', old);
+  await button(page, 'Upload files').first().click();
+  const row = page.getByRole('complementary').getByRole('button', { name: /^turned\.jfif/ });
+  await row.first().dblclick(PATIENCE);
+  const shown = page.getByRole('dialog').getByRole('img', { name: 'turned.jfif' });
+  await expect
+    .poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalHeight / image.naturalWidth), PATIENCE)
+    .toBeCloseTo(4 / 3);
 });
 
 /** Loads an image like a board does, and decodes it in the browser. */

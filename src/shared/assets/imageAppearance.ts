@@ -1,11 +1,14 @@
 /**
- * Finds images that browsers and the image library show differently. They are converted once, before they are stored.
- * Otherwise an image would change with the zoom, because boards show both the file and scaled copies of it.
+ * Finds images that browsers can't show, or show differently from the image library. They are converted once, before
+ * they are stored. Otherwise an image would change with the zoom, because boards show both the file and scaled copies
+ * of it.
  */
 
 /** Returns the bytes from `start` to `end`, or fewer at the end of the file. */
 type ReadBytes = (start: number, end: number) => Uint8Array | Promise<Uint8Array>;
 
+/** "II" or "MM" for the byte order, followed by 42. */
+const TIFF_STARTS = [0x49492a00, 0x4d4d002a];
 const EXIF_FLAG = 0x08;
 const ANIMATION_FLAG = 0x02;
 const ORIENTATION_TAG = 0x0112;
@@ -13,10 +16,11 @@ const UPRIGHT = 1;
 /** A JPEG file has few segments before its size. The limit ends the search in damaged files. */
 const MAX_SEGMENTS = 1000;
 
-/** Returns whether the file is a CMYK photo, or a WebP image with an orientation, which browsers ignore. */
+/** Returns whether the file is a TIFF image, a CMYK photo, or a WebP image with an orientation, which browsers ignore. */
 export async function hasUnstableAppearance(read: ReadBytes): Promise<boolean> {
   const head = viewOf(await read(0, 30));
   if (head.byteLength < 30) return false;
+  if (TIFF_STARTS.includes(head.getUint32(0))) return true;
   if (head.getUint16(0) === 0xffd8) return (await countJpegChannels(read)) === 4;
   const isExtendedWebp = textAt(head, 0) === 'RIFF' && textAt(head, 8) === 'WEBP' && textAt(head, 12) === 'VP8X';
   if (!isExtendedWebp) return false;

@@ -25,7 +25,11 @@ export const LIBRARY_KINDS: Readonly<Record<LibraryAssetType, Kind>> = {
     ],
     extensions: ['.pdf', '.ppt', '.pptx', '.dwg'],
   },
-  image: { assetTypes: ['image'], mimePrefix: 'image/', extensions: ['.png', '.jpg', '.jpeg', '.webp', '.avif'] },
+  image: {
+    assetTypes: ['image'],
+    mimePrefix: 'image/',
+    extensions: ['.png', '.jpg', '.jpeg', '.webp', '.avif', '.gif', '.bmp', '.tif', '.tiff'],
+  },
 };
 
 /** Nodes of these kinds can't be saved, whatever file they contain. */

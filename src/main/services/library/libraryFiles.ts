@@ -25,13 +25,8 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
 };
 const SOUGHT_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.webp', '.glb', '.fbx', '.mp4', '.webm', '.mov'];
 const LONGEST_EXTENSION = 12;
-/** Boards can also contain files of the last three types. */
-const KEPT_EXTENSIONS = new Set([
-  ...Object.values(LIBRARY_KINDS).flatMap(({ extensions }) => extensions),
-  '.gif',
-  '.bmp',
-  '.mkv',
-]);
+/** Boards can also contain the last type. */
+const KEPT_EXTENSIONS = new Set([...Object.values(LIBRARY_KINDS).flatMap(({ extensions }) => extensions), '.mkv']);
 
 export function extToMime(ext: string): string {
   return MIME_TYPES[ext] ?? 'application/octet-stream';

@@ -2,10 +2,12 @@ import { Download, ExternalLink } from 'lucide-react';
 import { Suspense, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { hasUnstableAppearance } from '../../../shared/assets/imageAppearance.ts';
 import type { LibraryView } from '../../../shared/channels/fileLibrary.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
-import { Button, Dialog, Message, Progress } from '../../ui/index.ts';
+import { prepareImage } from '../../project/pictures/prepareImage.ts';
+import { Button, Dialog, Message, Progress, SkeletonRows } from '../../ui/index.ts';
 import styles from './FileViewer.module.css';
 import { callFileLibrary, libraryErrorText, libraryScope } from './libraryCalls.ts';
 import { closeViewedFile, type ViewedFile, viewedFile } from './openLibraryFile.ts';
@@ -71,7 +73,7 @@ function Content({ name, url, mime }: { name: string; url: string; mime: string 
   const fail = () => setFailed(true);
   const [kind] = mime.split('/');
   if (hasFailed) return <Message role="alert" title={t('viewer.failed')} />;
-  if (kind === 'image') return <img className={styles.picture} src={url} alt={name} onError={fail} />;
+  if (kind === 'image') return <Photo name={name} url={url} onError={fail} />;
   // biome-ignore lint/a11y/useMediaCaption: these are the users' own recordings
   if (kind === 'video') return <video className={styles.picture} src={url} controls autoPlay onError={fail} />;
   // biome-ignore lint/a11y/useMediaCaption: these are the users' own recordings
@@ -82,6 +84,35 @@ function Content({ name, url, mime }: { name: string; url: string; mime: string 
       <PdfFile url={url} />
     </Suspense>
   );
+}
+
+function Photo({ name, url, onError }: { name: string; url: string; onError: () => void }) {
+  const [address, setAddress] = useState<string>();
+  useEffect(() => {
+    let converted: string | null = null;
+    let isOver = false;
+    void convertedPhoto(url)
+      .catch(() => null)
+      .then((photo) => {
+        if (isOver) return;
+        converted = photo && URL.createObjectURL(photo);
+        setAddress(converted ?? url);
+      });
+    return () => {
+      isOver = true;
+      if (converted) URL.revokeObjectURL(converted);
+    };
+  }, [url]);
+  return address ? <img className={styles.picture} src={address} alt={name} onError={onError} /> : <SkeletonRows />;
+}
+
+/** Returns null for photos that look here as they do on boards. For those, only the start of the file is read. */
+async function convertedPhoto(url: string): Promise<Blob | null> {
+  const isConverted = await hasUnstableAppearance(async (start, end) => {
+    const part = await fetch(url, { headers: { Range: `bytes=${start}-${end - 1}` } });
+    return new Uint8Array(await part.arrayBuffer());
+  });
+  return isConverted ? prepareImage(await (await fetch(url)).blob(), 'shrink') : null;
 }
 
 function TextFile({ url }: { url: string }) {

@@ -25,7 +25,7 @@ const library: English<typeof korean> = {
   adding: 'Adding file {{done}} of {{count}}',
   notAdded: {
     unsupported:
-      'The library only takes images, videos (MP4, WebM, MOV), 3D models (GLB, FBX, OBJ) and documents (PDF, PPT, DWG): {{names}}',
+      'The library only takes images (JPG, PNG, WebP, AVIF, GIF, BMP, TIFF), videos (MP4, WebM, MOV), 3D models (GLB, FBX, OBJ) and documents (PDF, PPT, DWG): {{names}}',
     tooLarge: 'Files over 500 MB can’t be added. Upload large files to the files of a project: {{names}}',
     unreadable: 'This file can’t be read: {{names}}',
     failed: 'Couldn’t add these files. Try again: {{names}}',

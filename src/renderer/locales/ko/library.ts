@@ -21,7 +21,7 @@ const library = {
   adding: '파일을 담는 중: {{count}}개 중 {{done}}개',
   notAdded: {
     unsupported:
-      '라이브러리에는 이미지, 동영상(MP4, WebM, MOV), 3D 모델(GLB, FBX, OBJ)과 문서(PDF, PPT, DWG)만 담을 수 있어요: {{names}}',
+      '라이브러리에는 이미지(JPG, PNG, WebP, AVIF, GIF, BMP, TIFF), 동영상(MP4, WebM, MOV), 3D 모델(GLB, FBX, OBJ)과 문서(PDF, PPT, DWG)만 담을 수 있어요: {{names}}',
     tooLarge: '500MB보다 큰 파일은 담을 수 없어요. 큰 파일은 프로젝트의 ‘파일’에 올려 주세요: {{names}}',
     unreadable: '읽을 수 없는 파일이에요: {{names}}',
     failed: '담지 못했어요. 다시 시도해 주세요: {{names}}',
