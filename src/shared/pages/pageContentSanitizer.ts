@@ -26,7 +26,7 @@ interface Removals {
 }
 
 const BLOCKED_TYPES: ReadonlySet<unknown> = new Set(['file', 'audio', 'video']);
-const ADDRESS_PROPS = ['url', 'src', 'href'];
+export const PAGE_ADDRESS_PROPS: readonly string[] = ['url', 'src', 'href'];
 /** The props of these blocks are normalized, so that no address can remain. */
 const NORMALIZED_TYPES: ReadonlySet<unknown> = new Set(['image', 'callout', PAGE_ESTIMATE_TYPE, PAGE_OFFICE_LINK_TYPE]);
 
@@ -36,7 +36,7 @@ const MAX_BLOCK_DEPTH = 500;
 const MAX_VALUE_DEPTH = 64;
 
 /**
- * `stored` is the content that the page already has. Its unsupported blocks are kept, because a newer version of the
+ * `stored` is content that the server already has. Its unsupported blocks are kept, because a newer version of the
  * program can have added them. The editor shows them as placeholders and never opens their addresses.
  */
 export function sanitizePageContent(blocks: unknown, { stored }: { stored?: unknown } = {}): SanitizedPageContent {
@@ -79,7 +79,8 @@ function sanitizeBlocks(blocks: readonly unknown[], removals: Removals, depth: n
   return kept.some(isLinkWithChildren) ? kept.flatMap(withChildrenBelow) : kept;
 }
 
-function unsupportedBlocksOf(blocks: unknown, depth = 0): PageBlock[] {
+/** Returns the blocks that are only kept if the server already has them. */
+export function unsupportedBlocksOf(blocks: unknown, depth = 0): PageBlock[] {
   if (!Array.isArray(blocks) || depth >= MAX_BLOCK_DEPTH) return [];
   return blocks
     .filter(isBlock)
@@ -88,7 +89,7 @@ function unsupportedBlocksOf(blocks: unknown, depth = 0): PageBlock[] {
 
 function isUnsupported({ type, props }: PageBlock): boolean {
   if (BLOCKED_TYPES.has(type)) return true;
-  const addresses = ADDRESS_PROPS.map((key) => recordOf(props)[key]);
+  const addresses = PAGE_ADDRESS_PROPS.map((key) => recordOf(props)[key]);
   return !NORMALIZED_TYPES.has(type) && addresses.some((value) => typeof value === 'string' && value.trim());
 }
 

@@ -116,6 +116,10 @@ describe('pages', () => {
     await lease.acquire('p', 'A');
     await pages.updatePageContent('p', [text('new'), video, { type: 'audio' }], 5, 'A');
     expect(row.content).toMatchObject([text('new'), video]);
+    // The user deletes the block, then undoes that.
+    await pages.updatePageContent('p', [text('new')], 6, 'A');
+    await pages.updatePageContent('p', [text('new'), video], 7, 'A');
+    expect(row.content).toMatchObject([text('new'), video]);
   });
 
   it('are restored to their previous content when registering their images fails', async () => {

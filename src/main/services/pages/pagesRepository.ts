@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import type { PostgrestError } from '@supabase/supabase-js';
 import type { PageFailure, PageRecord } from '../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../shared/pages/pageBlocks.ts';
-import { sanitizePageContent } from '../../../shared/pages/pageContentSanitizer.ts';
+import { sanitizePageContent, unsupportedBlocksOf } from '../../../shared/pages/pageContentSanitizer.ts';
 import { extractPageImageAssetIds } from '../../../shared/pages/pageImages.ts';
 import { PAGE_REVISION_CONFLICT_CODE } from '../../../shared/pages/pageSaveConflict.ts';
 import { type LooseRecord, parsedJson } from '../../../shared/records/looseValues.ts';
@@ -51,6 +51,18 @@ export function createPagesRepository({
   runWrite = runRemoteProjectWrite,
   references = { reconcile: reconcilePageImageAssetReferences, release: softDeletePageImageAssetReferences },
 }: PagesRepositoryParts) {
+  /**
+   * The unsupported blocks of all pages that were read since the start. A page may no longer have them when they are
+   * stored again, because users can undo their deletion and keep their own version as a copy.
+   */
+  const unsupported = new Map<string, PageBlock>();
+
+  function storableBlocks(content: unknown): PageBlock[] {
+    const given = typeof content === 'string' ? parsedJson(content) : content;
+    const { blocks } = sanitizePageContent(given, { stored: [...unsupported.values()] });
+    return JSON.parse(JSON.stringify(blocks), (_, value) => (typeof value === 'string' ? storableText(value) : value));
+  }
+
   async function readList(
     { columns, withoutIcon }: typeof PAGE_LIST,
     read: (columns: string) => PromiseLike<{ data: unknown; error: PostgrestError | null }>,
@@ -82,7 +94,11 @@ export function createPagesRepository({
       .limit(1)
       .maybeSingle();
     if (error) throw error;
-    return data && pageRecordOf(data);
+    const page = data && pageRecordOf(data);
+    for (const { id: _id, children: _children, ...block } of unsupportedBlocksOf(page?.content)) {
+      unsupported.set(JSON.stringify(block), block);
+    }
+    return page;
   }
 
   function write<Result>(account: PageAccount, operation: () => Promise<Result>): Promise<Result> {
@@ -207,7 +223,7 @@ export function createPagesRepository({
 
       const save = (value: readonly PageBlock[], from: number) =>
         lease.mutateWithLease({ pageId, operation: 'content', value, expectedRevision: from }, windowId, account);
-      const blocks = storableBlocks(content, standing.content);
+      const blocks = storableBlocks(content);
       return write(account, async () => {
         const saved = await save(blocks, expectedRevision);
         if (!saved.success) return saved;
@@ -220,7 +236,7 @@ export function createPagesRepository({
         const reconcile = await book(assetIds);
         if (reconcile.ok) return { success: true as const, page, assetReferences: reconcile };
 
-        const previous = storableBlocks(standing.content, standing.content);
+        const previous = storableBlocks(standing.content);
         const undone = await save(previous, expectedRevision + 1);
         const rollback = await book(extractPageImageAssetIds(previous));
         const now = undone.success ? pageRecordOf(undone.page) : page;
@@ -232,12 +248,6 @@ export function createPagesRepository({
       });
     },
   };
-}
-
-function storableBlocks(content: unknown, stored?: unknown): PageBlock[] {
-  const given = typeof content === 'string' ? parsedJson(content) : content;
-  const { blocks } = sanitizePageContent(given, { stored });
-  return JSON.parse(JSON.stringify(blocks), (_, value) => (typeof value === 'string' ? storableText(value) : value));
 }
 
 function revisionOf(value: unknown): number | null {

@@ -40,7 +40,7 @@ import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
 import { quickTyping } from './typing/quickTyping.ts';
 import { redoShortcut } from './typing/redoShortcut.ts';
-import { toEditorBlocks, toStoredBlocks } from './unsupported/unsupportedBlocks.ts';
+import { rememberUnknownProps, toEditorBlocks, toStoredBlocks } from './unsupported/unsupportedBlocks.ts';
 
 export interface PageEditorProps {
   /** The initial content. The editor also replaces its content with it when `reloadToken` changes. */
@@ -69,6 +69,7 @@ export default function PageEditor(props: PageEditorProps) {
   const language = i18n.language === 'en' ? 'en' : 'ko';
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new editor reads it, and converting it is slow
   const initialContent = useMemo(() => toEditorBlocks(blocks), [language]);
+  const [unknownProps] = useState(() => rememberUnknownProps(blocks));
   const editor = useCreateBlockNote(
     {
       schema: pageSchema,
@@ -111,6 +112,7 @@ export default function PageEditor(props: PageEditorProps) {
     if (shownToken.current === reloadToken) return;
     shownToken.current = reloadToken;
     isReloading.current = true;
+    rememberUnknownProps(blocks, unknownProps);
     showBlocks(editor as unknown as PageEditorCore, blocks);
     isReloading.current = false;
   }, [reloadToken]);
@@ -136,7 +138,9 @@ export default function PageEditor(props: PageEditorProps) {
             if (!isTextEdit(laidOut.current, doc))
               setLayout(layoutStylesOf(editor.document as readonly PageBlock[], editable));
             laidOut.current = doc;
-            if (!isReloading.current) onChange(() => toStoredBlocks(docToBlocks(doc) as readonly PageBlock[]));
+            if (!isReloading.current) {
+              onChange(() => toStoredBlocks(docToBlocks(doc) as readonly PageBlock[], unknownProps));
+            }
           }}
         >
           <style>{layout}</style>

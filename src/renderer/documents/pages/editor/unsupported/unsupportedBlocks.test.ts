@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
 import { showBlocks } from '../showBlocks.ts';
-import { toEditorBlocks, toStoredBlocks } from './unsupportedBlocks.ts';
+import { rememberUnknownProps, toEditorBlocks, toStoredBlocks } from './unsupportedBlocks.ts';
 
 const text = (words: string, styles = {}) => ({ type: 'text', text: words, styles });
 const line = (id: string) => ({ id, type: 'paragraph', content: [text(id)], children: [] });
@@ -14,6 +14,7 @@ it.each<[string, PageBlock]>([
   ['an unknown type', { id: 'x', type: 'poll', props: { votes: 3 }, content: { options: ['oak'] }, children: [] }],
   ['no text in a table', { id: 'x', type: 'table', content: 'oak', children: [] }],
   ['an unknown text style', { id: 'x', type: 'paragraph', content: [text('a', { glow: true })], children: [] }],
+  ['an unknown prop', { ...line('x'), props: { mood: 'warm' } }],
   ['an unknown inline item', { id: 'x', type: 'heading', content: [{ type: 'mention', props: {} }], children: [] }],
 ])('opens a page with %s and returns the block unchanged', (_, block) => {
   const page = [line('first'), { ...line('parent'), children: [block] }, line('end')];
@@ -21,7 +22,7 @@ it.each<[string, PageBlock]>([
   const updated = BlockNoteEditor.create({ schema: pageSchema, initialContent: toEditorBlocks([line('first')]) });
   showBlocks(updated as unknown as PageEditorCore, page);
   for (const editor of [opened, updated]) {
-    const stored = toStoredBlocks(editor.document as readonly PageBlock[]);
+    const stored = toStoredBlocks(editor.document as readonly PageBlock[], rememberUnknownProps(page));
     expect(stored).toMatchObject([{ id: 'first' }, { id: 'parent' }, { id: 'end' }]);
     expect(stored[1]?.children?.[0]).toMatchObject(block);
   }
