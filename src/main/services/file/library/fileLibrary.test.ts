@@ -111,6 +111,21 @@ test.each([
   expect(remote.objects.get(transfers[0]?.id ?? '')?.equals(bytes)).toBe(true);
 });
 
+test('restarts an upload although the list is full', async () => {
+  const { path } = await makeFile('plan.dwg', 10);
+  const library = start();
+  remote.hooks.onPart = () => new Promise(() => {});
+  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  await uploadUntil(library, 'uploading');
+  for (const count of [20, 20, 20, 20, 19]) {
+    await library.enqueue(scope(), { ...PLACE, paths: Array<string>(count).fill(path) });
+  }
+  await expect(library.enqueue(scope(), { ...PLACE, paths: [path] })).rejects.toThrow('file_library_queue_full');
+  await library.action(scope(), id, 'pause');
+  await library.action(scope(), id, 'restart');
+  expect(await library.prepareForShutdown(Date.now() + 3000)).toEqual({ ready: true });
+});
+
 test('names the reason if the source can’t be read', async () => {
   const { path } = await makeFile('plan.dwg', 1000);
   const library = start();

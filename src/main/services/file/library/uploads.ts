@@ -212,14 +212,16 @@ export function createUploads({
   async function startOver(scope: SignedInScope, task: UploadTask, path: string): Promise<void> {
     const { boardId, boardName, categoryId } = task.record;
     if (!canCancel(task)) throw codedError('file_library_completion_in_progress');
+    // Set this first: the new upload takes the row of the old one, also if the list is full.
+    task.isReplaced = true;
     try {
       await enqueue(scope, { boardId, boardName, categoryId, paths: [path] });
     } catch (error) {
+      task.isReplaced = false;
       // If the file was moved meanwhile, the row must offer to choose it again.
       if (codeOf(error) === 'ENOENT') task.errorCode = 'ENOENT';
       throw error;
     }
-    task.isReplaced = true;
     await cancel(scope, task);
   }
 
@@ -266,8 +268,8 @@ export function createUploads({
 
   async function countFreeRows(scope: SignedInScope): Promise<number> {
     await load(scope);
-    const rows = tasks.values().reduce((sum, { record }) => sum + Number(record.userId === scope.userId), 0);
-    return Math.max(0, MAX_ROWS - rows);
+    const rows = tasks.values().filter((task) => task.record.userId === scope.userId && !task.isReplaced);
+    return Math.max(0, MAX_ROWS - rows.toArray().length);
   }
 
   server.onAccountChange(() => {
