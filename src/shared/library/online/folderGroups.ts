@@ -60,6 +60,13 @@ export interface FolderGroup {
   folderIds: string[];
 }
 
+/** For the image models, which get their instructions in English. Unknown folders keep their own name. */
+export function englishFolderName(name: string): string {
+  const names: (readonly string[])[] = Object.values(GROUPS).flatMap((group) => Object.values(group));
+  const known = names.find((each) => each.includes(name.trim().toLowerCase()));
+  return known?.at(-1) ?? name;
+}
+
 /** Finds furniture in other folders, too. */
 const FURNITURE_TAG = 'furniture';
 

@@ -1,4 +1,5 @@
 /** Describes the materials to the image model, in English. */
+import { englishFolderName } from '../../../../shared/library/online/folderGroups.ts';
 import type { SurfaceType } from '../../../../shared/vision/masks.ts';
 import type { OnlineMaterialContext, VisualizerSurface } from '../surfaces.ts';
 
@@ -44,7 +45,7 @@ export function buildSelectedMaterialPromptLines(context: OnlineMaterialContext 
   if (!context) return [];
   const { categoryId, folderId, folderLabel, materialName } = context;
   const materialClass = inferMaterialClass(context);
-  const finish = folderLabel ?? folderId;
+  const finish = folderLabel ? englishFolderName(folderLabel) : folderId;
   return [
     '',
     '[Selected Material]',

@@ -34,11 +34,13 @@ it.each([
 });
 
 it('describes the material to the model, and omits it if there is none', () => {
-  expect(buildSelectedMaterialPromptLines({ ...MATERIAL, materialName: 'Oak' })).toEqual([
+  expect(buildSelectedMaterialPromptLines({ ...MATERIAL, folderLabel: '포세린 타일', materialName: 'Sand' })).toEqual([
     '',
     '[Selected Material]',
     '- Category: interior finish.',
-    '- Library material: Oak.',
+    '- Finish type: porcelain tiles.',
+    '- Library material: Sand.',
+    '- Material behavior: hard tiles of one size with straight, even grout lines.',
   ]);
   expect(buildSelectedMaterialPromptLines(null)).toEqual([]);
 });
