@@ -1,40 +1,28 @@
 /** Saves the planned room on this computer, so that it survives a crash or a restart. */
-import { useEffect, useRef } from 'react';
+import { useState } from 'react';
 import type { PlainRecord } from '../../../shared/board/model.ts';
-import { isRecord } from '../../../shared/records/looseValues.ts';
-import { createDrafts } from '../../platform/drafts/drafts.ts';
-import { useDebouncedSave } from '../../platform/drafts/useDebouncedSave.ts';
+import { isRecord, recordOf } from '../../../shared/records/looseValues.ts';
+import { createDrafts, type Draft } from '../../platform/drafts/drafts.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
+import { useToolDraft } from '../kit/page/useToolDraft.ts';
 import type { Domain } from './room/roomShape.ts';
+import { CONCEPT_TOOL } from './submitConcept.ts';
 
-const SAVE_DELAY_MS = 600;
 const rooms = createDrafts('concept-room');
 
-export function useSavedRoom({ settings, change }: Pick<ToolSession, 'settings' | 'change'>): void {
-  const room = useRef(rooms.of('current')).current;
-  const scheduleSave = useDebouncedSave('current', SAVE_DELAY_MS);
-  const newest = useRef({ settings, change });
-  newest.current = { settings, change };
-  const isEmpty = Object.keys(settings).length === 0;
+export function useSavedRoom(session: ToolSession): void {
+  const [draft] = useState(draftOfRoom);
+  useToolDraft(CONCEPT_TOOL, session, draft);
+}
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the page opens. Later, empty settings mean that the user has started over.
-  useEffect(() => {
-    if (!isEmpty) return;
-    let isCurrent = true;
-    void room.read().then((kept) => {
-      // The user may have started another room in the meantime.
-      const isFree = isCurrent && Object.keys(newest.current.settings).length === 0;
-      if (isFree && isRecord(kept)) newest.current.change({ settings: kept as PlainRecord });
-    });
-    return () => {
-      isCurrent = false;
-    };
-  }, []);
-
-  useEffect(() => {
-    // Also replaces a save that is still waiting after the user has started over.
-    scheduleSave(async () => isEmpty || room.write(settings));
-  }, [room, settings, isEmpty, scheduleSave]);
+/** The source is left out, because the room itself is the source. */
+function draftOfRoom(): Draft {
+  const room = rooms.of('current');
+  return {
+    read: async () => ({ settings: await room.read() }),
+    write: (content) => room.write(recordOf(content).settings),
+    remove: room.remove,
+  };
 }
 
 /** Saves the plan of one domain, and returns the saved plan of the other one. */

@@ -3,9 +3,7 @@ import { textOf } from '../../../shared/records/looseValues.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { measureStoredPicture } from '../board/pictureFacts.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
-import { useMask } from '../kit/mask/useMask.ts';
-import { useMaskDraft } from '../kit/mask/useMaskDraft.ts';
-import { useStoredMask } from '../kit/mask/useStoredMask.ts';
+import { usePageMask } from '../kit/mask/usePageMask.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
 import { prepareErase } from '../tools/prepareErase.ts';
@@ -14,13 +12,11 @@ import { prepareErase } from '../tools/prepareErase.ts';
 export default function ErasePage({ params }: PageProps) {
   const { t } = useTranslation('tools');
   const session = useTool('erase', params);
-  const mask = useMask(`erase ${session.restoreId} ${session.source?.assetId}`);
   const { picture, source, assets } = session;
   const image = picture instanceof HTMLImageElement ? picture : null;
   // A saved selection only fits the picture on which it was drawn.
   const isOfSource = source !== null && session.settings.sourceAssetId === source.assetId;
-  useMaskDraft(mask, session);
-  useStoredMask(mask, session.restoreId && isOfSource ? textOf(session.settings.maskAssetId) : '', session);
+  const mask = usePageMask(session, isOfSource ? textOf(session.settings.maskAssetId) : '');
   return (
     <ToolPage
       session={session}

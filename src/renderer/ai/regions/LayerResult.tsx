@@ -25,6 +25,7 @@ import { useNode } from './useNode.ts';
 export function LayerResult({ session, ...result }: ToolResult & { session: ToolSession }) {
   const { t } = useTranslation(['regions', 'aiTools', 'layers']);
   const { source, board, shown } = session;
+  const key = areasKey(session);
   /** False for a result of the history, which doesn't belong to the areas on this page. */
   const isNew = shown?.kind === 'run';
   const node = useNode(board.session, source?.nodeId ?? null);
@@ -37,8 +38,8 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   const after = usePicture(assets, shownId);
   const before = usePicture(assetsOfBoard(result.source?.boardId), result.source?.assetId ?? null);
   useEffect(() => {
-    if (isLayer && isNew) markDone(areasKey(source));
-  }, [isLayer, isNew, source]);
+    if (isLayer && isNew) markDone(key);
+  }, [isLayer, isNew, key]);
 
   if (!shownId) {
     return (
@@ -50,7 +51,7 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   if (after === 'missing') return <Message title={t('aiTools:result.gone')} />;
   if (!after || !before) return <Skeleton width="100%" height="100%" />;
   const changeRequest = () => {
-    changeAreas(areasKey(source), (areas) => areas);
+    changeAreas(key, (areas) => areas);
     session.change({ shown: null });
   };
   return (

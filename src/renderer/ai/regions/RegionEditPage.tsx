@@ -5,17 +5,16 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { addToast, TextArea } from '../../ui/index.ts';
 import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
-import { restoreMask } from '../kit/mask/restoreMask.ts';
 import { QualityChoice } from '../kit/page/QualityChoice.tsx';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
-import { type ToolSession, useTool } from '../kit/page/useTool.ts';
-import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import { pictureKey } from '../kit/page/toolState.ts';
+import { useTool } from '../kit/page/useTool.ts';
 import { failureText } from '../run/failures.ts';
 import { usableQuality } from '../tools/quality.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
-import { type Areas, listAreas, replaceMarks } from './areas.ts';
+import { type Areas, listAreas } from './areas.ts';
 import { AtmosphereFields } from './atmospheres/AtmosphereFields.tsx';
 import { LayerResult, PictureLayers } from './LayerResult.tsx';
 import { RegionStage } from './RegionStage.tsx';
@@ -41,7 +40,7 @@ export default function RegionEditPage({ params }: PageProps) {
   const settings = readRegionSettings(session.settings);
   const change = (changes: Partial<RegionSettings>) =>
     session.change({ settings: cloneBoardRecord({ ...settings, ...changes }) });
-  const key = areasKey(source);
+  const key = areasKey(session);
   const areas = useAreas(key);
   const list = listAreas(areas);
   const analysis = useAnalysis(board, source);
@@ -51,13 +50,12 @@ export default function RegionEditPage({ params }: PageProps) {
   // Prepares the page for the next edit. The last edit is already a layer and must not be requested again.
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the page opens
   useEffect(() => {
-    if (!shown && settings.areas.length === 0 && isDone(key)) startNextEdit(session);
+    if (!shown && isDone(key)) startNextEdit(session);
   }, []);
   // Keeps the board up to date, so that the list also contains layers of other users.
   useEffect(() => board?.show(), [board]);
   useCurrentSource(session);
-  useRestoredAreas(key, settings, session);
-  useAreasDraft(key, areas, image, session.restoreId);
+  useAreasDraft(session, areas, image, settings);
 
   async function run(): Promise<void> {
     if (!source || !size || !board) return;
@@ -67,6 +65,8 @@ export default function RegionEditPage({ params }: PageProps) {
       const started = await session.whileStarting(() => startRegionEdit(board, source, edit));
       if (!started) return;
       const edited = { ...source, nodeId: started.nodeId, boardId: board.boardId };
+      // A picture from this computer is on the board now. Its areas are needed to change the request.
+      if (!source.nodeId) changeAreas(pictureKey(edited), () => areas);
       session.change({ source: edited, shown: { kind: 'run', jobId: started.jobId, boardId: board.boardId, source } });
     } catch (error) {
       console.warn('[ai] a region edit could not be started:', messageOf(error));
@@ -139,33 +139,4 @@ function isComplete(areas: Areas, settings: RegionSettings): boolean {
     ({ shapes, item, prompt, reference, figure }) =>
       figure !== null || ((!isMaskEmpty(shapes) || item !== null) && (prompt.trim() !== '' || reference !== null)),
   );
-}
-
-/** The last restored edit. It is only restored once, because the user may have changed its areas since. */
-let restoredId: string | undefined;
-
-/** Restores the areas, the figures and the sketch of an earlier edit when it is reopened. */
-function useRestoredAreas(
-  key: string,
-  { areas: stored, sketch }: RegionSettings,
-  { boardId, restoreId }: ToolSession,
-): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other changes of the areas come from this page
-  useEffect(() => {
-    if (!key || restoreId === restoredId) return;
-    restoredId = restoreId;
-    if (stored.length === 0 && sketch.length === 0) return;
-    const assets = assetsOfBoard(boardId);
-    const read = stored.map(async ({ id, maskAssetId, figure }) => {
-      const shape = maskAssetId && !figure ? await restoreMask(assets, maskAssetId) : null;
-      return { id, figure, shapes: shape ? [shape] : [] };
-    });
-    const facts = Object.fromEntries(
-      stored.map(({ id, label, prompt, reference, item }) => [id, { label, prompt, reference, item }]),
-    );
-    Promise.all(read).then(
-      (selections) => changeAreas(key, (before) => replaceMarks(before, { selections, sketch }, facts)),
-      (error) => console.warn('[ai] the areas of an earlier edit are missing:', messageOf(error)),
-    );
-  }, [key, restoreId]);
 }

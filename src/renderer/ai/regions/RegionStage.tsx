@@ -26,9 +26,10 @@ interface RegionStageProps {
 }
 
 /** Shows the picture with its marks, and the tools for the active one: an area, a figure or the sketch. */
-export function RegionStage({ session: { source, assets }, picture, areas, analysis }: RegionStageProps) {
+export function RegionStage({ session, picture, areas, analysis }: RegionStageProps) {
   const { t } = useTranslation('regions');
-  const key = areasKey(source);
+  const { source, assets } = session;
+  const key = areasKey(session);
   const mask = useAreaMask(key, areas);
   const view = usePictureView();
   const [tool, setTool] = useState<SketchTool>('line');

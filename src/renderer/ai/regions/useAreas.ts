@@ -5,9 +5,10 @@ import { createStore } from 'zustand/vanilla';
 import type { MaskTool } from '../kit/mask/MaskLayer.tsx';
 import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { limitBrush, type MaskEdit, START_BRUSH } from '../kit/mask/useMask.ts';
+import { pictureKey } from '../kit/page/toolState.ts';
+import { marksId } from '../kit/page/usePictureDraft.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
-import type { SourcePicture } from '../kit/source/sourcePicture.ts';
-import { type Areas, activeAreaOf, drawInArea, NO_AREAS, redoStep, undoStep } from './areas.ts';
+import { type Areas, activeAreaOf, drawInArea, NO_AREAS, redoStep, replaceMarks, undoStep } from './areas.ts';
 
 interface AreasEdit {
   areas: Areas;
@@ -16,16 +17,24 @@ interface AreasEdit {
 }
 
 /** Areas contain mask pictures, so only those of the latest pictures stay in memory. */
-const MOST_PICTURES = 4;
+const MOST_PICTURES = 6;
 
 /** Keyed by `areasKey`. An outline can arrive after the user has opened another picture, which must keep its own areas. */
 const edits = createStore<ReadonlyMap<string, AreasEdit>>(() => new Map());
 
-/** The key doesn't change when the picture gets a new layer, because its areas still fit. */
-export function areasKey(source: SourcePicture | null): string {
-  if (!source) return '';
-  return source.nodeId ? `${source.boardId}/${source.nodeId}` : source.assetId;
+export function areasKey({ source, version }: Pick<ToolSession, 'source' | 'version'>): string {
+  return marksId(pictureKey(source), version);
 }
+
+/** The areas in memory, for `usePictureDraft`. */
+export const storedAreas = {
+  has: (key: string) => edits.getState().has(key),
+  add: (key: string, { selections, sketch, facts }: Areas) =>
+    changeAreas(key, (before) => {
+      const areas = replaceMarks(before, { selections, sketch }, facts);
+      return before === NO_AREAS ? { ...areas, past: [] } : areas;
+    }),
+};
 
 export function changeAreas(key: string, change: (areas: Areas) => Areas): void {
   const before = edits.getState();
@@ -43,8 +52,9 @@ export const useIsDone = (key: string) => useStore(edits, (state) => state.get(k
 export const isDone = (key: string) => edits.getState().get(key)?.isDone ?? false;
 
 /** Keeps the quality and the references for the next edit. */
-export function startNextEdit({ source, settings, change }: Pick<ToolSession, 'source' | 'settings' | 'change'>): void {
-  changeAreas(areasKey(source), () => NO_AREAS);
+export function startNextEdit(session: ToolSession): void {
+  const { settings, change } = session;
+  changeAreas(areasKey(session), () => NO_AREAS);
   change({ shown: null, settings: { ...settings, areas: [], wishes: '', sketchPrompt: '', atmosphere: {} } });
 }
 

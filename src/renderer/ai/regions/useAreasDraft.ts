@@ -1,61 +1,49 @@
 /** Persists the marks on a picture on this computer, so that they survive a restart. */
-import { useEffect, useRef } from 'react';
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { Size } from '../../../shared/board/model.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { createDrafts } from '../../platform/drafts/drafts.ts';
-import { useDebouncedSave } from '../../platform/drafts/useDebouncedSave.ts';
 import { isMaskEmpty, type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
-import { shapeOfMaskFile } from '../kit/mask/restoreMask.ts';
-import { type Areas, listAreas, NO_AREAS, replaceMarks } from './areas.ts';
-import { readRegionSettings } from './regionSettings.ts';
-import { changeAreas, useIsDone } from './useAreas.ts';
+import { restoreMask, shapeOfMaskFile } from '../kit/mask/restoreMask.ts';
+import { pictureKey } from '../kit/page/toolState.ts';
+import { usePictureDraft } from '../kit/page/usePictureDraft.ts';
+import type { ToolSession } from '../kit/page/useTool.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import { type Areas, listAreas, NO_AREAS } from './areas.ts';
+import { type RegionSettings, readRegionSettings, type StoredArea } from './regionSettings.ts';
+import { areasKey, newAreaId, storedAreas, useIsDone } from './useAreas.ts';
 
-const SAVE_DELAY_MS = 1000;
 const LONGEST_SIDE = 2048;
 const drafts = createDrafts('ai-areas');
 
-/** `key` identifies the picture. `restoreId` is set if a result was reopened, which has its own marks. */
 export function useAreasDraft(
-  key: string,
+  { source, version, boardId }: ToolSession,
   areas: Areas,
   picture: HTMLImageElement | null,
-  restoreId: string | undefined,
+  settings: RegionSettings,
 ): void {
-  const scheduleSave = useDebouncedSave(key, SAVE_DELAY_MS);
-  const isDone = useIsDone(key);
-  const readFor = useRef<string | null>(null);
+  const isDone = useIsDone(areasKey({ source, version }));
+  usePictureDraft<Areas>({
+    drafts,
+    key: picture ? pictureKey(source) : '',
+    version,
+    marks: areas,
+    isEmpty: isDone || (areas.selections.length === 0 && areas.sketch.length === 0),
+    store: storedAreas,
+    read: (saved) => readMarks(recordOf(saved)),
+    write: async (marks) =>
+      recordOfMarks(marks, { width: picture?.naturalWidth ?? 0, height: picture?.naturalHeight ?? 0 }),
+    readResult: () => areasOfResult(settings, assetsOfBoard(boardId)),
+  });
+}
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when another picture is opened
-  useEffect(() => {
-    if (!key) return;
-    let isCurrent = true;
-    const read = async () => {
-      const saved = areas === NO_AREAS && !restoreId ? await drafts.of(key).read() : null;
-      if (!saved) return;
-      const marks = await readMarks(recordOf(saved));
-      // The user may have started to draw in the meantime.
-      changeAreas(key, (before) => (before === NO_AREAS ? marks : before));
-    };
-    read()
-      .catch((error) => console.warn('[ai] the last areas could not be read:', messageOf(error)))
-      .finally(() => {
-        if (isCurrent) readFor.current = key;
-      });
-    return () => {
-      isCurrent = false;
-    };
-  }, [key]);
-
-  useEffect(() => {
-    // Don't remove the draft before it was read.
-    if (!key || !picture || (areas === NO_AREAS && readFor.current !== key)) return;
-    const isEmpty = areas.selections.length === 0 && areas.sketch.length === 0;
-    const draft = drafts.of(key);
-    const size = { width: picture.naturalWidth, height: picture.naturalHeight };
-    scheduleSave(async () => (isEmpty || isDone ? draft.remove() : draft.write(await recordOfMarks(areas, size))));
-  }, [key, areas, isDone, picture, scheduleSave]);
+/** Reads the areas, the figures and the sketch of an earlier edit. */
+async function areasOfResult({ areas, sketch }: RegionSettings, assets: ReadableAssets): Promise<Areas> {
+  const shapes = areas.map(async ({ maskAssetId, figure }) =>
+    maskAssetId && !figure ? [await restoreMask(assets, maskAssetId)] : [],
+  );
+  return marksOf(areas, await Promise.all(shapes), sketch);
 }
 
 async function recordOfMarks(areas: Areas, picture: Size): Promise<LooseRecord> {
@@ -70,15 +58,19 @@ async function recordOfMarks(areas: Areas, picture: Size): Promise<LooseRecord> 
 
 async function readMarks(saved: LooseRecord): Promise<Areas> {
   const { areas, sketch } = readRegionSettings(saved);
-  const masks = listOf(saved.areas).map((area) => textOf(recordOf(area).mask));
-  const selections = await Promise.all(
-    areas.map(async ({ id, figure }, index) => {
-      const mask = masks[index];
-      return { id, figure, shapes: mask ? [await shapeOfMaskFile(new Blob([Uint8Array.fromBase64(mask)]))] : [] };
-    }),
-  );
-  const facts = areas.map(({ id, label, prompt, reference, item }) => [id, { label, prompt, reference, item }]);
-  return { ...replaceMarks(NO_AREAS, { selections, sketch }, Object.fromEntries(facts)), past: [] };
+  const shapes = listOf(saved.areas).map(async (area) => {
+    const mask = textOf(recordOf(area).mask);
+    return mask ? [await shapeOfMaskFile(new Blob([Uint8Array.fromBase64(mask)]))] : [];
+  });
+  return marksOf(areas, await Promise.all(shapes), sketch);
+}
+
+/** The areas get new ids. Otherwise, undo would show earlier areas with the texts of these. */
+function marksOf(areas: readonly StoredArea[], shapes: MaskShape[][], sketch: Areas['sketch']): Areas {
+  const ids = areas.map(newAreaId);
+  const selections = areas.map(({ figure }, at) => ({ id: ids[at] ?? '', figure, shapes: shapes[at] ?? [] }));
+  const facts = areas.map(({ label, prompt, reference, item }, at) => [ids[at], { label, prompt, reference, item }]);
+  return { ...NO_AREAS, selections, sketch, facts: Object.fromEntries(facts) };
 }
 
 /** Most areas stay the same between two saves. */

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { layersOf } from '../../../shared/layers/layerStack.ts';
-import { textOf } from '../../../shared/records/looseValues.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
@@ -9,12 +8,12 @@ import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { readSaved } from './visualizerSettings.ts';
 import { openWork, type VisualizerWork } from './visualizerWork.ts';
 
-/** The last restored result. It is only restored once, because the user may have changed its surfaces since. */
-let restoredId: string | undefined;
+/** Results that were opened. Each is only read once, because the user may have changed its surfaces since. */
+const openedResults = new Set<string>();
 
 /** Returns null until the picture and its board are loaded. */
 export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
-  const { source, picture, assets, board, boardId, settings, restoreId } = session;
+  const { source, picture, assets, board, boardId, settings, version } = session;
   const [work, setWork] = useState<{ assetId: string; work: VisualizerWork } | null>(null);
   const image = picture instanceof HTMLImageElement ? picture : null;
   const isWaiting = board.status === 'opening';
@@ -24,22 +23,22 @@ export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
     let isCurrent = true;
     if (!source || !image || isWaiting) return;
     const open = async () => {
-      const isNew = textOf(settings.savedId) !== '' && restoreId !== restoredId;
+      const isNew = version !== undefined && !openedResults.has(version);
       const restored = isNew ? await readSaved(settings, assetsOfBoard(boardId)) : null;
       if (!isCurrent) return;
-      restoredId = restoreId;
+      if (version) openedResults.add(version);
       const size = { width: image.naturalWidth, height: image.naturalHeight };
       const { assetId } = source;
       setWork({
         assetId,
-        work: openWork({ ...photoOf(source, board.session), assetId, assets, size, restored, version: restoreId }),
+        work: openWork({ ...photoOf(source, board.session), assetId, assets, size, restored, version }),
       });
     };
     void open();
     return () => {
       isCurrent = false;
     };
-  }, [source?.assetId, image, isWaiting, restoreId]);
+  }, [source?.assetId, image, isWaiting, version]);
   return work?.assetId === source?.assetId ? (work?.work ?? null) : null;
 }
 

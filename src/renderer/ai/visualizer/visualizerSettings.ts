@@ -54,7 +54,6 @@ export async function settingsToSave(
     cage,
     cageOrigin,
     measuredPlanes,
-    savedId: crypto.randomUUID(),
   });
 }
 

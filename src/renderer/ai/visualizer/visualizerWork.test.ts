@@ -2,24 +2,51 @@ import { expect, it, vi } from 'vitest';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { cageFromVanishingPoint } from '../vision/roomCage.ts';
-import { readPlan } from './surfaces.ts';
+import { readPlan, type VisualizerPlan } from './surfaces.ts';
 import { openWork } from './visualizerWork.ts';
 
-const written = vi.hoisted(() => [] as { surfaces: { type: string }[] }[]);
+const drafts = vi.hoisted(() => new Map<string, unknown>());
 vi.mock('../../platform/drafts/drafts.ts', () => ({
-  createDrafts: () => ({ of: () => ({ write: async (content: (typeof written)[number]) => written.push(content) }) }),
+  createDrafts: () => ({
+    of: (key: string) => ({
+      read: async () => drafts.get(key),
+      write: async (content: unknown) => drafts.set(key, content),
+    }),
+  }),
 }));
-vi.mock('../vision/visionCaches.ts', () => ({ clearMaskDraft: async () => {} }));
+vi.mock('../vision/visionCaches.ts', () => ({ clearMaskDraft: async () => {}, loadMaskDraft: async () => null }));
+
+const cage = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
+const planOf = (...types: string[]): VisualizerPlan =>
+  readPlan({ surfaces: types.map((type, index) => ({ id: String(index + 1), type })), cage });
+
+async function open(photoId: string, result?: VisualizerPlan) {
+  const photo = { key: photoId, assetId: photoId, photoId, size: { width: 4, height: 3 } };
+  const restored = result && { restored: { plan: result, masks: {} }, version: 'result' };
+  const work = openWork({ ...photo, assets: {} as ReadableAssets, ...restored });
+  await work.loaded;
+  await windowClose.flush();
+  const typesOf = ({ surfaces }: VisualizerPlan) => surfaces.map(({ type }) => type).join();
+  return { work, shown: typesOf(work.store.getState()), saved: () => typesOf(readPlan(drafts.get(photoId))) };
+}
 
 it('saves the last changes before the window closes', async () => {
   vi.useFakeTimers();
-  const plan = { ...readPlan(null), cage: cageFromVanishingPoint({ x: 0.5, y: 0.5 }) };
-  const photo = { key: 'photo', assetId: 'photo', photoId: 'photo', size: { width: 4, height: 3 } };
-  const work = openWork({ ...photo, assets: {} as ReadableAssets, restored: { plan, masks: {} } });
-  await vi.waitUntil(() => work.store.getState().isReady);
-  for (const type of ['wall', 'ceiling'] as const) {
+  const { work, saved } = await open('photo', planOf('floor'));
+  for (const [type, surfaces] of [
+    ['wall', 'floor,wall'],
+    ['ceiling', 'floor,wall,ceiling'],
+  ] as const) {
     work.addSurface(type);
     await windowClose.flush();
-    expect(written.at(-1)?.surfaces.at(-1)?.type).toBe(type);
+    expect(saved()).toBe(surfaces);
   }
+});
+
+it('keeps the surfaces of the last session when a result of the same photo is reopened', async () => {
+  drafts.set('room', planOf('wall', 'ceiling'));
+  const result = await open('room', planOf('floor'));
+  expect([result.shown, result.saved()]).toEqual(['floor', 'floor']);
+  const own = await open('room');
+  expect([own.shown, own.saved()]).toEqual(['wall,ceiling', 'wall,ceiling']);
 });

@@ -57,6 +57,8 @@ export interface VisualizerWork {
   redo(): void;
   /** Saves everything again, after another version of the same picture was saved. */
   saveAgain(): void;
+  /** Resolves when the saved surfaces are in memory. */
+  loaded: Promise<void>;
 }
 
 export interface OpenWork {
@@ -72,7 +74,7 @@ export interface OpenWork {
   assets: ReadableAssets;
   /** The size of the picture. */
   size: Size;
-  /** Changes when the settings of a result are restored. With an earlier version, its surfaces are shown again. */
+  /** See `ToolSession`. With an earlier version, its surfaces are shown again. */
   version?: string | undefined;
   /** A reopened result, which replaces the saved state of the picture. */
   restored?: { plan: VisualizerPlan; masks: Readonly<Record<string, MaskShape>> } | null;
@@ -96,8 +98,13 @@ const works = new Map<string, VisualizerWork>();
 
 export function openWork({ restored = null, version = '', ...options }: OpenWork): VisualizerWork {
   const id = `${version} ${options.key}`;
-  const latest = [...works.values()].findLast(({ key }) => key === options.key);
-  const work = works.get(id) ?? ((!restored && latest) || createWork({ ...options, restored }));
+  let latest = lastShown(options.key);
+  if (restored && !latest) {
+    // The result will replace the saved surfaces, so the user's own ones must be in memory for undo.
+    latest = createWork({ ...options, restored: null });
+    works.set(` ${options.key}`, latest);
+  }
+  const work = works.get(id) ?? ((!restored && latest) || createWork({ ...options, restored }, latest?.loaded));
   // The saved state of the picture belongs to the version that was shown last.
   if (latest && latest !== work) work.saveAgain();
   works.delete(id);
@@ -107,7 +114,14 @@ export function openWork({ restored = null, version = '', ...options }: OpenWork
   return work;
 }
 
-function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork): VisualizerWork {
+function lastShown(key: string): VisualizerWork | undefined {
+  return [...works.values()].findLast((work) => work.key === key);
+}
+
+function createWork(
+  { key, assetId, photoId, assets, size, restored }: OpenWork,
+  previous: Promise<void> = Promise.resolve(),
+): VisualizerWork {
   const draft = plans.of(key);
   const first = newSurface('floor', []);
   const store = createStore<VisualizerState>(() => ({
@@ -117,6 +131,8 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
   /** Successive changes with the same key are undone in one step, for example those of one slider. */
   let lastKey: string | null = null;
   const unsavedMasks = new Set<string>();
+  /** Surfaces whose saved selection could not be read now. It must not be deleted. */
+  const unreadable = new Set<string>();
   const save = createDebouncedRun(() => void saveNow(), SAVE_DELAYS);
   /** Set while there are unsaved changes, so that the window saves them before it closes. */
   let releaseWindow: (() => void) | null = null;
@@ -131,20 +147,23 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
     const release = releaseWindow;
     // A change during this save must hold the window again.
     releaseWindow = null;
-    await saving.run(key, saveAll).finally(() => release?.());
+    // Without this, an earlier version could overwrite the one that the user sees, for example after an estimate.
+    const isReplaced = (lastShown(key)?.store ?? store) !== store;
+    await saving.run(key, async () => isReplaced || saveAll()).finally(() => release?.());
   }
 
   async function load(): Promise<void> {
+    await previous;
     const plan = restored?.plan ?? readPlan(await draft.read());
     const masks: Record<string, readonly MaskShape[]> = {};
     for (const { id } of plan.surfaces) {
       const shape = restored ? restored.masks[id] : await loadSelection(maskKey(key, id));
-      if (shape) masks[id] = [shape];
+      if (shape === 'unreadable') unreadable.add(id);
+      else if (shape) masks[id] = [shape];
     }
     store.setState({ ...plan, masks, selectedId: plan.surfaces[0]?.id ?? first.id, isReady: true });
     if (restored) for (const { id } of plan.surfaces) unsavedMasks.add(id);
     if (restored) scheduleSave();
-    if (!plan.cage) await estimate();
   }
 
   function change(changes: Partial<VisualizerStep>, key: string | null = null): void {
@@ -196,6 +215,8 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
       try {
         await saveSelection(id);
       } catch (error) {
+        // Try again with the next change.
+        unsavedMasks.add(id);
         console.warn('[MaterialVisualizer] a selection could not be saved:', messageOf(error));
       }
     }
@@ -206,22 +227,27 @@ function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork)
     const { surfaces, masks, cage, cageOrigin } = store.getState();
     const type = surfaces.find((surface) => surface.id === id)?.type;
     const shapes = masks[id] ?? [];
+    if (type && !masks[id] && unreadable.has(id)) return;
     if (!type || !shapes.length) return clearMaskDraft(maskKey(key, id));
     return saveMaskDraft(maskKey(key, id), await draftOf(shapes, { size, type, cage, cageOrigin }));
   }
 
-  void load().catch((error) => {
+  const loaded = load().catch((error) => {
     console.warn('[MaterialVisualizer] the last selections could not be read:', messageOf(error));
     store.setState({ isReady: true, cage: START_CAGE });
   });
+  void loaded.then(() => (store.getState().cage ? undefined : estimate()));
 
   return {
     key,
     store,
+    loaded,
     select: (selectedId) => store.setState({ selectedId }),
     addSurface(type) {
       const { surfaces } = store.getState();
       const added = newSurface(type, surfaces);
+      // A removed surface may have had the same id, and its selection may still be on the disk.
+      unsavedMasks.add(added.id);
       change({ surfaces: [...surfaces, added], selectedId: added.id });
     },
     removeSurface(surfaceId) {
@@ -279,13 +305,13 @@ function maskKey(key: string, surfaceId: string): string {
   return surfaceId === '1' ? `asset:${key}` : `asset:${key}:${surfaceId}`;
 }
 
-async function loadSelection(key: string): Promise<MaskShape | null> {
+async function loadSelection(key: string): Promise<MaskShape | 'unreadable' | null> {
   // Without this, one unreadable selection would hide all surfaces, and the next change would overwrite them.
   const found = await loadMaskDraft(key).catch((error) => {
     console.warn('[MaterialVisualizer] a selection could not be read:', messageOf(error));
-    return null;
+    return 'unreadable' as const;
   });
-  if (!found) return null;
+  if (!found || found === 'unreadable') return found;
   const { alphaWidth: width, alphaHeight: height, alphaBytes: alpha } = found;
   return shapeOfAlpha({ width, height, alpha });
 }

@@ -6,9 +6,7 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { MaskEditor } from '../../ai/kit/mask/MaskEditor.tsx';
 import { maskFile } from '../../ai/kit/mask/maskShapes.ts';
-import { useMask } from '../../ai/kit/mask/useMask.ts';
-import { useMaskDraft } from '../../ai/kit/mask/useMaskDraft.ts';
-import { useStoredMask } from '../../ai/kit/mask/useStoredMask.ts';
+import { usePageMask } from '../../ai/kit/mask/usePageMask.ts';
 import { QualityChoice } from '../../ai/kit/page/QualityChoice.tsx';
 import { SettingSection } from '../../ai/kit/page/SettingFields.tsx';
 import { ToolPage } from '../../ai/kit/page/ToolPage.tsx';
@@ -38,10 +36,8 @@ export default function FocusExtendPage({ params }: PageProps) {
   const [ratio, setRatio] = useState('');
   const { source } = session;
   const [isMarking, setMarking] = useState(false);
-  const subject = useMask(`focusExtend ${session.restoreId} ${source?.assetId}`);
   const isSame = size?.width === settings.dimensions.width && size.height === settings.dimensions.height;
-  useMaskDraft(subject, session);
-  useStoredMask(subject, session.restoreId && isSame ? settings.subjectAssetId : '', session);
+  const subject = usePageMask(session, isSame ? settings.subjectAssetId : '');
   const canvas = size && frame && extendedCanvas(size.width, size.height, marginsOf(frame, size));
   const isExtended = canvas?.hasMargin === true;
   // An extended picture always contains the whole source, so the frame shows all of it.

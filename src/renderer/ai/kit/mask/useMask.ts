@@ -2,7 +2,7 @@ import { useEffect, useId, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { MaskTool } from './MaskLayer.tsx';
-import { EMPTY_MASK, type MaskHistory, redoShape, undoShape, withShape } from './maskHistory.ts';
+import { EMPTY_MASK, type MaskHistory, redoShape, undoShape, withRestored, withShape } from './maskHistory.ts';
 import { isMaskEmpty, type MaskShape } from './maskShapes.ts';
 
 export interface MaskEdit {
@@ -40,7 +40,7 @@ export function useMask(pageKey?: string): MaskEdit {
   useEffect(() => (pageKey === undefined ? () => changeMask(ownKey, () => EMPTY_MASK) : undefined), [pageKey, ownKey]);
   const [tool, setTool] = useState<MaskTool>('brush');
   const [brush, setBrush] = useState(START_BRUSH);
-  const { shapes, undone } = history;
+  const { shapes, undone, restored } = history;
   const isEmpty = useMemo(() => isMaskEmpty(shapes), [shapes]);
   return useMemo(() => {
     const change = (next: (history: MaskHistory) => MaskHistory) => changeMask(key, next);
@@ -49,7 +49,7 @@ export function useMask(pageKey?: string): MaskEdit {
       isEmpty,
       tool,
       brush,
-      canUndo: shapes.length > 0,
+      canUndo: shapes.length > restored,
       canRedo: undone.length > 0,
       setTool,
       setBrush: (next) => setBrush(limitBrush(next)),
@@ -57,8 +57,14 @@ export function useMask(pageKey?: string): MaskEdit {
       undo: () => change(undoShape),
       redo: () => change(redoShape),
     };
-  }, [key, shapes, isEmpty, tool, brush, undone]);
+  }, [key, shapes, isEmpty, tool, brush, undone, restored]);
 }
+
+/** The selections in memory, for `usePictureDraft`. */
+export const storedMasks = {
+  has: (key: string) => masks.getState().has(key),
+  add: (key: string, shapes: readonly MaskShape[]) => changeMask(key, (before) => withRestored(before, shapes)),
+};
 
 function changeMask(key: string, change: (history: MaskHistory) => MaskHistory): void {
   const next = new Map(masks.getState());

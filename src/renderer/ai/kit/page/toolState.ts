@@ -15,10 +15,17 @@ export interface ToolState {
   shown: ShownResult | null;
   /** The board for the results; null for the history only. Undefined until the user has chosen. */
   boardId?: string | null;
-  /** Changes whenever the settings of a result are restored, so that pages also restore its selections. */
+  /** Changes whenever the settings of a result are restored. */
   restoreId?: string;
+  /**
+   * The last `restoreId` of each picture, by `pictureKey`. A reopened result has its own selections, but only on its own
+   * picture: the unfinished work on all others must stay.
+   */
+  versions?: Readonly<Record<string, string>>;
   /** The user's work before the settings of a result were restored. */
   replaced?: ToolState;
+  /** The settings of a result that the user has replaced by their earlier work again. */
+  undone?: ToolState;
 }
 
 export type ShownResult =
@@ -35,24 +42,50 @@ export function useToolState(tool: string): ToolState {
 }
 
 export function changeToolState(tool: string, changes: Partial<ToolState>): void {
-  states.setState({ [tool]: { ...(states.getState()[tool] ?? EMPTY), ...changes } });
+  const { undone, ...state } = states.getState()[tool] ?? EMPTY;
+  // Redo must not discard newer changes.
+  const canRedo = undone && !changes.settings && !changes.source;
+  states.setState({ [tool]: { ...state, ...(canRedo && { undone }), ...changes } });
 }
 
-/** Does nothing if the page already has a picture or settings. */
-export function fillToolState(tool: string, changes: Pick<ToolState, 'source' | 'settings'>): void {
-  const { source, settings } = states.getState()[tool] ?? EMPTY;
-  if (!source && Object.keys(settings).length === 0) changeToolState(tool, changes);
+/**
+ * Restores the work of the last session. If the page was opened with a result, the user can return to that work with
+ * `undoRestore`.
+ */
+export function fillToolState(tool: string, saved: Pick<ToolState, 'source' | 'settings'>): void {
+  const { source, settings, restoreId, replaced } = states.getState()[tool] ?? EMPTY;
+  if (restoreId) {
+    if (!replaced) changeToolState(tool, { replaced: { ...EMPTY, ...saved } });
+  } else if (Object.keys(settings).length === 0) {
+    // The page may only know the id of the same picture, but not the board that grants access to it.
+    const isKnown = source !== null && source.assetId !== saved.source?.assetId;
+    changeToolState(tool, { source: isKnown ? source : saved.source, settings: saved.settings });
+  }
 }
 
 /** Replaces the settings of a page by those of a result. The user can undo this with `undoRestore`. */
 export function restoreToolState(tool: string, changes: Partial<ToolState>): void {
   const replaced = states.getState()[tool];
-  changeToolState(tool, { ...changes, restoreId: crypto.randomUUID(), ...(replaced && { replaced }) });
+  const restoreId = crypto.randomUUID();
+  const versions = { ...replaced?.versions, ...(changes.source && { [pictureKey(changes.source)]: restoreId }) };
+  changeToolState(tool, { ...changes, restoreId, versions, ...(replaced && { replaced }) });
 }
 
+/** Brings back the user's work, including its selections. */
 export function undoRestore(tool: string): void {
-  const replaced = states.getState()[tool]?.replaced;
-  if (replaced) states.setState({ [tool]: { ...replaced, shown: null } });
+  const state = states.getState()[tool];
+  if (state?.replaced) states.setState({ [tool]: { ...state.replaced, shown: null, undone: state } });
+}
+
+export function redoRestore(tool: string): void {
+  const undone = states.getState()[tool]?.undone;
+  if (undone) states.setState({ [tool]: { ...undone, shown: null } });
+}
+
+/** Identifies a picture. The key doesn't change when a picture of a board gets a new layer. */
+export function pictureKey(source: SourcePicture | null): string {
+  if (!source) return '';
+  return source.nodeId ? `${source.boardId}/${source.nodeId}` : source.assetId;
 }
 
 /**

@@ -1,17 +1,18 @@
 import { useEffect } from 'react';
 import { undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
 import { WRITTEN_IN } from '../../retouch/useSettingsHistory.ts';
-import { undoRestore } from './toolState.ts';
+import { redoRestore, undoRestore } from './toolState.ts';
 
-/** With Ctrl+Z, the user gets back the work that was replaced by the settings of a result. */
+/** With Ctrl+Z, the user gets back the work that was replaced by the settings of a result, and can redo that. */
 export function useRestoreUndo(toolId: string): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       const isTyping = event.target instanceof Element && event.target.closest(WRITTEN_IN);
-      if (isTyping || event.isComposing || undoOrRedo(event) !== 'undo') return;
+      const step = undoOrRedo(event);
+      if (isTyping || event.isComposing || !step) return;
       // The editors of the page undo their own changes first, because those are newer. They mark the event as handled.
       setTimeout(() => {
-        if (!event.defaultPrevented) undoRestore(toolId);
+        if (!event.defaultPrevented) (step === 'undo' ? undoRestore : redoRestore)(toolId);
       });
     };
     addEventListener('keydown', press, { capture: true });

@@ -15,13 +15,15 @@ import { type AiTool, aiToolOf } from '../../tools/registry.ts';
 import { assetsOfBoard } from '../source/sourceAssets.ts';
 import { failureOfSource, SOURCE_FAILURES, sourceFor } from '../source/sourcePicture.ts';
 import { type LoadedPicture, usePicture } from '../viewer/usePicture.ts';
-import { changeToolState, showToolResult, type ToolState, useToolState } from './toolState.ts';
+import { changeToolState, pictureKey, showToolResult, type ToolState, useToolState } from './toolState.ts';
 import { keepBoardOpen, type ResultBoard, useResultBoard } from './useResultBoard.ts';
-import { useToolDraft } from './useToolDraft.ts';
+import { draftOfTool, useToolDraft } from './useToolDraft.ts';
 
 /** The state and the actions of a tool page. */
 export interface ToolSession extends ToolState {
   tool: AiTool;
+  /** Identifies the reopened result whose selections are on the picture. Undefined for the user's own work. */
+  version: string | undefined;
   boardId: string | null;
   /** The boards to which results can be added. */
   boards: readonly { value: string; label: string }[];
@@ -53,7 +55,8 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
   if (!tool) throw new Error(`There is no tool "${id}".`);
   const { i18n } = useTranslation();
   const state = useToolState(id);
-  useToolDraft(id, state, !tool.hasOwnDraft);
+  const [draft] = useState(() => (tool.hasOwnDraft ? null : draftOfTool(id)));
+  useToolDraft(id, state, draft);
   const { projects: folders, currentBoardId } = useStore(projects.store);
   const items = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language });
   const boards = items
@@ -92,6 +95,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
   return {
     ...state,
     tool,
+    version: state.versions?.[pictureKey(source)],
     boardId,
     boards,
     board,

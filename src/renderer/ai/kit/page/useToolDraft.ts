@@ -1,30 +1,36 @@
 /** Persists the picture and the settings of a tool page on this computer, so that they survive a restart. */
-import { useEffect, useRef } from 'react';
+import { useEffect, useState } from 'react';
 import type { PlainRecord } from '../../../../shared/board/model.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { createDrafts } from '../../../platform/drafts/drafts.ts';
+import { createDrafts, type Draft } from '../../../platform/drafts/drafts.ts';
 import { useDebouncedSave } from '../../../platform/drafts/useDebouncedSave.ts';
 import { fillToolState, type ToolState } from './toolState.ts';
 
 const SAVE_DELAY_MS = 600;
-const drafts = createDrafts('ai-tool');
+const toolDrafts = createDrafts('ai-tool');
+/** The tools whose draft was read. Until then, it must not be overwritten. */
+const readTools = new Set<string>();
 
-export function useToolDraft(toolId: string, { source, settings }: ToolState, isEnabled: boolean): void {
-  const draft = useRef(drafts.of(toolId)).current;
-  const isEmpty = !source && Object.keys(settings).length === 0;
-  const wasFilled = useRef(false);
+export const draftOfTool = (toolId: string): Draft => toolDrafts.of(toolId);
+
+/** `draft` must stay the same between renders. Null if the page persists its settings itself. */
+export function useToolDraft(toolId: string, { source, settings }: ToolState, draft: Draft | null): void {
+  const [isRead, setRead] = useState(readTools.has(toolId));
   const scheduleSave = useDebouncedSave(toolId, SAVE_DELAY_MS);
-  wasFilled.current ||= !isEmpty;
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when the page opens. Later, an empty page means that the user has removed everything.
-  useEffect(() => {
-    if (isEnabled && isEmpty) void draft.read().then((saved) => fillToolState(toolId, readDraft(saved)));
-  }, []);
+  const isEmpty = !source && Object.keys(settings).length === 0;
 
   useEffect(() => {
-    if (!isEnabled || !wasFilled.current) return;
-    scheduleSave(() => (isEmpty ? draft.remove() : draft.write({ source, settings })));
-  }, [draft, source, settings, isEmpty, isEnabled, scheduleSave]);
+    if (!draft || isRead) return;
+    void draft.read().then((saved) => {
+      if (!readTools.has(toolId)) fillToolState(toolId, readDraft(saved));
+      readTools.add(toolId);
+      setRead(true);
+    });
+  }, [draft, toolId, isRead]);
+
+  useEffect(() => {
+    if (draft && isRead) scheduleSave(() => (isEmpty ? draft.remove() : draft.write({ source, settings })));
+  }, [draft, source, settings, isEmpty, isRead, scheduleSave]);
 }
 
 function readDraft(saved: unknown): Pick<ToolState, 'source' | 'settings'> {

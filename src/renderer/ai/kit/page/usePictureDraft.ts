@@ -1,0 +1,73 @@
+/**
+ * Persists what the user marks on a picture, such as a selection, so that it survives a restart. A reopened result shows
+ * its own marks instead. The user's own ones stay in memory, and return when the user undoes the reopening.
+ */
+import { useEffect } from 'react';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { Drafts } from '../../../platform/drafts/drafts.ts';
+import { useDebouncedSave } from '../../../platform/drafts/useDebouncedSave.ts';
+
+export interface PictureDraft<Marks> {
+  drafts: Drafts;
+  /** Identifies the picture. Empty while there is none. */
+  key: string;
+  /** See `ToolSession`. */
+  version: string | undefined;
+  marks: Marks;
+  isEmpty: boolean;
+  /** The marks in memory, by `marksId`. */
+  store: { has: (id: string) => boolean; add: (id: string, marks: Marks) => void };
+  read: (saved: unknown) => Promise<Marks>;
+  write: (marks: Marks) => Promise<unknown>;
+  /** Reads the marks of the reopened result. */
+  readResult: () => Promise<Marks>;
+}
+
+export function marksId(key: string, version: string | undefined): string {
+  return version ? `${key} ${version}` : key;
+}
+
+const SAVE_DELAY_MS = 1000;
+/** Results whose marks are already in memory or in the draft. The user may have changed them since. */
+const openedResults = new Set<string>();
+/** The marks that were loaded. A draft that was not read yet must not be removed. */
+const loaded = new Set<string>();
+
+export function usePictureDraft<Marks>(options: PictureDraft<Marks>): void {
+  const { drafts, key, version, marks, isEmpty, store, read, write, readResult } = options;
+  const id = marksId(key, version);
+  const scheduleSave = useDebouncedSave(key, SAVE_DELAY_MS);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when another picture or result is opened
+  useEffect(() => {
+    if (!key) return;
+    const loadDraft = async (into: string) => {
+      if (store.has(into)) return;
+      loaded.delete(into);
+      const saved = await drafts.of(key).read();
+      const marks = saved ? await read(saved) : null;
+      // The user may have started to draw in the meantime.
+      if (marks && !store.has(into)) store.add(into, marks);
+    };
+    const load = async () => {
+      if (version && !openedResults.has(version)) {
+        openedResults.add(version);
+        // The marks of the result will replace the draft.
+        await loadDraft(key);
+        store.add(id, await readResult());
+      } else await loadDraft(id);
+      loaded.add(id);
+    };
+    load().catch((error) => console.warn('[ai] the last selections could not be read:', messageOf(error)));
+  }, [id]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the other options only change together with these
+  useEffect(() => {
+    if (!key) return;
+    const draft = drafts.of(key);
+    scheduleSave(async () => {
+      if (!isEmpty) await draft.write(await write(marks));
+      else if (loaded.has(id)) await draft.remove();
+    });
+  }, [id, marks, isEmpty, scheduleSave]);
+}
