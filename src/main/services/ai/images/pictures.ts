@@ -37,10 +37,18 @@ export async function applyExifOrientation(picture: Picture): Promise<Picture> {
   return orientation === 1 ? picture : { data: await pngOf(opened.autoOrient()), mime: 'image/png' };
 }
 
+/** The rectangle may be larger than a tiny image, because it has an exact aspect ratio. */
 export async function cropAndResize(data: Uint8Array, rect: ImageRect, size: ImageSize): Promise<Uint8Array> {
-  const { x: left, y: top, width, height } = rect;
-  const picture = (await openPicture(data)).extract({ left, top, width, height });
-  return pngOf(resizedTo(picture, size));
+  const picture = await openPicture(data);
+  const whole = await picture.metadata();
+  const [left, width] = clampedSide(rect.x, rect.width, whole.width);
+  const [top, height] = clampedSide(rect.y, rect.height, whole.height);
+  return pngOf(resizedTo(picture.extract({ left, top, width, height }), size));
+}
+
+function clampedSide(start: number, length: number, whole: number): [start: number, length: number] {
+  const from = Math.min(start, whole - 1);
+  return [from, Math.min(length, whole - from)];
 }
 
 /** Stretches the image to the rectangle. The rest of the canvas is transparent or repeats the edge of the image. */

@@ -94,7 +94,9 @@ export function planGptImage25Padding(size: ImageSize, request: ImageSize): Edge
     ? { width, height: Math.round(width / ratio) }
     : { width: Math.round(height * ratio), height };
   const padAreaRatio = 1 - (width * height) / (canvasSize.width * canvasSize.height);
-  if (padAreaRatio > MAX_PAD_AREA_RATIO) throw refusal('gpt_image_25_padding_too_large');
+  // For tiny images, a single row or column can exceed the limit.
+  const isRounding = canvasSize.width - width + canvasSize.height - height <= 1;
+  if (padAreaRatio > MAX_PAD_AREA_RATIO && !isRounding) throw refusal('gpt_image_25_padding_too_large');
   const left = Math.floor((canvasSize.width - width) / 2);
   const top = Math.floor((canvasSize.height - height) / 2);
   return {
