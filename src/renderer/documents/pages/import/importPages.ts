@@ -16,6 +16,9 @@ import type { ImportedDocument, ImportedImage, OmissionKind } from './documentPi
 import { placeImages } from './placeImages.ts';
 import { readDocument } from './readDocument.ts';
 
+/** Pages keep animations, and convert TIFF images, which browsers can't read. */
+const STORED_BY_PAGES = ['image/gif', 'image/tiff'];
+
 export async function choosePageFiles(boardId: string, canvas: string | null = null): Promise<void> {
   const files = await chooseFiles('.docx,.hwpx,.hwp');
   if (files.length > 0) await importPages(boardId, files, canvas);
@@ -104,7 +107,7 @@ async function createImportedPage(boardId: string, title: string, { blocks, imag
 /** Returns null for images that pages can't show, for example old drawing formats. */
 async function storeImage({ bytes, name }: ImportedImage, page: PageRecord): Promise<string | null> {
   try {
-    const picture = sniffImageKind(bytes) === 'image/gif' ? bytes : await toStorableImage(bytes);
+    const picture = STORED_BY_PAGES.includes(sniffImageKind(bytes) ?? '') ? bytes : await toStorableImage(bytes);
     const type = sniffImageKind(picture) ?? '';
     return await storePageImage(new Blob([picture as Uint8Array<ArrayBuffer>], { type }), page);
   } catch (error) {
