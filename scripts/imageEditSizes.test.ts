@@ -45,10 +45,13 @@ vi.stubGlobal(
 
 const TOOLS = [...AI_TOOLS, ...IMAGE_EDITOR_TOOLS];
 
-/** Shapes from 1:3 to 3:1 in an order that repeats, and with sides that are no round numbers. */
+/**
+ * Shapes from 1:3 to 3:1 in an order that repeats, and with sides that are no round numbers. Many are tiny, because
+ * rounding to whole pixels changes their shape most.
+ */
 function photoOf(index: number): Size {
   const ratio = 3 ** (((index * 0.618_034) % 1) * 2 - 1);
-  const side = 90 + ((index * 137) % 700);
+  const side = 4 + Math.floor(800 * ((index * 0.754_878) % 1) ** 3);
   return ratio > 1
     ? { width: Math.floor(side * ratio), height: side }
     : { width: side, height: Math.floor(side / ratio) };
