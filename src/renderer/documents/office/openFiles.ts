@@ -20,9 +20,14 @@ export interface OpenOfficeFile {
   step: OpenStep;
   readOnly: boolean;
   editing: OfficeEditing;
+  /** True if the editor is shown over the board. */
+  isEmbedded: boolean;
 }
 
 export const openFiles = createStore<{ files: Readonly<Record<string, OpenOfficeFile>> }>(() => ({ files: {} }));
+
+/** The file whose editor is shown over the board, instead of in a window of its own. */
+export const embeddedFile = createStore<{ fileId: string | null }>(() => ({ fileId: null }));
 
 export function shownStepOf({ step, readOnly }: OpenOfficeFile): OpenStep | 'reading' {
   return readOnly && step === 'open' ? 'reading' : step;
@@ -53,18 +58,38 @@ if (hasDesktopBridge()) {
   onMainEvent('office-files:state', (_, state) => void i18n.loadNamespaces('officeFiles').then(() => onState(state)));
 }
 
-export async function openOfficeFile(file: NamedOfficeFile): Promise<void> {
+/** With `embed`, the editor is shown over the board if the system allows it. */
+export async function openOfficeFile(file: NamedOfficeFile, { embed = false } = {}): Promise<void> {
   const { id: fileId, title, boardId } = file;
   // Pages can contain links to files without having loaded these texts.
   await i18n.loadNamespaces('officeFiles');
-  if (openFiles.getState().files[fileId]) return tellAlreadyOpen(title);
-  const opening: OpenOfficeFile = { title, boardId, step: 'opening', readOnly: false, editing: 'editor' };
+  const known = openFiles.getState().files[fileId];
+  if (known?.isEmbedded) {
+    embeddedFile.setState({ fileId });
+    if (!embed) addToast({ message: t('officeFiles:openOnBoard', { name: title }), replaceKey: 'office-already-open' });
+    return;
+  }
+  if (known) return tellAlreadyOpen(title);
+  const opening: OpenOfficeFile = {
+    title,
+    boardId,
+    step: 'opening',
+    readOnly: false,
+    editing: 'editor',
+    isEmbedded: false,
+  };
   openFiles.setState(({ files }) => ({ files: { ...files, [fileId]: opening } }));
   touchRecentItem(fileId);
   try {
     if (!(await settleUnsyncedEdits(fileId))) return update(fileId, null);
-    const answer = await callOffice('office-files:open', { fileId });
+    const answer = await callOffice('office-files:open', { fileId, embed });
+    if (answer.embedded) {
+      update(fileId, { isEmbedded: true });
+      embeddedFile.setState({ fileId });
+    }
     if ('alreadyOpen' in answer) {
+      // This window was reloaded. The editor is still there, without its place.
+      if (answer.embedded) return update(fileId, { step: 'open' });
       update(fileId, null);
       // A reloaded window no longer shows the button that finishes editing. Without it, the file would stay open.
       return answer.editing === 'button' ? offerToFinish(fileId, title) : tellAlreadyOpen(title);

@@ -42,6 +42,12 @@ const officeFiles: English<typeof korean> = {
     add: 'Add as separate file',
     newTitle: '{{name}} (edits)',
   },
+  deletedElsewhere: {
+    title: '“{{name}}” was deleted from the project',
+    message: 'Add your edits as a new file to keep them.',
+    add: 'Add as new file',
+    newTitle: '{{name}}',
+  },
   makePage: 'Convert to page',
   makeSlides: 'Convert to slides',
   downloadFailed: 'Couldn’t download the file',
@@ -49,6 +55,13 @@ const officeFiles: English<typeof korean> = {
   editingElsewhere: '“{{name}}” is open in another program',
   editingElsewhereDetail: 'Each save is uploaded as a new version. Finish editing when you’re done.',
   showFolder: 'Show folder',
+  moved: {
+    title: 'Files moved to other projects',
+    hint: 'Files that you cut here and pasted in another project can be restored for 30 days.',
+    empty: 'No moved files',
+    restored: 'Restored “{{name}}”.',
+    restoreFailed: 'Couldn’t restore “{{name}}”',
+  },
   steps: {
     opening: 'Opening',
     open: 'Editing',
@@ -57,6 +70,13 @@ const officeFiles: English<typeof korean> = {
     saved: 'Saved',
     failed: 'Waiting to upload',
     stopped: 'Saved on this computer only',
+  },
+  editor: {
+    save: 'Save',
+    saveAs: 'Save as',
+    exportPdf: 'Save as PDF',
+    print: 'Print',
+    busy: 'The document is busy. Finish what it’s asking, then try again.',
   },
   adding: 'Adding “{{name}}”',
   addFailed: 'Couldn’t add “{{name}}”',
@@ -69,6 +89,7 @@ const officeFiles: English<typeof korean> = {
   removeDetail: 'All versions will be deleted. This can’t be undone.',
   remove: 'Delete',
   openFailed: 'Couldn’t open “{{name}}”',
+  openOnBoard: '“{{name}}” is already open on its board.',
   alreadyOpen: '“{{name}}” is already open. Continue in its window.',
   readOnly: '“{{name}}” is open as read-only',
   readOnlyDetail:

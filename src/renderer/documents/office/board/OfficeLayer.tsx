@@ -13,6 +13,7 @@ import { OfficeIcon } from '../OfficeIcon.tsx';
 import { callOffice } from '../officeCalls.ts';
 import { type AddedFile, chooseOfficeFiles, createOfficeFile } from '../officeCommands.ts';
 import { useFreshOfficeRows } from '../officeRows.ts';
+import { EmbeddedEditor } from './EmbeddedEditor.tsx';
 import { type CardOfficeFile, officeCards, officeFileOf, placeUploaded } from './officeCards.ts';
 
 /** The board for which the dialog is open. */
@@ -38,6 +39,7 @@ export function OfficeLayer() {
     <>
       {hasCards && <FreshRows boardId={canvas.board.boardId} />}
       {isOpen && <OfficeDialog canvas={canvas} />}
+      <EmbeddedEditor boardId={canvas.board.boardId} />
     </>
   );
 }

@@ -72,6 +72,6 @@ export const officeView: NodeView = {
     const file = officeFileOf(node);
     if (!file) return;
     const title = officeRows.getState().facts[file.id]?.file.title ?? file.title;
-    void openOfficeFile({ ...file, title, boardId: canvas.board.boardId });
+    void openOfficeFile({ ...file, title, boardId: canvas.board.boardId }, { embed: true });
   },
 };
