@@ -75,6 +75,18 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await panel('뷰어').click();
   await page.getByRole('textbox', { name: '표시 제목' }).fill('River House');
 
+  await button('옆에서 떼어 내기').click();
+  const floating = page.getByRole('region', { name: '뷰어', exact: true });
+  const leftEdge = async () => (await floating.boundingBox())?.x ?? 0;
+  const before = await leftEdge();
+  const grip = await floating.getByRole('heading', { name: '뷰어' }).boundingBox();
+  await page.mouse.move((grip?.x ?? 0) + 5, (grip?.y ?? 0) + 5);
+  await page.mouse.down();
+  await page.mouse.move((grip?.x ?? 0) - 95, (grip?.y ?? 0) + 5, { steps: 3 });
+  await page.mouse.up();
+  expect(await leftEdge()).toBe(before - 100);
+  await button('옆에 고정').click();
+
   await button('미리보기').click();
   const preview = page.getByRole('region', { name: '투어 미리보기' });
   await preview.getByRole('heading', { name: 'River House' }).waitFor();

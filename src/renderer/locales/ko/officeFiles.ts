@@ -86,7 +86,7 @@ const officeFiles = {
   removeDetail: '모든 버전이 삭제되고 되돌릴 수 없어요.',
   remove: '삭제',
   openFailed: '‘{{name}}’ 파일을 열지 못했어요',
-  openOnBoard: '‘{{name}}’은(는) 이미 보드에서 열려 있어요.',
+  openOnBoard: '‘{{name}}’ 파일은 이미 보드에 열려 있어요.',
   alreadyOpen: '‘{{name}}’ 파일은 이미 열려 있어요. 열린 창에서 이어서 편집해 주세요.',
   readOnly: '‘{{name}}’ 파일을 읽기 전용으로 열었어요',
   readOnlyDetail: '지금은 수정한 내용이 프로젝트에 저장되지 않아요. 다른 곳에서 편집 중이거나 편집 권한이 없어요.',

@@ -7,12 +7,17 @@ import {
   Megaphone,
   MessageSquareText,
   Palette,
+  PanelRight,
+  PictureInPicture2,
   SlidersHorizontal,
 } from 'lucide-react';
 import { type ComponentType, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { IconButton } from '../../../ui/index.ts';
+import { createStoredChoice, useStoredChoice } from '../../../ui/storedChoice.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { DesignPanel } from './DesignPanel.tsx';
+import { FloatingPanel } from './FloatingPanel.tsx';
 import { FloorplanPanel } from './FloorplanPanel.tsx';
 import { HotspotPanel } from './HotspotPanel.tsx';
 import { LeadFormPanel } from './LeadFormPanel.tsx';
@@ -36,11 +41,21 @@ const PANELS = {
 type PanelName = keyof typeof PANELS;
 const PANEL_NAMES = Object.keys(PANELS) as PanelName[];
 
-/** All settings by topic. A selected hotspot replaces the settings of its scene. */
+const panelPlace = createStoredChoice({
+  key: 'tarvexbrd.vrPanelPlace',
+  values: ['docked', 'floating'],
+  system: () => 'docked',
+});
+
+/**
+ * All settings by topic. A selected hotspot replaces the settings of its scene. Users can detach the settings from the
+ * side of the window, so that the panorama gets more room.
+ */
 export function SettingsPanel() {
   const { t } = useTranslation('vrBuilder');
   const { isReadOnly, selection, select } = useWorkspace();
   const [name, setName] = useState<PanelName>('scene');
+  const place = useStoredChoice(panelPlace);
   useEffect(() => {
     if (selection) setName('scene');
   }, [selection]);
@@ -48,6 +63,23 @@ export function SettingsPanel() {
   const isHotspot = name === 'scene' && selection !== null;
   const Panel = isHotspot ? HotspotPanel : PANELS[name].Panel;
   const title = t(isHotspot ? 'hotspot.title' : `panels.${name}`);
+  const isFloating = place.value === 'floating';
+  const header = (
+    <div className={styles.header}>
+      <h2>{title}</h2>
+      <IconButton
+        icon={isFloating ? PanelRight : PictureInPicture2}
+        size="sm"
+        label={t(isFloating ? 'panels.dock' : 'panels.detach')}
+        onClick={() => place.choose(isFloating ? 'docked' : 'floating')}
+      />
+    </div>
+  );
+  const settings = (
+    <fieldset key={isHotspot ? selection.id : name} className={styles.fields} disabled={isReadOnly}>
+      <Panel />
+    </fieldset>
+  );
   return (
     <aside className={styles.settings} aria-label={t('panels.title')}>
       <nav className={styles.rail}>
@@ -69,12 +101,19 @@ export function SettingsPanel() {
           );
         })}
       </nav>
-      <section className={styles.panel} aria-label={title}>
-        <h2>{title}</h2>
-        <fieldset key={isHotspot ? selection.id : name} disabled={isReadOnly}>
-          <Panel />
-        </fieldset>
-      </section>
+      {isFloating ? (
+        <FloatingPanel storageKey="tarvexbrd.vrPanelRect" firstPlace={besideRail()} label={title} header={header}>
+          {settings}
+        </FloatingPanel>
+      ) : (
+        <section className={styles.panel} aria-label={title}>
+          {header}
+          {settings}
+        </section>
+      )}
     </aside>
   );
 }
+
+/** Below the toolbar, where the panel was attached. */
+const besideRail = () => ({ left: innerWidth - 400, top: 112 });
