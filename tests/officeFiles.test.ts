@@ -100,7 +100,7 @@ test('edits a dropped file in its own program', async () => {
 
   // The other program is still open, and the user continues to save.
   await copyFile(laterText, afterSignIn);
-  const [, nextDay] = await openProgram({ cloud, profile: program.profile });
+  const [next, nextDay] = await openProgram({ cloud, profile: program.profile });
   await nextDay.getByText('‘일정’ 파일에 업로드하지 않은 편집본이 있어요').waitFor(PATIENCE);
   await button(nextDay, '이 편집본 사용').click(PATIENCE);
   await cardOf(elsewhere, '일정').getByText('버전 5').waitFor(PATIENCE);
@@ -113,4 +113,16 @@ test('edits a dropped file in its own program', async () => {
   await button(nextDay, '새 버전으로 업로드').click(PATIENCE);
   await cardOf(elsewhere, '계약서').getByText('버전 2').waitFor(PATIENCE);
   expect(await cloud.sql('select title from api.office_files')).toHaveLength(2);
+
+  // A colleague deletes the file while the last edits are only on this computer.
+  const unsynced = await openCard(next, cardOf(nextDay, '일정'));
+  await cloud.fault({ path: '/api/office-files', effect: 'refuse' });
+  await copyFile(newText, unsynced);
+  await button(nextDay, '편집 마치기').first().click(PATIENCE);
+  await nextDay.getByText(unsynced).waitFor(PATIENCE);
+  await cloud.clearFaults();
+  await cloud.sql("delete from api.office_files where title = '일정'");
+  await button(nextDay, '이 편집본 사용').click(PATIENCE);
+  await button(nextDay, '새 파일로 추가').click(PATIENCE);
+  await cardOf(elsewhere, '일정').getByText('버전 1').waitFor(PATIENCE);
 }, 600_000);

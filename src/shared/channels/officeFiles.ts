@@ -141,7 +141,7 @@ export interface OfficeFilesCalls {
   'office-files:unsynced-edits': Call<Partial<OfFile>, Answer<{ edits: readonly UnsyncedOfficeEdit[] }>>;
   /**
    * Uploads them as the next version. With `newTitle`, adds them as a separate file, for when the file has been changed
-   * elsewhere.
+   * elsewhere or deleted.
    */
   'office-files:use-edits': Call<OfFile & { newTitle?: string }, Answer<{ file: OfficeFileRecord }>>;
   'office-files:create-hwpx': Call<NewDocument, Answer<{ file: OfficeFileRecord; skipped?: number }>>;

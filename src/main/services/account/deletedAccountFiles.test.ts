@@ -37,7 +37,7 @@ it('removes the files of the deleted account and keeps those of others', async (
       fs.writeFileSync(path.join(folder, 'work.json'), '{}');
     }
     const officeCopy = workingCopy('office_file', `session of ${userId}`, userId);
-    officeCopy.name('Contract.hwp');
+    officeCopy.name('Contract.hwp', 'board');
     await officeCopy.writeCopy(Buffer.from('HWP Document File'));
   }
   fs.writeFileSync(path.join(userDataFolder, 'Preferences'), '');
@@ -46,7 +46,7 @@ it('removes the files of the deleted account and keeps those of others', async (
 
   const before = storedFiles();
   await removeFilesOfDeletedAccount(LEAVING);
-  expect([before, storedFiles()]).toEqual([19, 11]);
+  expect([before, storedFiles()]).toEqual([21, 12]);
   expect(fs.readdirSync(path.join(userDataFolder, JOURNAL_DIR_NAME))).toEqual([LEAVING, STAYING]);
   expect(fs.existsSync(drawingAccountRoot({ userId: LEAVING, space: { kind: 'personal' } }))).toBe(false);
   fs.rmSync(userDataFolder, { recursive: true });

@@ -81,7 +81,7 @@ test('uploads edits of a spreadsheet that the user has protected with a password
   onTestFinished(() => fs.rmSync(userDataFolder, { recursive: true }));
   bindAppPaths({ userDataFolder, packaged: false, platform: 'linux' });
   const copy = workingCopy(FILE_ID, 'session', 'mina');
-  copy.name('Estimate.xlsx');
+  copy.name('Estimate.xlsx', 'board');
   const compoundFile = Buffer.from('d0cf11e0a1b11ae1', 'hex');
   await copy.writeCopy(Buffer.concat([compoundFile, Buffer.from('EncryptedPackage', 'utf16le')]));
   await copy.noteSynced('fingerprint-before-the-edits', 4);

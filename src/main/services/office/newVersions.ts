@@ -70,18 +70,23 @@ export function createNewVersions({ api, fetchImpl, leases, readPreview }: NewVe
       return edits;
     },
 
-    /** `store` uploads the edits and returns the record of the file that contains them now. */
+    /**
+     * `store` uploads the edits and returns the record of the file that contains them now. It also receives the project
+     * in which the user has opened the file.
+     */
     async uploadEdits(
       userId: string,
       fileId: string,
-      store: (edits: VersionContent) => Promise<OfficeFileRecord> = (edits) => save(fileId, edits),
+      store: (edits: VersionContent, boardId: string | null) => Promise<OfficeFileRecord> = (edits) =>
+        save(fileId, edits),
     ): Promise<OfficeFileRecord> {
       const [copy] = await findUnsyncedCopies(userId, fileId);
       if (!copy) throw codedError('office_file_edits_missing');
-      const { path, baseVersion } = copy;
+      const { path, baseVersion, boardId } = copy;
       const bytes = await files.readFile(path);
       if (bytes.length > OFFICE_MAX_BYTES) throw codedError('office_file_too_large');
-      const file = await store({ kind: requireEditableKind(files.basename(path), bytes), bytes, baseVersion });
+      const kind = requireEditableKind(files.basename(path), bytes);
+      const file = await store({ kind, bytes, baseVersion }, boardId);
       await finishUnsyncedCopy(copy, await sha256Of(bytes), file.version);
       return file;
     },

@@ -101,6 +101,16 @@ export function createOfficeFilesService({
     }
   }
 
+  /** Returns the project of a file. If the file was deleted, returns the one in which it was opened. */
+  async function findBoard(fileId: string, openedIn: string | null): Promise<string> {
+    try {
+      return recordOfFile(await api.post('/api/office-files/download', { fileId })).boardId;
+    } catch (error) {
+      if (codeOf(error) !== 'office_file_not_found' || !openedIn) throw error;
+      return openedIn;
+    }
+  }
+
   async function listOfHome(
     list: 'listExcel' | 'listHomeDocs',
     { boardIds, before = null, limit = MAX_ROWS }: LooseRecord,
@@ -138,9 +148,8 @@ export function createOfficeFilesService({
       if (!isOfficeFileId(fileId) || (newTitle !== undefined && !isTitle(newTitle))) return INVALID;
       if (openFiles.isOpen(fileId)) return refusal('office_file_open_here');
       if (newTitle === undefined) return { success: true, file: await newVersions.uploadEdits(requireUser(), fileId) };
-      const { boardId } = recordOfFile(await api.post('/api/office-files/download', { fileId }));
-      const file = await newVersions.uploadEdits(requireUser(), fileId, async ({ kind, bytes }) => {
-        const created = await intake.create(boardId, `${safeTitle(newTitle)}.${kind}`, bytes);
+      const file = await newVersions.uploadEdits(requireUser(), fileId, async ({ kind, bytes }, openedIn) => {
+        const created = await intake.create(await findBoard(fileId, openedIn), `${safeTitle(newTitle)}.${kind}`, bytes);
         if (!created.success) throw codedError(created.error);
         return created.file;
       });

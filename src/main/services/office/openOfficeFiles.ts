@@ -135,7 +135,7 @@ export function createOpenOfficeFiles({
         prepare(record) {
           file.title = safeTitle(record.title);
           file.kind = record.kind;
-          copy.name(`${file.title}.${record.kind}`);
+          copy.name(`${file.title}.${record.kind}`, record.boardId);
         },
       });
       const editing: OfficeEditing = file.editor?.editing ?? 'editor';

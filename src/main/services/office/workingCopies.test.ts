@@ -13,7 +13,7 @@ afterAll(() => fs.rmSync(userDataFolder, { recursive: true }));
 
 async function openCopy(fileId: string, savedSha: string) {
   const copy = workingCopy(fileId, 'session', 'mina');
-  copy.name('Contract.hwp');
+  copy.name('Contract.hwp', 'board');
   await copy.writeCopy(HANGUL_FILE);
   await copy.noteSynced(savedSha, 3);
   return { copy, folder: path.join(PATHS.OFFICE_EDIT_DIR(), fileId, 'session') };
@@ -58,7 +58,7 @@ test('keeps files that the user has saved next to the copy', async () => {
 
 test('shortens a long Korean title to a valid file name', async () => {
   const copy = workingCopy('office_long', 'session', 'mina');
-  copy.name(`${'가'.repeat(120)}.hwp`);
+  copy.name(`${'가'.repeat(120)}.hwp`, 'board');
   await copy.writeCopy(HANGUL_FILE);
   expect(path.basename(copy.copyPath)).toBe(`${'가'.repeat(66)}.hwp`);
 });

@@ -22,8 +22,10 @@ const MAX_TITLE_BYTES = 200;
 const SAVED = '.saved';
 /** A file next to the copy with the id of the account that opened it. */
 const ACCOUNT = '.account';
+/** A file next to the copy with the id of the project, which the server doesn't know anymore if the file was deleted. */
+const BOARD = '.board';
 const isLock = (name: string) => name.startsWith('.~lock.');
-const isOwnName = (name: string) => name === SAVED || name === ACCOUNT || isLock(name);
+const isOwnName = (name: string) => [SAVED, ACCOUNT, BOARD].includes(name) || isLock(name);
 /** Temporary files and backups of office programs. */
 const isLeftover = (name: string) => /^[.~]|\.(?:tmp|bak|asv)$/i.test(name);
 
@@ -31,14 +33,16 @@ export function workingCopy(
   fileId: string,
   sessionId: string,
   userId: string,
-): CopyFiles & { name(name: string): void } {
+): CopyFiles & { name(name: string, boardId: string): void } {
   const folder = files.join(PATHS.OFFICE_EDIT_DIR(), fileId, sessionId);
   let copyPath = '';
+  let boardId = '';
   return {
     get copyPath() {
       return copyPath;
     },
-    name(name) {
+    name(name, id) {
+      boardId = id;
       copyPath = files.join(folder, truncateToBytes(fileStem(name), MAX_TITLE_BYTES) + files.extname(name));
     },
     stat: (path) => files.stat(path).catch(() => null),
@@ -46,6 +50,7 @@ export function workingCopy(
     async writeCopy(bytes) {
       requireEditableKind(files.basename(copyPath), bytes); // Another person's program may have uploaded anything.
       await files.writeFile(files.join(folder, ACCOUNT), userId);
+      await files.writeFile(files.join(folder, BOARD), boardId);
       await files.writeFile(copyPath, bytes, { mode: 0o600 });
       return { hasMissingLinks: await removeExternalLinks(copyPath) };
     },
@@ -76,6 +81,8 @@ async function removeCopy(copyPath: string): Promise<string | null> {
 
 export interface UnsyncedCopy {
   fileId: string;
+  /** The project of the file. Null if an older release has created the copy. */
+  boardId: string | null;
   path: string;
   /** The version that the user has edited. Null if an older release has created the copy. */
   baseVersion: number | null;
@@ -109,6 +116,7 @@ async function findUnsyncedIn(
   const owner = await files.readFile(files.join(folder, ACCOUNT), 'utf8').catch(() => unknownOwner);
   const [savedSha, version] = (await files.readFile(files.join(folder, SAVED), 'utf8').catch(() => '')).split(' ');
   if (owner !== userId || !savedSha) return [];
+  const boardId = await files.readFile(files.join(folder, BOARD), 'utf8').catch(() => null);
   const found: Omit<UnsyncedCopy, 'fileId'>[] = [];
   // A PDF that the user has saved next to the copy is not an unsynced edit.
   const isCopy = (entry: string) => !isOwnName(entry) && !entry.startsWith('~$') && officeKindOfName(entry) !== null;
@@ -116,7 +124,7 @@ async function findUnsyncedIn(
     const path = files.join(folder, name);
     const sha256 = await sha256OfFile(path).catch(() => null);
     if (sha256 === null || sha256 === savedSha) continue;
-    found.push({ path, baseVersion: Number(version) || null, savedAt: (await files.stat(path)).mtimeMs });
+    found.push({ path, boardId, baseVersion: Number(version) || null, savedAt: (await files.stat(path)).mtimeMs });
   }
   return found;
 }

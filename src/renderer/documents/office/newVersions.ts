@@ -7,12 +7,18 @@ import { chooseFiles, invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, confirm, dismissToast, type Toast } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
-import { officeCards } from './board/officeCards.ts';
+import { placeNowOrLater } from './board/officeCards.ts';
 import { callOffice, describeOfficeError } from './officeCalls.ts';
 import { type AddedFile, givenFile } from './officeCommands.ts';
 import { loadOfficeRows } from './officeRows.ts';
 
 const { t } = i18n;
+
+/** Why edits can't become a new version: it would replace the work of others, or there is no file anymore. */
+const SEPARATE_FILE_REASONS = new Map<string | null, 'changedElsewhere' | 'deletedElsewhere'>([
+  ['office_file_version_conflict', 'changedElsewhere'],
+  ['office_file_not_found', 'deletedElsewhere'],
+]);
 
 export async function chooseNewVersion(boardId: string, file: AddedFile): Promise<void> {
   const [chosen] = await chooseFiles(file.kind === 'xlsx' ? '.xlsx,.xls,.xlsm,.ods,.csv' : `.${file.kind}`);
@@ -105,8 +111,9 @@ export async function uploadEdits(edit: Pick<UnsyncedOfficeEdit, 'fileId' | 'tit
   const { fileId, title: name } = edit;
   try {
     const { file } = await callOffice('office-files:use-edits', { fileId }).catch((error) => {
-      if (codeOf(error) !== 'office_file_version_conflict') throw error;
-      return addSeparately(fileId, name);
+      const reason = SEPARATE_FILE_REASONS.get(codeOf(error));
+      if (!reason) throw error;
+      return addSeparately(fileId, name, reason);
     });
     if (!file) return false;
     dismissToast(`office-${fileId}`);
@@ -120,17 +127,16 @@ export async function uploadEdits(edit: Pick<UnsyncedOfficeEdit, 'fileId' | 'tit
   }
 }
 
-/** Somebody else has saved the file since, and their work must not be replaced. */
-async function addSeparately(fileId: string, name: string) {
+async function addSeparately(fileId: string, name: string, reason: 'changedElsewhere' | 'deletedElsewhere') {
   const isAgreed = await confirm({
-    title: t('officeFiles:changedElsewhere.title', { name }),
-    message: t('officeFiles:changedElsewhere.message'),
-    confirmLabel: t('officeFiles:changedElsewhere.add'),
+    title: t(`officeFiles:${reason}.title`, { name }),
+    message: t(`officeFiles:${reason}.message`),
+    confirmLabel: t(`officeFiles:${reason}.add`),
   });
   if (!isAgreed) return { file: null };
-  const newTitle = t('officeFiles:changedElsewhere.newTitle', { name });
+  const newTitle = t(`officeFiles:${reason}.newTitle`, { name });
   const added = await callOffice('office-files:use-edits', { fileId, newTitle });
-  officeCards.placeLater(added.file.boardId, added.file);
+  placeNowOrLater(added.file);
   return added;
 }
 

@@ -50,6 +50,7 @@ export function createCards<Document extends CardDocument>(
 ) {
   /** Cards to add when their board opens, by board id. */
   const cardsToPlace = new Map<string, Document[]>();
+  let lastOpened: BoardCanvasCore | null = null;
 
   /** Returns the area of the card. */
   function place(canvas: BoardCanvasCore, document: Document, about?: Point): Rect {
@@ -81,7 +82,11 @@ export function createCards<Document extends CardDocument>(
       openPage('board', { id: boardId, ...(canvas && { canvas }) });
     },
 
+    /** Returns the board that was opened last. It may have been closed since, and then refuses edits. */
+    lastOpened: () => lastOpened,
+
     placeWanted(canvas: BoardCanvasCore): void {
+      lastOpened = canvas;
       const { boardId } = canvas.board;
       for (const document of cardsToPlace.get(boardId) ?? []) placeAndShow(canvas, document);
       cardsToPlace.delete(boardId);

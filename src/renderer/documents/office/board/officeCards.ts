@@ -33,6 +33,13 @@ export function addOfficeFiles(canvas: BoardCanvasCore, files: readonly File[], 
   );
 }
 
+/** Adds the card of a new file that was not uploaded from its board, now if the board is open, otherwise later. */
+export function placeNowOrLater(file: CardOfficeFile & { boardId: string }): void {
+  const canvas = officeCards.lastOpened();
+  if (canvas?.board.boardId !== file.boardId) officeCards.placeLater(file.boardId, file);
+  else placeUploaded(canvas, file, () => officeCards.placeAndShow(canvas, file));
+}
+
 /**
  * Adds the card of a new file. If the user has closed the board during the upload, it refuses edits. The card is then
  * added when the board is opened again.
