@@ -207,6 +207,18 @@ test.each([
   expect(await server.cloud.objects.head(server.cloud.buckets.assets, picture?.object_key ?? '')).not.toBeNull();
 });
 
+test('keeps cut documents that another project still shows, and lists the others in the trash', async () => {
+  const { user, folder, boardId, nodes, ids } = await makeSource();
+  const [target, other] = [`board_own_${people}`, `board_older_${people}`];
+  await call(user, 'create_private_board_snapshot', user.id, folder, row(target));
+  const sheetCard = nodes.filter(({ id }) => id === 'sheetId').map((node) => ({ ...node, id: 'pasted' }));
+  await call(user, 'create_private_board_snapshot', user.id, folder, row(other, sheetCard));
+  const cut = [ids, target, nodes.map(({ id }) => id), boardId];
+  expect(await call(user, 'rpc_board_documents_trash_cut', ...cut)).toMatchObject({ success: true });
+  const { items } = await call(user, 'rpc_board_item_trash_list', [boardId]);
+  expect((items as { kind: string }[]).map(({ kind }) => kind).sort()).toEqual(['office', 'page']);
+});
+
 test("doesn't copy private documents into a shared project where a member has added cards with their ids", async () => {
   const { user, folder, nodes } = await makeSource();
   const shared = `board_trap_${people}`;

@@ -44,6 +44,8 @@ language sql stable security definer set search_path = public as $$
     select 'sheet', id, board_id, title, deleted_at from api.sheets
     union all
     select 'slides', id, board_id, title, deleted_at from api.drawing_documents
+    union all
+    select 'office', id, board_id, title, deleted_at from api.office_files
   ) as i on i.board_id = b.id
   where b.id = any(p_board_ids) and internal.is_restorable(b.id, i.deleted_at)
 $$;

@@ -1,4 +1,4 @@
-/** Deleted pages, sheets and slide documents that can still be restored. */
+/** Deleted documents that can still be restored. */
 import type { DrawingRequest } from './drawingDocument.ts';
 import type { Call } from './form.ts';
 
@@ -8,7 +8,7 @@ export type BoardItemKind = 'page' | 'sheet' | 'slides';
 export type RestorableKind = BoardItemKind | 'office' | 'file';
 
 export interface TrashedItem {
-  kind: BoardItemKind;
+  kind: BoardItemKind | 'office';
   id: string;
   boardId: string;
   title: string;

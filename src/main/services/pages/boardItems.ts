@@ -11,7 +11,8 @@ const MAX_BOARD_IDS = 200;
 const MAX_ID = 200;
 const MAX_TITLE = 300;
 const KINDS: readonly unknown[] = ['page', 'sheet', 'slides'] satisfies BoardItemKind[];
-const RESTORABLE_KINDS: readonly unknown[] = [...KINDS, 'office', 'file'];
+const LISTED_KINDS: readonly unknown[] = [...KINDS, 'office'];
+const RESTORABLE_KINDS: readonly unknown[] = [...LISTED_KINDS, 'file'];
 
 type Failure = { success: false; error: string };
 
@@ -90,9 +91,9 @@ export async function callItemProcedure(
 }
 
 function trashedItemOf(row: LooseRecord): TrashedItem | null {
-  if (!isItemKind(row.kind) || typeof row.id !== 'string') return null;
+  if (!LISTED_KINDS.includes(row.kind) || typeof row.id !== 'string') return null;
   return {
-    kind: row.kind,
+    kind: row.kind as TrashedItem['kind'],
     id: row.id,
     boardId: String(row.boardId),
     title: typeof row.title === 'string' ? row.title : '',

@@ -1,5 +1,7 @@
 import { FilePlus2, FileText, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { TrashButton } from '../../documents/items/TrashButton.tsx';
+import { listMovedFiles, restoreMovedFile } from '../../documents/office/movedFiles.ts';
 import { chooseOfficeFiles, createOfficeFile } from '../../documents/office/officeCommands.ts';
 import { openOfficeFile } from '../../documents/office/openFiles.ts';
 import { ActionMenu, Button } from '../../ui/index.ts';
@@ -28,9 +30,22 @@ export function OfficeSection({ boardId, canEdit, files }: OfficeFileListProps) 
       title={t('title')}
       action={
         canEdit && (
-          <ActionMenu groups={ways}>
-            <Button icon={Plus}>{t('add')}</Button>
-          </ActionMenu>
+          <>
+            <TrashButton
+              texts={{
+                title: t('moved.title'),
+                hint: t('moved.hint'),
+                empty: t('moved.empty'),
+                failed: t('listFailed'),
+              }}
+              titleOf={({ title }) => title}
+              list={() => listMovedFiles(boardId)}
+              restore={restoreMovedFile}
+            />
+            <ActionMenu groups={ways}>
+              <Button icon={Plus}>{t('add')}</Button>
+            </ActionMenu>
+          </>
         )
       }
     >
