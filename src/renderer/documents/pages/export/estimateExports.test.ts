@@ -41,6 +41,36 @@ test.each([
   expect(cells.map((row) => row[0])).toContainEqual({ v: '=Oak floor', t: 1, s: {} });
 });
 
+test('calculates the same amounts when a spreadsheet program opens the Excel file', () => {
+  const quantities = ['34.474', '200.438', '196.39'];
+  const [sheet] = Object.values(
+    estimateWorkbook(
+      estimatesOf(
+        page(
+          false,
+          quantities.map((q) => ({ d: 'x', q, u: '', p: '1250' })),
+        ),
+      ),
+    ).sheets,
+  );
+  const round = (value: number, digits: number) => Math.round(Number(`${value}e${digits}`)) / 10 ** digits;
+  const items = Object.values(sheet?.cellData ?? {}).filter((cells) => cells['1']?.t === 2);
+  expect(items).toHaveLength(3);
+  for (const { 1: quantity, 3: price, 4: amount } of items) {
+    const numbers = { B: Number(quantity?.v), D: Number(price?.v) };
+    // Calculates the innermost ROUND first.
+    let formula = String(amount?.f)
+      .slice(1)
+      .replace(/([BD])\d+\*([BD])\d+/, () => String(numbers.B * numbers.D));
+    while (formula.includes('ROUND')) {
+      formula = formula.replace(/ROUND\(([\d.]+),(\d)\)/, (_, value, digits) =>
+        String(round(Number(value), Number(digits))),
+      );
+    }
+    expect(Number(formula)).toBe(amount?.v);
+  }
+});
+
 test('shows no sum if the discounts are larger than the items', () => {
   const discount = page(true, [{ d: 'Discount', q: '', u: '', p: '-1' }]);
   expect(tableOf(withEstimatesAsTables(discount)).at(-1)?.at(-1)).toBe('–');
