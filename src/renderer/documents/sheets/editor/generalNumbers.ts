@@ -1,6 +1,7 @@
 /**
  * Shows numbers without a format of their own with as many decimals as fit into the cell, like other spreadsheets. The
- * editor itself would show 1,136,363.64 as "1.14E+06" in a column of normal width.
+ * editor itself would show 1,136,363.64 as "1.14E+06" in a column of normal width. Numbers with a format can't be
+ * shortened, so `onHiddenNumber` tells how wide their column must be.
  */
 import { FontCache, SpreadsheetSkeleton } from '@univerjs/preset-sheets-core';
 import { isDefaultFormat } from '@univerjs/presets';
@@ -22,6 +23,21 @@ interface NumberRenderer {
   ) => void;
 }
 
+export interface HiddenNumber {
+  worksheet: SpreadsheetSkeleton['worksheet'];
+  column: number;
+  /** The width that the column needs to show the number. */
+  width: number;
+}
+
+const listeners = new Set<(number: HiddenNumber) => void>();
+
+/** Calls the listener for each number that is drawn as "####". Returns a function that removes the listener. */
+export function onHiddenNumber(listener: (number: HiddenNumber) => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
 /**
  * Changes the renderer, so call it only once. The editor's own functions for changing cells can't be used: they also
  * affect the text that the user edits, which would then be stored without its decimals.
@@ -32,7 +48,12 @@ export function showGeneralNumbers(): void {
   // If an update of the editor removes the function, numbers are only shown as before.
   if (!shorten) return;
   renderer._applyNumberDisplay = function (row, column, text, style) {
+    const whole = text.displayText;
     shorten.call(this, row, column, text, style);
+    if (whole && /^#+$/.test(text.displayText ?? '') && !this.worksheet.getMergedCell(row, column)) {
+      const width = Math.ceil(FontCache.getMeasureText(whole, text.fontString).width) + 2 * PADDING;
+      for (const listener of listeners) listener({ worksheet: this.worksheet, column, width });
+    }
     if (!isDefaultFormat(style.n?.pattern) || !/\dE[+-]/.test(text.displayText ?? '')) return;
     const { startColumn, endColumn } = this.worksheet.getMergedCell(row, column) ?? {
       startColumn: column,

@@ -11,12 +11,14 @@ import {
   type IWorkbookData,
   LocaleType,
   mergeLocales,
+  RegionService,
 } from '@univerjs/presets';
 import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
 import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { widenForNumbers } from './columnWidths.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { readPrintedSheets } from './printedSheets.ts';
@@ -42,7 +44,7 @@ const OWN_STATE = 'SHEET_AuthzIoMockService_PLUGIN';
 
 const SET_NUMBER_FORMAT = 'sheet.command.numfmt.set.numfmt';
 interface NumberFormats {
-  values: { pattern?: string; type?: string }[];
+  values: { col: number; pattern?: string; type?: string }[];
 }
 
 /** The edit rights belong to the project, so ranges cannot be protected from single users. Hide these menu entries. */
@@ -91,7 +93,10 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       UniverSheetsFindReplacePreset(),
     ],
   });
+  // Estimates are in won in every language, so the currency button must not switch to dollars in English.
+  univer.__getInjector().get(RegionService).setRegion(LocaleType.KO_KR);
   const units = univer.__getInjector().get(IUniverInstanceService);
+  const columns = widenForNumbers(api);
   let hasChanged = false;
   let isEditable = true;
   const editablePoint = new WorkbookEditablePermission(UNIT).id;
@@ -112,16 +117,20 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     return { ...saved, resources };
   }
 
-  api.addEvent(api.Event.CommandExecuted, ({ id, type, options: origin }) => {
+  api.addEvent(api.Event.CommandExecuted, ({ id, type, params, options: origin }) => {
     if (type !== MUTATION || id.startsWith('doc.')) return;
     // Results of formulas are also stored, but only after an edit, so that opening a sheet doesn't save it.
     if (origin?.onlyLocal && !(hasChanged && origin.applyFormulaCalculationResult)) return;
     hasChanged = true;
+    columns.noteChange(id, params);
     onChange(snapshot);
   });
   api.addEvent(api.Event.SheetEditStarted, onStartTyping);
   api.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
-    if (id === SET_NUMBER_FORMAT) removeWonDecimals(params as NumberFormats);
+    if (id !== SET_NUMBER_FORMAT) return;
+    const { values } = params as NumberFormats;
+    removeWonDecimals(values);
+    columns.noteFormat(new Set(values.map(({ col }) => col)));
   });
 
   function focus(): void {
@@ -168,7 +177,10 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     /** Everything that is shown, for printing. */
     printedSheets: () => readPrintedSheets(api),
 
-    dispose: () => univer.dispose(),
+    dispose(): void {
+      columns.dispose();
+      univer.dispose();
+    },
   };
 }
 
@@ -176,7 +188,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
  * The editor's currency formats have two decimals, but amounts in won have none. Formats that the user has changed with
  * the decimal buttons have no type and stay as they are.
  */
-function removeWonDecimals({ values }: NumberFormats): void {
+function removeWonDecimals(values: NumberFormats['values']): void {
   for (const value of values)
     if (value.type === 'currency') value.pattern = value.pattern?.replaceAll('"₩"#,##0.00', '"₩"#,##0');
 }

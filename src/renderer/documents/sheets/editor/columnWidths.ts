@@ -1,0 +1,62 @@
+/**
+ * Widens a column if a number that the user has just entered, calculated or formatted doesn't fit into it. Otherwise,
+ * amounts in won would often be shown as "####". A column that the user narrows stays narrow until its numbers change.
+ */
+import type { FUniver } from '@univerjs/presets';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
+import { onHiddenNumber } from './generalNumbers.ts';
+
+const SET_WIDTHS = 'sheet.mutation.set-worksheet-col-width';
+const SET_CELLS = 'sheet.mutation.set-range-values';
+
+export function widenForNumbers(api: FUniver) {
+  /** The columns whose numbers have changed, as `sheetId:column`. */
+  const changed = new Set<string>();
+  const missing = new Map<string, { subUnitId: string; column: number; width: number }>();
+  let isWidening = false;
+
+  const stopListening = onHiddenNumber(({ worksheet, column, width }) => {
+    const subUnitId = worksheet.getSheetId();
+    const key = `${subUnitId}:${column}`;
+    const shown = api.getActiveWorkbook()?.getSheetBySheetId(subUnitId)?.getSheet();
+    if (shown !== worksheet || !changed.has(key)) return;
+    // The editor is drawing, so the width can only change afterwards.
+    if (missing.size === 0) setTimeout(widen);
+    missing.set(key, { subUnitId, column, width: Math.max(width, missing.get(key)?.width ?? 0) });
+  });
+
+  function widen(): void {
+    const unitId = api.getActiveWorkbook()?.getId();
+    isWidening = true;
+    for (const { subUnitId, column, width } of missing.values()) {
+      const ranges = [{ startColumn: column, endColumn: column, startRow: 0, endRow: 0 }];
+      if (unitId) api.syncExecuteCommand(SET_WIDTHS, { unitId, subUnitId, ranges, colWidth: { [column]: width } });
+    }
+    isWidening = false;
+    missing.clear();
+  }
+
+  return {
+    /** Call it for each change of the workbook. */
+    noteChange(id: string, params: unknown): void {
+      const { subUnitId, cellValue, ranges } = recordOf(params);
+      if (id === SET_CELLS) {
+        for (const row of Object.values(recordOf(cellValue)))
+          for (const column of Object.keys(recordOf(row))) changed.add(`${subUnitId}:${column}`);
+      } else if (id === SET_WIDTHS && !isWidening) {
+        for (const { startColumn, endColumn } of ranges as { startColumn: number; endColumn: number }[])
+          for (let column = startColumn; column <= endColumn; column += 1) changed.delete(`${subUnitId}:${column}`);
+      }
+    },
+
+    noteFormat(columns: Iterable<number>): void {
+      const sheetId = api.getActiveWorkbook()?.getActiveSheet().getSheetId();
+      for (const column of columns) changed.add(`${sheetId}:${column}`);
+    },
+
+    dispose(): void {
+      stopListening();
+      missing.clear();
+    },
+  };
+}
