@@ -22,7 +22,9 @@ export default function FilesPage({ params: { view } }: PageProps) {
   const [chosen, setChosen] = useState<string | null>(null);
   const shown = view === 'documents' ? view : 'files';
   const all = spaces.status === 'ready' ? spaces.value : [];
-  const space = all.find((one) => one.space === chosen) ?? all[0];
+  // Nothing can be uploaded to a space without projects, so start with the team's if the user has only those.
+  const space =
+    all.find((one) => one.space === chosen) ?? all.find(({ boards }) => boards.some(({ home }) => !home)) ?? all[0];
   return (
     <div className={styles.page}>
       <header className={styles.header}>
