@@ -59,5 +59,8 @@ export function moveMenu(
   move: (category: { id: string | null; name: string }) => void,
 ): MenuGroup[] {
   const none = { id: null, name: textOf('fileLibrary:categories.none') };
-  return [{ entries: [...categories, none].map(({ id, name }) => ({ label: name, run: () => move({ id, name }) })) }];
+  const heading = textOf('fileLibrary:moveTo');
+  return [
+    { heading, entries: [...categories, none].map(({ id, name }) => ({ label: name, run: () => move({ id, name }) })) },
+  ];
 }

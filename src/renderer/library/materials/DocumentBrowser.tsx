@@ -28,7 +28,7 @@ import { LibraryRows } from '../files/LibraryRows.tsx';
 import { fileLibraryRequest, notifyOnFailure } from '../files/libraryCalls.ts';
 import { useChanges } from '../files/useChanges.ts';
 import { useFileSelection } from '../files/useFileSelection.ts';
-import { DOCUMENT_ICONS, titleOf } from './documentLook.ts';
+import { DOCUMENT_ICONS, titleOf, typeOf } from './documentLook.ts';
 import {
   DOCUMENT_KINDS,
   DOCUMENT_ORDERS,
@@ -100,7 +100,7 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
   );
   const menuOf = (row: MaterialRow): MenuGroup[] => [
     { entries: [{ label: t('open'), run: () => openDocument(row) }] },
-    ...(writable && row.kind === 'doc'
+    ...(writable && row.kind === 'doc' && categories.length > 0
       ? moveMenu(categories, (target) => void move(selection.has(row.id) ? selection.files : [row], target))
       : []),
   ];
@@ -188,11 +188,7 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
             selection={selection}
             pictureOf={pictureOf}
             titleOf={titleOf}
-            detailsOf={({ kind, officeKind, boardName, at }) => [
-              officeKind ? t(`officeFiles:kinds.${officeKind}`) : t(`documents.kinds.${kind}`),
-              boardName,
-              at > 0 && timeAgo(at, i18n.language),
-            ]}
+            detailsOf={(row) => [typeOf(row), row.boardName, row.at > 0 && timeAgo(row.at, i18n.language)]}
             menuLabelOf={({ name }) => t('more', { name })}
             menuOf={menu?.file.id ?? null}
             onMenu={setMenu}

@@ -8,3 +8,8 @@ export const DOCUMENT_ICONS = { doc: FileText, office: FileText, sheet: Table2, 
 export function titleOf({ name }: MaterialRow): string {
   return name && name !== 'Untitled' ? name : textOf('fileLibrary:documents.untitled');
 }
+
+/** Tells a page from the Word file with the same title. */
+export function typeOf({ kind, officeKind }: MaterialRow): string {
+  return officeKind ? textOf(`officeFiles:kinds.${officeKind}`) : textOf(`fileLibrary:documents.kinds.${kind}`);
+}

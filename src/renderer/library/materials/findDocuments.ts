@@ -2,7 +2,7 @@
 import { i18n } from '../../locales/index.ts';
 import { matchesQuery, type SearchHit } from '../../platform/search/search.ts';
 import { readSpaces } from '../files/readSpaces.ts';
-import { DOCUMENT_ICONS, titleOf } from './documentLook.ts';
+import { DOCUMENT_ICONS, titleOf, typeOf } from './documentLook.ts';
 import type { MaterialRow } from './documentRows.ts';
 import { openDocument } from './newDocuments.ts';
 import { readDocuments } from './readDocuments.ts';
@@ -13,7 +13,7 @@ const KEEP_MS = 15_000;
 let latest: { rows: Promise<MaterialRow[]>; expiresAt: number } | null = null;
 
 export async function findDocuments(query: string): Promise<SearchHit[]> {
-  await i18n.loadNamespaces('fileLibrary');
+  await i18n.loadNamespaces(['fileLibrary', 'officeFiles']);
   const rows = await latestRows();
   return rows
     .filter((row) => matchesQuery(titleOf(row), query))
@@ -21,7 +21,7 @@ export async function findDocuments(query: string): Promise<SearchHit[]> {
     .map((row) => ({
       id: row.id,
       title: titleOf(row),
-      detail: row.boardName,
+      detail: `${typeOf(row)} · ${row.boardName}`,
       icon: DOCUMENT_ICONS[row.kind],
       open: () => openDocument(row),
     }));
