@@ -1,4 +1,4 @@
-import { ChartGantt, ChevronDown, Download, Ellipsis, PencilLine, Plus, UserRoundPlus } from 'lucide-react';
+import { ChartGantt, ChevronDown, Download, Ellipsis, LayoutList, PencilLine, Plus, UserRoundPlus } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -10,6 +10,7 @@ import { ProjectNameField } from '../../home/ProjectNameField.tsx';
 import { createBoard } from '../../home/project/boardCommands.ts';
 import { useBoardCopies } from '../../home/project/useBoardCopies.tsx';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
+import { projectRightsOf } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf } from '../../project/projectItems.ts';
 import { isConflict } from '../../project/saving/privateBody.ts';
@@ -42,6 +43,10 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
   const kind = useStore(projects.store, (state) => {
     const place = findBoard(state.projects, boardId);
     return place && kindOf({ board: place.board, folder: place.project });
+  });
+  const canRename = useStore(projects.store, (state) => {
+    const place = findBoard(state.projects, boardId);
+    return place !== null && projectRightsOf({ board: place.board, folder: place.project }).rename;
   });
   const isInConflict = useStore(session.saving, isConflict);
   const current = canvases.find(({ id }) => id === canvasId);
@@ -79,7 +84,13 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
                   icon: Plus,
                   run: () => void createBoard(boardId),
                 },
-                kind === 'own' && {
+                kind !== null &&
+                  kind !== 'local' && {
+                    label: t('project:boards.overview'),
+                    icon: LayoutList,
+                    run: () => openPage('project', { id: boardId }),
+                  },
+                canRename && {
                   label: t('project:boards.renameProject'),
                   icon: PencilLine,
                   // Wait until the menu has closed, because it then moves the focus back to its button.

@@ -12,6 +12,7 @@ const project: English<typeof korean> = {
     title: 'Boards',
     create: 'New board',
     newName: 'Board {{number}}',
+    overview: 'Project overview',
     renameProject: 'Rename project',
     choose: 'Boards in this project',
     full: 'A project can have up to 20 boards.',

@@ -9,6 +9,7 @@ const project = {
     title: '보드',
     create: '새 보드',
     newName: '보드 {{number}}',
+    overview: '프로젝트 화면',
     renameProject: '프로젝트 이름 바꾸기',
     choose: '이 프로젝트의 보드',
     full: '프로젝트 하나에 보드는 20개까지 만들 수 있어요.',
