@@ -18,7 +18,8 @@ export function formatEstimateKrw(amount: unknown): string {
 
 /** For sums. A dash means that the amount can't be calculated. */
 export function formatEstimateWon(amount: number | null): string {
-  return amount === null ? '–' : `₩${formatEstimateKrw(amount)}`;
+  if (amount === null) return '–';
+  return `${amount < 0 ? '-' : ''}₩${formatEstimateKrw(Math.abs(amount))}`;
 }
 
 export function formatEstimateRegNo(value: unknown): string {

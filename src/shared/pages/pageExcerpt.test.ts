@@ -12,7 +12,7 @@ test('shows the total of an estimate and the amounts of its items', () => {
     { kind: 'estimate', words: '₩660,000' },
     { kind: 'item', words: 'Kitchen' },
     { kind: 'item', words: 'Oak door · ₩700,000' },
-    { kind: 'item', words: 'Discount · ₩-100,000' },
+    { kind: 'item', words: 'Discount · -₩100,000' },
   ]);
   expect(excerptOf([{ type: 'estimate' }])).toEqual([{ kind: 'estimate', words: '' }]);
 });

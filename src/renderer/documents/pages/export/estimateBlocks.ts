@@ -8,7 +8,6 @@ import {
   numberEstimateRows,
 } from '../../../../shared/pages/estimateAmounts.ts';
 import {
-  formatEstimateDate,
   formatEstimateKrw,
   formatEstimateQuantity,
   formatEstimateRegNo,
@@ -26,6 +25,7 @@ import {
   PAGE_ESTIMATE_TYPE,
 } from '../../../../shared/pages/pageEstimateContract.ts';
 import { type TextKey, textOf } from '../../../locales/index.ts';
+import { showDate } from '../editor/estimate/fieldText.ts';
 
 /** In pixels, for the columns of the items. */
 const WIDTHS = [44, 210, 72, 56, 110, 120];
@@ -53,8 +53,8 @@ function blocksOf(data: EstimateDocument, isForm: boolean): PageBlock[] {
     { type: 'heading', props: { level: 2 }, content: [run(textOf('estimate:title'))] },
     ...labeled([
       ['estimate:number', data.number],
-      ['estimate:issuedOn', formatEstimateDate(data.issuedOn, 'dot')],
-      ['estimate:validUntil', formatEstimateDate(data.validUntil, 'dot')],
+      ['estimate:issuedOn', showDate(data.issuedOn)],
+      ['estimate:validUntil', showDate(data.validUntil)],
     ]),
     tableOf([
       [cell(textOf('estimate:recipient'), { bold: true }), cell(textOf('estimate:supplier'), { bold: true })],

@@ -132,6 +132,8 @@ function LiveEstimate({
     const fill = (supplier: EstimateBusinessProfile | null) => {
       if (!isWanted) return;
       history.write({ data: serializeEstimateData(createEstimateData({ supplier, today: todayIsoDate() })) }, null);
+      // The cursor is in the line below, where the user would otherwise write the name of the client.
+      if (document.activeElement?.matches('.bn-editor')) focusField('recipient.name');
     };
     invokeMain('pages:get-business-profile').then(
       (answer) => fill(answer.success ? answer.profile : null),

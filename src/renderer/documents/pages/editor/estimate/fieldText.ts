@@ -7,6 +7,7 @@ import {
   groupEstimateKrwDigits,
 } from '../../../../../shared/pages/estimateTexts.ts';
 import { cleanIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { i18n } from '../../../../locales/index.ts';
 
 export type FieldKind = 'text' | 'date' | 'regNo' | 'quantity' | 'price';
 
@@ -33,7 +34,7 @@ const PRICE = /^[-−－△▲(]*(?:(?=\.?\d)\d{0,12}(?:\.\d*)?[^\d만억천백]
 export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
   text: { show: (value) => value, edit: (value) => value, read: (text) => text },
   date: {
-    show: (value) => formatEstimateDate(value, 'dot'),
+    show: showDate,
     edit: (value) => value.replaceAll('-', '. '),
     read: readDate,
   },
@@ -56,6 +57,10 @@ export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
     read: (text) => (PRICE.test(text.replace(/[\s,₩￦]/g, '')) ? cleanEstimatePriceText(text) : null),
   },
 };
+
+export function showDate(iso: string): string {
+  return formatEstimateDate(iso, i18n.language === 'en' ? 'iso' : 'dot');
+}
 
 /** Accepts common date formats: 2026-1-5, 2026. 1. 5., 26.1.5 or 20260105. */
 function readDate(text: string): string | null {
