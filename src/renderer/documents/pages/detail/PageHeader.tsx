@@ -3,6 +3,8 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { listOf } from '../../../../shared/records/looseValues.ts';
 import { Popover } from '../../../ui/index.ts';
 import { changePageIcon } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
@@ -49,8 +51,10 @@ function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disa
   }, [isNew, disabled]);
   const isTitleDone = useRef(false);
   useEffect(() => {
-    if (isReady && isTitleDone.current && document.activeElement === document.body) focusText();
-  }, [isReady]);
+    if (!isReady || document.activeElement?.matches('input, textarea, [contenteditable=true]')) return;
+    // An empty page invites the user to write, so the first letters must not be lost.
+    if (isTitleDone.current || (!disabled && isEmpty(pages.detail.blocks()))) focusText();
+  }, [isReady, disabled]);
   return (
     <textarea
       ref={field}
@@ -72,6 +76,10 @@ function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disa
       }}
     />
   );
+}
+
+function isEmpty(blocks: readonly PageBlock[]): boolean {
+  return blocks.every(({ type, content }) => type === 'paragraph' && listOf(content).length === 0);
 }
 
 function focusText(): void {

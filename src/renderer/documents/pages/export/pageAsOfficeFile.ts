@@ -12,6 +12,8 @@ import { withImagesBelowText } from './imagesBelowText.ts';
 
 /** The main process rejects more images. */
 const MAX_IMAGES = 30;
+/** Long enough to click "Download". Afterwards, the file is still in the project. */
+const SAVED_NOTICE_MS = 20_000;
 
 export interface SavedPage {
   boardId: string;
@@ -36,7 +38,7 @@ export async function savePageAsOfficeFile(kind: 'docx' | 'hwpx', { boardId, tit
       type: skipped ? 'warning' : 'success',
       title: i18n.t(kind === 'docx' ? 'pages:office.savedWord' : 'pages:office.savedHangul'),
       message: skipped ? i18n.t('pages:office.skipped', { count: skipped }) : title,
-      duration: 0,
+      duration: SAVED_NOTICE_MS,
       actions: [
         { label: i18n.t('officeFiles:open'), onClick: () => void openOfficeFile(file) },
         { label: i18n.t('officeFiles:download'), onClick: () => void downloadOfficeFile(file.id) },
