@@ -5,6 +5,7 @@ import { chooseFiles, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, confirm, dismissToast } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
+import { createEstimateSheet } from './excelFiles.ts';
 import { callOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
 import { loadOfficeRows } from './officeRows.ts';
 
@@ -66,10 +67,13 @@ export async function chooseOfficeFiles(boardId: string, onAdded?: (file: AddedF
   if (chosen.length) await importOfficeFiles(boardId, chosen, onAdded);
 }
 
-/** Creates an empty file. */
-export async function createOfficeFile(boardId: string, kind: 'docx' | 'hwpx'): Promise<AddedFile | null> {
+/** Creates an empty document, or an estimate in Excel. */
+export async function createOfficeFile(boardId: string, kind: 'docx' | 'hwpx' | 'xlsx'): Promise<AddedFile | null> {
   try {
-    const { file } = await callOffice(`office-files:create-${kind}`, { boardId, title: t('officeFiles:untitled') });
+    const file =
+      kind === 'xlsx'
+        ? await createEstimateSheet(boardId)
+        : (await callOffice(`office-files:create-${kind}`, { boardId, title: t('officeFiles:untitled') })).file;
     await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list shows an error with a retry button.
     return file;
   } catch (error) {

@@ -1,4 +1,4 @@
-import { ChevronLeft, Download, Ellipsis, Printer, Sheet, Trash2 } from 'lucide-react';
+import { ChevronLeft, Download, Ellipsis, FilePlus2, Printer, Sheet, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -15,6 +15,7 @@ import type { EditLeaseStatus } from '../items/session/documentKind.ts';
 import { DocumentBanners } from '../items/status/DocumentBanners.tsx';
 import { EditSwitch, SaveState } from '../items/status/SaveState.tsx';
 import type { WorkbookEditor } from './editor/workbookEditor.ts';
+import { addSheetAsOfficeFile } from './export/sheetAsOfficeFile.ts';
 import styles from './SheetPage.module.css';
 import {
   enterSheet,
@@ -230,6 +231,12 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
               icon: Sheet,
               disabled: isSaving,
               run: () => void save((opened) => saveExcel(opened.snapshot(), name)),
+            },
+            canEdit && {
+              label: t('addExcel'),
+              icon: FilePlus2,
+              disabled: isSaving,
+              run: () => void save((opened) => addSheetAsOfficeFile(row.boardId, name, opened.snapshot())),
             },
             { label: t('savePdf'), icon: Download, disabled: isSaving, run: print('pdf') },
             { label: t('print'), shortcut: 'Mod+P', icon: Printer, disabled: isSaving, run: print('paper') },

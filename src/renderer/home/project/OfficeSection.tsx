@@ -1,4 +1,4 @@
-import { FilePlus2, FileText, Plus } from 'lucide-react';
+import { FilePlus2, FileSpreadsheet, FileText, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { TrashButton } from '../../documents/items/TrashButton.tsx';
 import { listMovedFiles, restoreMovedFile } from '../../documents/office/movedFiles.ts';
@@ -13,7 +13,7 @@ export function OfficeSection({ boardId, canEdit, files }: OfficeFileListProps) 
   const { t } = useTranslation(['officeFiles', 'common']);
   if (!canEdit && files.status !== 'failed' && files.rows.length === 0) return null;
 
-  const create = (kind: 'docx' | 'hwpx') =>
+  const create = (kind: 'docx' | 'hwpx' | 'xlsx') =>
     void createOfficeFile(boardId, kind).then((file) => file && openOfficeFile({ ...file, boardId }));
   const ways = () => [
     {
@@ -21,6 +21,7 @@ export function OfficeSection({ boardId, canEdit, files }: OfficeFileListProps) 
         { label: t('addFromComputer'), icon: FilePlus2, run: () => void chooseOfficeFiles(boardId) },
         { label: t('newWord'), icon: FileText, run: () => create('docx') },
         { label: t('newHangul'), icon: FileText, run: () => create('hwpx') },
+        { label: t('newEstimate'), icon: FileSpreadsheet, run: () => create('xlsx') },
       ],
     },
   ];

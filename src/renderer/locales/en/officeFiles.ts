@@ -8,6 +8,7 @@ const officeFiles: English<typeof korean> = {
   addFromComputer: 'From this computer',
   newWord: 'New Word document',
   newHangul: 'New Hangul document',
+  newEstimate: 'New estimate in Excel',
   untitled: 'Untitled',
   choose: 'Add a file to the board',
   empty: 'Add Word, Hangul, Excel or PowerPoint files.',

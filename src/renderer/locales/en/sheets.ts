@@ -32,6 +32,8 @@ const sheets: English<typeof korean> = {
   tooLarge: 'This sheet is too large to save',
   tooLargeDetail: 'A sheet can have up to 2 MB. Remove some content, or save it as an Excel file.',
   saveExcel: 'Save as Excel file',
+  addExcel: 'Add to project as Excel file',
+  excelAdded: 'Excel file added to the project',
   excelSaved: 'Excel file saved.',
   excelFailed: 'Couldn’t create the Excel file',
   excelFailedDetail: 'Try again in a moment.',

@@ -5,6 +5,7 @@ const officeFiles = {
   addFromComputer: '컴퓨터에서 가져오기',
   newWord: '새 Word 문서',
   newHangul: '새 한글 문서',
+  newEstimate: '새 Excel 견적서',
   untitled: '제목 없음',
   choose: '보드에 놓을 파일',
   empty: 'Word, 한글, Excel, PowerPoint 파일을 추가해 보세요.',

@@ -29,6 +29,8 @@ const sheets = {
   tooLarge: '시트가 너무 커서 저장할 수 없어요',
   tooLargeDetail: '시트 하나는 2MB까지 저장할 수 있어요. 내용을 줄이거나 Excel 파일로 저장해 주세요.',
   saveExcel: 'Excel 파일로 저장',
+  addExcel: '프로젝트에 Excel 파일로 추가',
+  excelAdded: '프로젝트에 Excel 파일을 추가했어요',
   excelSaved: 'Excel 파일을 저장했어요.',
   excelFailed: 'Excel 파일을 만들지 못했어요',
   excelFailedDetail: '잠시 뒤 다시 시도해 주세요.',

@@ -1,4 +1,4 @@
-import { FilePlus2, FileText } from 'lucide-react';
+import { FilePlus2, FileSpreadsheet, FileText } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -57,12 +57,13 @@ function OfficeDialog({ canvas }: { canvas: BoardCanvasCore }) {
     close();
     if (file) placeUploaded(canvas, file, () => officeCards.placeAndShow(canvas, file));
   };
-  const create = (kind: 'docx' | 'hwpx') => void createOfficeFile(boardId, kind).then(place);
+  const create = (kind: 'docx' | 'hwpx' | 'xlsx') => void createOfficeFile(boardId, kind).then(place);
   const ways = () => [
     {
       entries: [
         { label: t('newWord'), icon: FileText, run: () => create('docx') },
         { label: t('newHangul'), icon: FileText, run: () => create('hwpx') },
+        { label: t('newEstimate'), icon: FileSpreadsheet, run: () => create('xlsx') },
         { label: t('addFromComputer'), icon: FilePlus2, run: () => void chooseOfficeFiles(boardId, place) },
       ],
     },

@@ -1,0 +1,65 @@
+/** Creates Excel files in a project, from a sheet or from the template for estimates. */
+import type { OfficeFileRecord } from '../../../shared/channels/officeFiles.ts';
+import type { CellSnapshot, CellStyle, WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
+import { todayIsoDate } from '../../../shared/pages/pageEstimateContract.ts';
+import { i18n, textOf } from '../../locales/index.ts';
+import { callOffice } from './officeCalls.ts';
+
+export async function createXlsxOfficeFile(
+  boardId: string,
+  { title, workbook }: { title: string; workbook: WorkbookSnapshot },
+): Promise<OfficeFileRecord> {
+  const { sheetSnapshotToXlsx } = await import('../sheets/export/sheetSnapshotToXlsx.ts');
+  const bytes = await sheetSnapshotToXlsx(workbook);
+  return (await callOffice('office-files:import-bytes', { boardId, name: `${title}.xlsx`, bytes })).file;
+}
+
+export async function createEstimateSheet(boardId: string): Promise<OfficeFileRecord> {
+  await i18n.loadNamespaces('estimate');
+  return createXlsxOfficeFile(boardId, { title: textOf('estimate:title'), workbook: estimateTemplate() });
+}
+
+const ITEMS = 15;
+/** In pixels: item, quantity, unit, unit price and amount. */
+const WIDTHS = [240, 64, 52, 112, 128];
+const BOLD: CellStyle = { bl: 1 };
+/** Hides zeros, so that unused rows stay empty. */
+const WON: CellStyle = { n: { pattern: '#,##0;-#,##0;' } };
+
+/** A blank estimate that calculates its amounts. */
+export function estimateTemplate(today = todayIsoDate()): WorkbookSnapshot {
+  const title = textOf('estimate:title');
+  const head = [
+    [text(title, { ...BOLD, fs: 16 })],
+    [text(textOf('estimate:issuedOn')), text(today)],
+    [text(textOf('estimate:recipient'))],
+    [text(textOf('estimate:supplier'))],
+    [],
+    (['d', 'q', 'u', 'p', 'a'] as const).map((column) => text(textOf(`estimate:columns.${column}`), BOLD)),
+  ];
+  // Rows of a spreadsheet are numbered from 1.
+  const first = head.length + 1;
+  const last = head.length + ITEMS;
+  const items = Array.from({ length: ITEMS }, (_, index) => {
+    const row = first + index;
+    return [null, null, null, { s: WON }, formula(`=ROUND(B${row}*D${row},0)`)];
+  });
+  const sums = [
+    [text(textOf('estimate:subtotal'), BOLD), formula(`=SUM(E${first}:E${last})`, BOLD)],
+    [text(textOf('estimate:vat'), BOLD), formula(`=ROUND(E${last + 1}/10,0)`, BOLD)],
+    [text(textOf('estimate:total'), BOLD), formula(`=E${last + 1}+E${last + 2}`, BOLD)],
+  ].map((sum) => [null, null, null, ...sum]);
+  const rows = [...head, ...items, ...sums];
+  const sheet = {
+    id: 'sheet1',
+    name: title,
+    cellData: Object.fromEntries(rows.map((cells, row) => [row, Object.fromEntries(cells.entries())])),
+    columnData: Object.fromEntries(WIDTHS.map((w, column) => [column, { w }])),
+    rowCount: rows.length,
+    columnCount: WIDTHS.length,
+  };
+  return { sheetOrder: [sheet.id], sheets: { [sheet.id]: sheet }, styles: {} };
+}
+
+const text = (v: string, s: CellStyle = {}): CellSnapshot => ({ v, t: 1, s });
+const formula = (f: string, s: CellStyle = {}): CellSnapshot => ({ f, v: 0, t: 2, s: { ...WON, ...s } });
