@@ -92,14 +92,14 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   await click(page, 0.1, 0.4);
   await page.keyboard.type('마루 교체');
   await page.keyboard.press('Escape');
-  await page.keyboard.press('n');
+  await page.keyboard.press('Shift+C');
   await click(page, 0.3, 0.3);
   await chooseTool(page, '검토', '의견');
   await drag(page, [0.6, 0.5], [0.7, 0.3]);
   await page.getByRole('textbox', { name: '내용' }).and(page.locator(':focus')).waitFor();
   await page.keyboard.type('벽을 터 주세요');
   await page.keyboard.press('Enter');
-  await page.keyboard.press('f');
+  await page.keyboard.press('y');
   await click(page, 0.45, 0.9);
   const marks = ['drawing-image', 'measure-length', 'shape', 'text', 'review-pin', 'review-callout', 'standing'];
   const kindsOf = async () =>
@@ -128,7 +128,7 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   ]);
   await page.keyboard.press('Delete');
   await expect.poll(pinsOf, PATIENCE).toEqual([[1, '1']]);
-  await page.keyboard.press('n');
+  await page.keyboard.press('Shift+C');
   await click(page, 0.3, 0.6);
   await expect.poll(pinsOf, PATIENCE).toEqual([
     [1, '1'],

@@ -146,7 +146,7 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
     const step = shiftKey ? 10 : 1;
     commands.nudge(x * step, y * step);
   } else {
-    const tool = key.length === 1 && !surface.isTextLost() ? toolForKey(key) : undefined;
+    const tool = key.length === 1 && !surface.isTextLost() ? toolForKey(key, shiftKey) : undefined;
     if (!tool) return false;
     editor.chooseTool(tool);
   }

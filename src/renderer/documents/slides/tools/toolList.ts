@@ -50,6 +50,7 @@ export const TOOL_GROUPS = [
 export type ToolGroup = (typeof TOOL_GROUPS)[number];
 export type ToolId = ToolGroup['tools'][number];
 
+/** No letter may choose another kind of tool than on boards, because users switch between both all the time. */
 export const TOOL_LOOKS: Readonly<Record<ToolId, { icon: LucideIcon; key?: string }>> = {
   select: { icon: MousePointer2, key: 'V' },
   hand: { icon: Hand, key: 'H' },
@@ -62,28 +63,28 @@ export const TOOL_LOOKS: Readonly<Record<ToolId, { icon: LucideIcon; key?: strin
   triangle: { icon: Triangle },
   diamond: { icon: Diamond },
   line: { icon: Slash, key: 'L' },
-  arrow: { icon: ArrowUpRight, key: 'A' },
+  arrow: { icon: ArrowUpRight, key: 'Shift+L' },
   arc: { icon: Spline },
   picture: { icon: Image, key: 'I' },
   table: { icon: Table, key: 'B' },
   bubble: { icon: MessageCircle, key: 'S' },
-  figure: { icon: UserRound, key: 'F' },
+  figure: { icon: UserRound, key: 'Y' },
   marqueeRect: { icon: BoxSelect },
   marqueeEllipse: { icon: CircleDashed },
   polygon: { icon: Pentagon },
   magicWand: { icon: PaintBucket, key: 'W' },
   calibrate: { icon: Scaling, key: 'K' },
   length: { icon: Ruler, key: 'M' },
-  area: { icon: VectorSquare, key: 'G' },
+  area: { icon: VectorSquare, key: 'Shift+M' },
   count: { icon: Hash },
   legend: { icon: TableProperties },
-  pin: { icon: MapPin, key: 'N' },
+  pin: { icon: MapPin, key: 'Shift+C' },
   callout: { icon: MessageSquareText, key: 'C' },
   stamp: { icon: Stamp },
   cloud: { icon: Cloud, key: 'U' },
 };
 
-export function toolForKey(key: string): ToolId | undefined {
-  const wanted = key.toUpperCase();
+export function toolForKey(key: string, withShift: boolean): ToolId | undefined {
+  const wanted = (withShift ? 'Shift+' : '') + key.toUpperCase();
   return (Object.keys(TOOL_LOOKS) as ToolId[]).find((tool) => TOOL_LOOKS[tool].key === wanted);
 }
