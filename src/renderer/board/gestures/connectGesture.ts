@@ -1,27 +1,38 @@
-/** Draws an edge from the pressed node to the node under the released pointer. */
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { createBoardEdge } from '../edges/boardEdges.ts';
 import type { BeginGesture } from './gesture.ts';
 import { nodeAt } from './hitTest.ts';
 
-export const beginConnect: BeginGesture = ({ canvas, point }) => {
-  const source = nodeUnder(canvas, point);
-  if (!source || !canvas.isEditable()) return null;
-  let target: string | null = null;
-  return {
-    move(next) {
-      const under = nodeUnder(canvas, next);
-      target = under && under !== source ? under : null;
-      canvas.setDraft({ connection: { source, target, to: next } });
-    },
-    end() {
-      canvas.setDraft(null);
-      if (target) connectNodes(canvas, source, target);
-    },
-    cancel: () => canvas.setDraft(null),
+/**
+ * Draws an edge from the pressed node to the node under the released pointer. If one of them is missing, it draws a free
+ * arrow instead. Otherwise, the drag would do nothing and not say why.
+ */
+export const connectOr =
+  (drawArrow: BeginGesture): BeginGesture =>
+  (start) => {
+    const { canvas, point } = start;
+    const arrow = drawArrow(start);
+    const source = nodeUnder(canvas, point);
+    if (!source || !arrow) return arrow;
+    let to = point;
+    return {
+      move(next) {
+        to = next;
+        const under = nodeUnder(canvas, next);
+        canvas.setDraft({ connection: { source, target: under === source ? null : under, to } });
+      },
+      end(event) {
+        canvas.setDraft(null);
+        const target = nodeUnder(canvas, to);
+        if (target === source) return;
+        if (target) return connectNodes(canvas, source, target);
+        arrow.move(to, event);
+        arrow.end(event);
+      },
+      cancel: () => canvas.setDraft(null),
+    };
   };
-};
 
 /** Does nothing if the two nodes are already connected, in either direction. */
 export function connectNodes(canvas: BoardCanvasCore, source: string, target: string): void {

@@ -14,12 +14,12 @@ import {
 } from 'lucide-react';
 import { SELECT_TOOL } from '../canvas/canvas.ts';
 import { chooseAndAddFiles } from '../clipboard/files.ts';
-import { beginConnect } from '../gestures/connectGesture.ts';
+import { connectOr } from '../gestures/connectGesture.ts';
 import { beginDraw } from '../gestures/drawGesture.ts';
 import { placesNode } from '../gestures/placeGesture.ts';
 import { beginSelect } from '../gestures/selectGesture.ts';
 import type { BoardTool } from './boardTool.ts';
-import { chosenPreset, newFrame, newShape, newSticker, newSymbol, newTable, newText } from './newNodes.ts';
+import { chosenPreset, newArrow, newFrame, newShape, newSticker, newSymbol, newTable, newText } from './newNodes.ts';
 import { FrameOptions, PenOptions, ShapeOptions, StickerOptions, SymbolOptions } from './ToolOptionPanels.tsx';
 
 export const CORE_TOOLS: readonly BoardTool[] = [
@@ -69,7 +69,7 @@ export const CORE_TOOLS: readonly BoardTool[] = [
     group: 'draw',
     shortcut: 'L',
     cursor: 'crosshair',
-    gesture: beginConnect,
+    gesture: connectOr(placesNode(newArrow).gesture),
   },
   {
     id: 'picture',

@@ -12,7 +12,7 @@ import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { STICKER_KINDS, stickerData } from '../../../shared/board/nodes/stickers.ts';
 import { languageSetting } from '../../platform/language.ts';
 import type { NewNode, Placing } from '../gestures/placeGesture.ts';
-import { isOpenShape } from '../nodes/shape/shapes.ts';
+import { isOpenShape, type ShapeKind } from '../nodes/shape/shapes.ts';
 import { toolOptions } from './toolOptions.ts';
 
 /** The height of a text node with one line. It puts the first letter at the pressed point. */
@@ -48,8 +48,15 @@ export function newSymbol(position: Point): NewNode {
   return { node: { ...node, style: { ...STICKER_KINDS.symbol.size } } };
 }
 
-export function newShape(position: Point, { travel }: Partial<Placing> = {}): NewNode {
-  const { shape } = toolOptions.getState();
+export function newShape(position: Point, placing: Partial<Placing> = {}): NewNode {
+  return createShape(toolOptions.getState().shape, position, placing);
+}
+
+export function newArrow(position: Point, placing: Partial<Placing> = {}): NewNode {
+  return createShape('arrow', position, placing);
+}
+
+function createShape(shape: ShapeKind, position: Point, { travel }: Partial<Placing>): NewNode {
   if (!isOpenShape(shape)) return { node: createShapeNode({ position, shape }) };
   // Snap lines that are almost horizontal or vertical.
   const way = (length: number, other: number) => (Math.abs(length) > Math.abs(other) / 20 ? Math.sign(length) : 0);
