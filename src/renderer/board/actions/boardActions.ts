@@ -13,6 +13,7 @@ import {
   ClipboardPaste,
   Copy,
   CopyPlus,
+  Frame,
   Group,
   Italic,
   Lock,
@@ -34,6 +35,7 @@ import type { AlignEdge } from '../../../shared/board/geometry/arranging.ts';
 import { isLocked } from '../canvas/selection.ts';
 import { pasteFromMenu } from '../clipboard/boardClipboard.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
+import { addFrameAroundContent } from '../frames/frameForExport.ts';
 import { openNode } from '../nodes/openNode.ts';
 import type { ActionContext, BoardAction } from './boardAction.ts';
 import { FILE_ACTIONS } from './fileActions.ts';
@@ -194,6 +196,16 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     shortcut: 'Mod+L',
     visible: (context) => hasNodes(2)(context) && context.items.length === 2,
     run: ({ canvas }) => edits.connectSelection(canvas),
+  },
+  {
+    // A frame moves with everything on it, so it does what other programs call a group.
+    id: 'frameSelection',
+    group: 'arrange',
+    icon: Frame,
+    label: 'canvas:frameExport.frameSelection',
+    shortcut: 'Mod+G',
+    visible: hasNodes(2),
+    run: ({ canvas }) => addFrameAroundContent(canvas, { editsText: true }),
   },
   {
     id: 'joinStrokes',

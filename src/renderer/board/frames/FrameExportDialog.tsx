@@ -1,12 +1,12 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Button, Dialog, Progress, SegmentedControl, Switch } from '../../ui/index.ts';
+import { Button, Dialog, Progress, SegmentedControl, Switch, TextButton } from '../../ui/index.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import type { ExportFormat, ExportOptions } from './exportPage.ts';
 import styles from './FrameExport.module.css';
 import { type ExportProgress, exportFailureReason, exportFrames } from './frameExport.ts';
 import { type FrameExport, frameExport, openFrameExport } from './frameExportState.ts';
-import { addFrameAroundContent } from './frameForExport.ts';
+import { addFrameAroundContent, hasContentOutsideFrames } from './frameForExport.ts';
 import { useFrameStage } from './useFrameStage.tsx';
 
 const FAILURES = {
@@ -58,8 +58,9 @@ function NoFrames({ canvas }: Pick<FrameExport, 'canvas'>) {
   );
 }
 
-function ExportSettings({ canvas, frames }: FrameExport) {
+function ExportSettings({ canvas, frames, isWholeBoard }: FrameExport) {
   const { t } = useTranslation(['canvas', 'common']);
+  const isIncomplete = isWholeBoard && canvas.isEditable() && hasContentOutsideFrames(canvas);
   const [options, setOptions] = useState<ExportOptions>({ format: 'pdf', background: 'white', footer: true });
   const [progress, setProgress] = useState<ExportProgress | null>(null);
   const [failure, setFailure] = useState<keyof typeof FAILURES | null>(null);
@@ -136,6 +137,20 @@ function ExportSettings({ canvas, frames }: FrameExport) {
               onChange={({ currentTarget }) => setOptions({ ...options, footer: currentTarget.checked })}
             />
           </Setting>
+        )}
+        {isIncomplete && !progress && (
+          <p className={styles.outside}>
+            {t('frameExport.outside')}{' '}
+            <TextButton
+              onClick={() => {
+                canvas.select({});
+                addFrameAroundContent(canvas);
+                openFrameExport(canvas);
+              }}
+            >
+              {t('frameExport.frameAll')}
+            </TextButton>
+          </p>
         )}
         {progress && <Progress label={t(PHASES[progress.phase], { ...progress })} percent={progress.percent} />}
         {failure && (

@@ -7,13 +7,16 @@ import type { SceneItem } from '../canvas/scene.ts';
 export interface FrameExport {
   canvas: BoardCanvasCore;
   frames: readonly SceneItem[];
+  /** False if the user has selected the frames to export. */
+  isWholeBoard: boolean;
 }
 
 export const frameExport = createStore<{ open: FrameExport | null }>(() => ({ open: null }));
 
 /** Opens the export dialog. Pages are in reading order, and a frame inside another one is part of that page. */
-export function openFrameExport(canvas: BoardCanvasCore, frames = outermostFrames(canvas)): void {
-  frameExport.setState({ open: { canvas, frames: readingRows(frames).flat() } });
+export function openFrameExport(canvas: BoardCanvasCore, selected?: readonly SceneItem[]): void {
+  const frames = readingRows(selected ?? outermostFrames(canvas)).flat();
+  frameExport.setState({ open: { canvas, frames, isWholeBoard: !selected } });
 }
 
 function outermostFrames(canvas: BoardCanvasCore): SceneItem[] {

@@ -216,6 +216,7 @@ const canvas: English<typeof korean> = {
     progressCapturing: 'Rendering page {{page}} of {{total}}',
     progressSaving: 'Saving',
     failedEmpty: 'Each frame becomes a page, and this board has no frames yet.',
+    outside: 'Items outside of frames aren’t exported.',
     frameAll: 'Add a frame around everything',
     frameSelection: 'Add a frame around the selection',
     emptyBoard: 'There is nothing on this board to export yet.',

@@ -211,6 +211,7 @@ const canvas = {
     progressCapturing: '{{total}}페이지 중 {{page}}페이지 만드는 중',
     progressSaving: '저장 중',
     failedEmpty: '프레임 하나가 한 페이지가 돼요. 이 보드에는 아직 프레임이 없어요.',
+    outside: '프레임 밖의 항목은 내보내지 않아요.',
     frameAll: '전체를 프레임으로 감싸기',
     frameSelection: '선택한 항목을 프레임으로 감싸기',
     emptyBoard: '아직 이 보드에 내보낼 항목이 없어요.',
