@@ -14,12 +14,13 @@ export function useFocusReturn(open: boolean): void {
 
 /**
  * A menu item no longer exists when its dialog closes, so the focus returns to the work area. On pages without one, and
- * for a menu inside another dialog, it returns to the button of the menu.
+ * for a menu inside another dialog, it returns to the button of the menu. Some menus focus their button before the
+ * dialog opens.
  */
 function openerOf(active: Element | null): Element | null {
   const menu = active?.closest('[role="menu"]');
-  if (!menu) return active;
-  const button = document.getElementById(menu.getAttribute('aria-labelledby') ?? '');
+  if (!menu && !active?.matches('[aria-haspopup="menu"]')) return active;
+  const button = menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active;
   return button?.closest('[role="dialog"]') ? button : (workArea.current ?? button);
 }
 

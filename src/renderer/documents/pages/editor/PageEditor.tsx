@@ -18,6 +18,7 @@ import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import type { PageOfficeLinkProps } from '../../../../shared/pages/pageOfficeLinkContract.ts';
 import { i18n } from '../../../locales/index.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
+import { followWorkArea } from '../../../ui/workArea.ts';
 import { keepForeignText } from './foreignText.ts';
 import { CellMenu } from './layout/CellMenu.tsx';
 import { followTables } from './layout/followTables.ts';
@@ -120,6 +121,10 @@ export default function PageEditor(props: PageEditorProps) {
   useEffect(() => setLayout(layoutStylesOf(editor.document as readonly PageBlock[], editable)), [editor, editable]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each editor
   useEffect(onReady, []);
+  useEffect(() => {
+    const { domElement } = editor;
+    return editable && domElement ? followWorkArea(domElement) : undefined;
+  }, [editor, editable]);
 
   return (
     <PagePictures value={showPicture}>

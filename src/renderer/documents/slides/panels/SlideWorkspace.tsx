@@ -10,6 +10,7 @@ import { useAccountName } from '../../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
 import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
+import { followWorkArea } from '../../../ui/workArea.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isDeck } from '../deck/isDeck.ts';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
@@ -79,6 +80,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     );
     made.surface.view.resize({ width: place.clientWidth, height: place.clientHeight });
     watcher.observe(place);
+    const leaveWorkArea = followWorkArea(place);
     // Nothing to do here: while the window closes, an overlay blocks all input.
     const release = windowClose.holdWork({
       freeze() {},
@@ -90,6 +92,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     setWorkspace(made);
     return () => {
       watcher.disconnect();
+      leaveWorkArea();
       release();
       void made.dispose().then((isSaved) => {
         if (!isSaved) addToast({ type: 'error', message: t('notice.saveFailed') });
@@ -172,6 +175,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           ref={stage}
           className={styles.stage}
           data-slide-stage
+          tabIndex={-1}
           aria-busy={isBusy || isChanging}
           onPointerDownCapture={leavePanelField}
           onContextMenu={(event) => {
