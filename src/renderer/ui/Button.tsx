@@ -1,6 +1,6 @@
 import { Tooltip } from '@mantine/core';
 import type { LucideIcon } from 'lucide-react';
-import type { ComponentProps, MouseEvent, ReactNode } from 'react';
+import type { ComponentProps, MouseEvent, ReactNode, Ref } from 'react';
 import styles from './Button.module.css';
 import { Shortcut } from './Shortcut.tsx';
 
@@ -111,11 +111,13 @@ export interface TipProps {
   side?: 'top' | 'right' | 'bottom' | 'left';
   /** Hides the tooltip, for example while a menu is open in the same place. */
   quiet?: boolean;
+  /** Refers to the child. A popover needs it to open beside a button with a tooltip. */
+  ref?: Ref<HTMLDivElement>;
   children: ReactNode;
 }
 
 /** A tooltip on hover and focus. Never put information only here. */
-export function Tip({ label, shortcut, side = 'bottom', quiet = false, children }: TipProps) {
+export function Tip({ label, shortcut, side = 'bottom', quiet = false, ref, children }: TipProps) {
   const text = shortcut ? (
     <span className={styles.tip}>
       {label} <Shortcut keys={shortcut} plain />
@@ -124,7 +126,13 @@ export function Tip({ label, shortcut, side = 'bottom', quiet = false, children 
     label
   );
   return (
-    <Tooltip label={text} position={side} disabled={quiet} events={{ hover: true, focus: true, touch: false }}>
+    <Tooltip
+      ref={ref}
+      label={text}
+      position={side}
+      disabled={quiet}
+      events={{ hover: true, focus: true, touch: false }}
+    >
       {children}
     </Tooltip>
   );

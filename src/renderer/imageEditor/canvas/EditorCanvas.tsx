@@ -81,7 +81,6 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
     const start = event.button === 1 ? toolOf('hand').start : tool.start;
     const gesture = start(editor, pointOf(event));
     if (!gesture) return;
-    event.preventDefault();
     room.current?.setPointerCapture(event.pointerId);
     const from = { x: event.clientX, y: event.clientY };
     pressed.current = { gesture, pointerId: event.pointerId, from, hasMoved: false, waiting: [] };
@@ -139,6 +138,8 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
       data-image-canvas
       data-cursor={tool.cursor}
       onPointerDown={press}
+      // Not on pointerdown: the browser would then send no mousedown event, and open menus wait for it to close.
+      onMouseDown={(event) => pressed.current && event.preventDefault()}
       onPointerMove={move}
       onPointerUp={release}
       onPointerCancel={() => {
