@@ -1,5 +1,15 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { describe, expect, it, vi } from 'vitest';
@@ -96,11 +106,20 @@ describe('a backup', () => {
       await expect(backUp(tour, 'tour')).rejects.toThrow('vr_export_destination_exists');
       const edited = { ...task, begin: () => writeFileSync(at('tour.vrproj'), 'edited meanwhile') };
       await expect(backUp(tour, 'tour.vrproj', edited)).rejects.toThrow('vr_export_destination_changed');
+      const { atime, mtime } = statSync(at('tour.vrproj'));
+      const restored = {
+        ...task,
+        begin() {
+          writeFileSync(at('tour.vrproj'), 'EDITED MEANWHILE');
+          utimesSync(at('tour.vrproj'), atime, mtime);
+        },
+      };
+      await expect(backUp(tour, 'tour.vrproj', restored)).rejects.toThrow('vr_export_destination_changed');
       const appeared = { ...task, begin: () => writeFileSync(at('new.vrproj'), 'somebody else') };
       await expect(backUp(tour, 'new.vrproj', appeared)).rejects.toThrow('vr_export_destination_exists');
       expect(readdirSync(at()).map((name) => readFileSync(at(name), 'utf8'))).toEqual([
         'somebody else',
-        'edited meanwhile',
+        'EDITED MEANWHILE',
       ]);
       await backUp(tour);
       expect(readFileSync(at('tour.vrproj'), 'latin1')).toMatch(/^PK/);

@@ -23,7 +23,7 @@ export interface VrExportSaveSelection {
  * Doesn't include the inode, because some network drives return a different one each time, nor the time of the last
  * attribute change, which backup programs update.
  */
-export type VrExportOverwriteProof = Readonly<Pick<Stats, 'size' | 'mtimeMs'>>;
+export type VrExportOverwriteProof = Readonly<Pick<Stats, 'size' | 'mtimeMs' | 'ctimeMs'>>;
 
 export interface ExportFileKind {
   title: string;
@@ -72,8 +72,10 @@ export async function assertVrExportDestinationAuthorized(selection: VrExportSav
     if (existing) throw codedError('vr_export_destination_exists');
     return;
   }
-  const { size, mtimeMs } = overwriteProof;
-  const isSame = existing?.isFile() && existing.size === size && existing.mtimeMs === mtimeMs;
+  // Copying programs restore the modification time, but nothing can set `ctimeMs`.
+  const isSame =
+    existing?.isFile() &&
+    (['size', 'mtimeMs', 'ctimeMs'] as const).every((key) => existing[key] === overwriteProof[key]);
   if (!isSame) throw codedError('vr_export_destination_changed');
 }
 
