@@ -9,7 +9,8 @@ import { createPublishingComputer, readPublishedTour } from './support/publishin
 import { seededRandom } from './support/seededRandom.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
-const TEAM = 'org_studio';
+/** As short as ids of teams can be. */
+const TEAM = 'org_1';
 /** The number of steps of an update. `scripts/publishingCrashes.ts` interrupts each of them. */
 const STEPS = 43;
 

@@ -35,7 +35,7 @@ import {
   publishLease,
   requireMembership,
 } from './operations.ts';
-import { ownerKey, ownerOf, requireTeamSource } from './owners.ts';
+import { ownerOf, ownerScope, requireTeamSource } from './owners.ts';
 
 type Sql = Pick<Database, 'sql'>;
 
@@ -96,7 +96,7 @@ export const incrementalRoutes: Record<string, RouteHandler> = {
       const owner = await ownerOf(database, user, teamSource?.organizationId).catch(refuseWithKnownCode);
       if (teamSource) await requireTeamSource(database, teamSource).catch(refuseWithKnownCode);
       const generationId = randomUUID();
-      const map = await resolve(manifest, fingerprint, { slug, generationId, ownerScope: ownerKey(owner) });
+      const map = await resolve(manifest, fingerprint, { slug, generationId, ownerScope: ownerScope(owner) });
       const targets = await targetsOf(cloud, database, map, { slug, generationId });
       const [config, assetMap] = targets;
       const files = map.objects.map(({ logicalPath: path, objectKey: key, size, sha256 }) => ({

@@ -1,4 +1,5 @@
 /** Owners of published tours: an account, or a team that the account belongs to. */
+import { createHash } from 'node:crypto';
 import { organizationId } from '../../../src/shared/teams/teamValues.ts';
 import { publishProjectId, type VrTeamSource } from '../../../src/shared/vr/publishing/publishShapes.ts';
 import type { CloudUser, Database } from '../../contract.ts';
@@ -36,4 +37,10 @@ export async function requireTeamSource(database: Sql, source: VrTeamSource): Pr
 
 export function ownerKey({ organizationId, userId }: PageOwner): string {
   return organizationId ?? userId ?? '';
+}
+
+/** The folder of the owner's files. Clients accept only names of 8 to 128 characters, and ids of teams can be shorter. */
+export function ownerScope(owner: PageOwner): string {
+  const key = ownerKey(owner);
+  return key.length < 8 ? createHash('sha256').update(key).digest('hex') : key;
 }
