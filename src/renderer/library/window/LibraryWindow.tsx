@@ -9,6 +9,7 @@ import { MAX_SEARCH_LENGTH } from '../../../shared/library/online/onlineRecords.
 import { chooseFiles, invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { useSession } from '../../platform/session/session.ts';
 import { Button, SearchField, Select } from '../../ui/index.ts';
+import { useDroppedFiles } from '../../ui/useDroppedFiles.ts';
 import { OnlinePage, useOnlineCatalog } from '../online/OnlinePage.tsx';
 import { OnlinePlaces } from '../online/OnlinePlaces.tsx';
 import type { OnlinePlace } from '../online/onlineStore.ts';
@@ -20,7 +21,6 @@ import { ALL, LibraryPlaces, PROJECTS } from './LibraryPlaces.tsx';
 import styles from './LibraryWindow.module.css';
 import { itemList, places, readPlaces } from './libraryStore.ts';
 import { ProjectChoice } from './ProjectChoice.tsx';
-import { useDroppedFiles } from './useDroppedFiles.ts';
 import { useMissingFiles } from './useMissingFiles.ts';
 
 const ORDERS = ['newest', 'oldest', 'name'] as const;

@@ -1,10 +1,11 @@
 import { ChevronDown, ChevronUp, Flag, ImagePlus, Pencil, Trash2 } from 'lucide-react';
-import { type DragEvent, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigrations.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { Button, confirm, type MenuAnchor, PointMenu, Progress } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
+import { useDroppedFiles } from '../../../ui/useDroppedFiles.ts';
 import { startSceneOfType } from '../../viewer/viewerTour.ts';
 import { moveScene, patchScene, patchType, removeScene } from '../tour/tourEdits.ts';
 import { VrWorkflowThumbnail } from '../VrWorkflowThumbnail.tsx';
@@ -22,7 +23,7 @@ export function SceneList() {
   const [menu, setMenu] = useState<{ id: string; anchor: MenuAnchor } | null>(null);
   const [naming, setNaming] = useState<string | null>(null);
   const [dragged, setDragged] = useState<string | null>(null);
-  const [isOver, setOver] = useState(false);
+  const isOver = useDroppedFiles((files) => !isReadOnly && void add(files));
   const entries = getProjectSceneEntries(project).filter(([, scene]) => scene.typeId === typeId);
   const startId = startSceneOfType(project, typeId);
 
@@ -37,26 +38,9 @@ export function SceneList() {
     edit(removeScene(id));
     if (id === sceneId) showScene(null);
   };
-  const hasFiles = (event: DragEvent) => !isReadOnly && event.dataTransfer.types.includes('Files');
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the button below does the same
-    <div
-      className={styles.panel}
-      data-over={isOver || undefined}
-      onDragOver={(event) => {
-        if (!hasFiles(event)) return;
-        event.preventDefault();
-        setOver(true);
-      }}
-      onDragLeave={() => setOver(false)}
-      onDrop={(event) => {
-        setOver(false);
-        if (!hasFiles(event)) return;
-        event.preventDefault();
-        void add([...event.dataTransfer.files]);
-      }}
-    >
+    <div className={styles.panel} data-over={(isOver && !isReadOnly) || undefined}>
       <TypeChoice />
       <ol className={styles.scenes} aria-label={t('scenes.title')}>
         {entries.map(([id, scene]) => (
