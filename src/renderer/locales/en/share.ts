@@ -148,7 +148,7 @@ const share: English<typeof korean> = {
     settings: 'Link settings',
     removePassword: 'Remove password',
     until: 'Expires {{date}}',
-    endless: 'No expiry',
+    endless: 'From an earlier version · No expiry',
     expired: 'Expired',
     protected: 'Password',
     limited_one: 'Up to {{count}} guest',

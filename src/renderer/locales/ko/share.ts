@@ -142,7 +142,7 @@ const share = {
     settings: '링크 설정',
     removePassword: '비밀번호 없애기',
     until: '{{date}}까지',
-    endless: '만료 없음',
+    endless: '이전 버전에서 만든 링크 · 만료 없음',
     expired: '만료됨',
     protected: '비밀번호',
     limited_other: '최대 {{count}}명',
