@@ -1,12 +1,15 @@
 /** The common format for Word and Hangul files: pieces of paragraphs, which are converted to blocks of a page. */
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { PAGE_INLINE_IMAGE_TYPE } from '../../../../shared/pages/pageBlocks.ts';
+import type { ImageView } from './imageView.ts';
 import type { ListNumber } from './listNumbers.ts';
 
 /** An image that has to be stored. `importedImage` contains its index wherever it is shown. */
 export interface ImportedImage {
   name: string;
   bytes: Uint8Array<ArrayBuffer>;
+  /** Only if the document shows a part of the image, or rotates it. */
+  view?: ImageView;
 }
 
 /** What a page can't show. */

@@ -13,6 +13,7 @@ import { storePageImage } from '../editor/pictures/pagePictures.ts';
 import { pages } from '../state/index.ts';
 import { accepted } from '../state/pageLists.ts';
 import type { ImportedDocument, ImportedImage, OmissionKind } from './documentPieces.ts';
+import { applyImageView } from './imageView.ts';
 import { placeImages } from './placeImages.ts';
 import { readDocument } from './readDocument.ts';
 
@@ -105,8 +106,10 @@ async function createImportedPage(boardId: string, title: string, { blocks, imag
 }
 
 /** Returns null for images that pages can't show, for example old drawing formats. */
-async function storeImage({ bytes, name }: ImportedImage, page: PageRecord): Promise<string | null> {
+async function storeImage({ bytes: whole, name, view }: ImportedImage, page: PageRecord): Promise<string | null> {
   try {
+    // If the window can't draw the image, the whole one is better than none.
+    const bytes = view ? await applyImageView(whole, view).catch(() => whole) : whole;
     const picture = STORED_BY_PAGES.includes(sniffImageKind(bytes) ?? '') ? bytes : await toStorableImage(bytes);
     const type = sniffImageKind(picture) ?? '';
     return await storePageImage(new Blob([picture as Uint8Array<ArrayBuffer>], { type }), page);

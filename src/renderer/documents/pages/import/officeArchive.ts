@@ -2,6 +2,7 @@
 import { parseXml, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readZipArchive, type ZipLimits } from '../../../../shared/office/zipArchive.ts';
 import type { ImportedImage } from './documentPieces.ts';
+import type { ImageView } from './imageView.ts';
 
 export type OfficeArchive = ReadonlyMap<string, Uint8Array<ArrayBuffer>>;
 
@@ -27,17 +28,19 @@ export function soundXmlPartOf(archive: OfficeArchive, path: string): XmlElement
   }
 }
 
-export type AddImage = (path: string) => number | null;
+export type AddImage = (path: string, view?: ImageView) => number | null;
 
 /** Collects the images of a document. An image that is shown several times is stored only once. */
 export function createImageList(archive: OfficeArchive): { images: ImportedImage[]; addImage: AddImage } {
   const images: ImportedImage[] = [];
   const known = new Map<string, number>();
-  function addImage(path: string): number | null {
+  function addImage(path: string, view?: ImageView): number | null {
     const bytes = archive.get(path);
     if (!bytes) return null;
-    const index = known.get(path) ?? images.push({ name: path.split('/').at(-1) ?? '', bytes }) - 1;
-    known.set(path, index);
+    const key = path + JSON.stringify(view);
+    const index =
+      known.get(key) ?? images.push({ name: path.split('/').at(-1) ?? '', bytes, ...(view && { view }) }) - 1;
+    known.set(key, index);
     return index;
   }
   return { images, addImage };

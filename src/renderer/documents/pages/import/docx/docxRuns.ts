@@ -2,6 +2,7 @@
 import type { Size } from '../../../../../shared/board/model.ts';
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { type ImportedEntry, linkAddress, type OmissionKind, type Piece } from '../documentPieces.ts';
+import { type ImageView, imageViewOf } from '../imageView.ts';
 import { withSmallDigits } from '../smallDigits.ts';
 import { attributeNamed, childNamed, elementNamed, localName, numberNamed, textIn } from '../xmlNames.ts';
 import { type DocxStyles, docxTextStyles, firstWith, isOn } from './docxStyles.ts';
@@ -12,7 +13,7 @@ export interface DocxRuns {
   sizeCounts: Map<number, number>;
   /** Both functions take the id of a relationship. */
   targetOf: (id: string) => string | null;
-  addImage: (id: string) => number | null;
+  addImage: (id: string, view?: ImageView) => number | null;
   readBody: (element: XmlElement) => ImportedEntry[];
   /** Returns the mark of a note, for example "[1]". The text of the notes is added at the end of the page. */
   markOfNote: (kind: NoteKind, id: string) => string;
@@ -41,6 +42,8 @@ export interface RunSurroundings {
 
 const EMU_PER_PIXEL = 9_525;
 const PIXELS_PER_POINT = 96 / 72;
+const FULL_CROP = 100_000;
+const QUARTER_TURN = 90 * 60_000;
 
 /** Skips deleted text and field codes. */
 export function readDocxPieces(parent: XmlElement, context: DocxRuns, place: RunSurroundings): Piece[] {
@@ -205,15 +208,28 @@ function drawingPieces(drawing: XmlElement, context: DocxRuns): Piece[] {
   return parts.flatMap(({ content, shape }): Piece[] => {
     if (localName(content) === 'txbxContent') return [{ kind: 'blocks', entries: context.readBody(content) }];
     const id = attributeNamed(content, 'embed') ?? attributeNamed(content, 'id');
-    const image = id === undefined ? null : context.addImage(id);
+    const view = viewOf(shape);
+    const image = id === undefined ? null : context.addImage(id, view);
     if (image === null) {
       context.omit('image');
       return [];
     }
     const isFloating = !isGroup && childNamed(drawing, 'anchor') !== undefined;
-    const size = isGroup ? sizeInGroup(shape, drawing) : sizeOf(drawing);
+    const { width, height } = isGroup ? sizeInGroup(shape, drawing) : sizeOf(drawing);
+    const isSideways = (view?.quarterTurns ?? 0) % 2 === 1;
+    const size = isSideways ? { width: height, height: width } : { width, height };
     return [{ kind: 'picture', image, ...size, isFloating }];
   });
+}
+
+/** Angles between the quarter turns are rounded, because the corners would be missing. */
+function viewOf(shape: XmlElement): ImageView | undefined {
+  const hidden = elementNamed(shape, 'srcRect');
+  const [left = 0, top = 0, right = 0, bottom = 0] = ['l', 't', 'r', 'b'].map(
+    (side) => numberNamed(hidden, side) / FULL_CROP,
+  );
+  const angle = numberNamed(childNamed(shape, 'spPr', 'xfrm'), 'rot');
+  return imageViewOf({ crop: { left, top, right, bottom }, quarterTurns: Math.round(angle / QUARTER_TURN) });
 }
 
 function omissionOf(drawing: XmlElement): OmissionKind {

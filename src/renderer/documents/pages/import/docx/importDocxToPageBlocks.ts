@@ -66,7 +66,7 @@ export async function importDocxToPageBlocks(archive: OfficeArchive): Promise<Im
       ownMark: '',
       fields: [],
       targetOf: (id) => relationships.get(id)?.target ?? null,
-      addImage: (id) => addImage(resolvePartTarget(part, relationships.get(id)?.target ?? '')),
+      addImage: (id, view) => addImage(resolvePartTarget(part, relationships.get(id)?.target ?? ''), view),
       readBody: (element) => entriesOf(element, context),
     };
     return context;

@@ -1,4 +1,5 @@
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
+import { type ImageView, imageViewOf } from '../imageView.ts';
 import { attributeNamed, childNamed, elementNamed, numberNamed } from '../xmlNames.ts';
 
 export interface HwpxPicture {
@@ -28,4 +29,19 @@ export function readHwpxPicture(picture: XmlElement): HwpxPicture | null {
         }
       : null,
   };
+}
+
+/** Returns undefined if the whole image is shown. */
+export function readHwpxView(picture: XmlElement): ImageView | undefined {
+  const [shown, whole] = [childNamed(picture, 'imgClip'), childNamed(picture, 'imgDim')];
+  const [width, height] = [numberNamed(whole, 'dimwidth'), numberNamed(whole, 'dimheight')];
+  // Files without these values show the whole image.
+  if (!width || !height || !numberNamed(shown, 'right') || !numberNamed(shown, 'bottom')) return undefined;
+  const crop = {
+    left: numberNamed(shown, 'left') / width,
+    top: numberNamed(shown, 'top') / height,
+    right: 1 - numberNamed(shown, 'right') / width,
+    bottom: 1 - numberNamed(shown, 'bottom') / height,
+  };
+  return imageViewOf({ crop, quarterTurns: 0 });
 }

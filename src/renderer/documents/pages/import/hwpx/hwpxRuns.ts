@@ -1,6 +1,7 @@
 /** Reads the content of a paragraph in a Hangul file: formatted text, images, tables and text boxes. */
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { type ImportedEntry, linkAddress, type OmissionKind, type Piece, type TextPiece } from '../documentPieces.ts';
+import type { ImageView } from '../imageView.ts';
 import { plainTextOf } from '../linePieces.ts';
 import { formatListNumber } from '../listNumbers.ts';
 import { pageColorName } from '../pageColors.ts';
@@ -17,7 +18,7 @@ import {
   textIn,
 } from '../xmlNames.ts';
 import { hwpxNumberFormat } from './hwpxLists.ts';
-import { readHwpxPicture } from './hwpxPicture.ts';
+import { readHwpxPicture, readHwpxView } from './hwpxPicture.ts';
 import type { HwpxTextShape } from './hwpxShapes.ts';
 import { hwpxTable, type ReadCell } from './hwpxTable.ts';
 
@@ -27,7 +28,7 @@ export interface HwpxRuns {
   textShapes: ReadonlyMap<string | undefined, HwpxTextShape>;
   sizeCounts: Map<number, number>;
   /** Takes the id of a binary item. */
-  addImage: (itemId: string) => number | null;
+  addImage: (itemId: string, view?: ImageView) => number | null;
   readBody: (element: XmlElement) => ImportedEntry[];
   readCell: ReadCell;
   /** The texts of the notes. They are added at the end of the page. */
@@ -143,7 +144,7 @@ export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[
         return [{ kind: 'blocks', entries: hwpxTable(element, context.readCell) }];
       case 'pic': {
         const picture = readHwpxPicture(element);
-        const image = picture && context.addImage(picture.imageRef);
+        const image = picture && context.addImage(picture.imageRef, readHwpxView(element));
         if (!picture || image === null) {
           context.omit('image');
           return [];

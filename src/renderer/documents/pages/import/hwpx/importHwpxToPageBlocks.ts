@@ -45,7 +45,7 @@ export async function importHwpxToPageBlocks(archive: OfficeArchive): Promise<Im
     notes: { footNote: [], endNote: [] },
     ownMark: '',
     omit: (kind) => void omissions.push(kind),
-    addImage: (itemId) => addImage(pathOf(itemId)),
+    addImage: (itemId, view) => addImage(pathOf(itemId), view),
     readBody: (element) => entriesOf(element, context),
     readCell: (cell) => ({
       ...cellTextOf(
