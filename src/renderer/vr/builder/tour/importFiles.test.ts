@@ -21,6 +21,23 @@ it('adds panoramas only to the tour for which they were chosen', async () => {
   expect(bridge.invokeMain).toHaveBeenCalledTimes(1);
 });
 
+it('adds a panorama that arrives while the tour is being loaded again', async () => {
+  const project = createEmptyVrProject('Loft');
+  tourSession.open({ project });
+  const newest = Promise.withResolvers<object>();
+  let loading: Promise<void> | undefined;
+  bridge.invokeMain.mockImplementationOnce(async () => {
+    bridge.invokeMain.mockReturnValueOnce(newest.promise);
+    loading = tourSession.load({ projectId: project.id });
+    return { success: true, scene: createVrScene({ id: 'hall' }) };
+  });
+  const importing = importScenes([new File([], 'hall.jpg')], '');
+  await vi.waitFor(() => expect(loading).toBeDefined());
+  newest.resolve({ success: true, project: { ...project, title: 'Attic' } });
+  await importing;
+  expect(tourSession.store.getState().project).toMatchObject({ title: 'Attic', scenes: { hall: {} } });
+});
+
 it('adds panoramas to the type that is shown, even if an undo has made another one active', async () => {
   const project = createEmptyVrProject('Loft');
   const shown = { id: 'vr_type_shown', name: 'B', startSceneId: null };

@@ -3,7 +3,7 @@ import { createStore } from 'zustand';
 import type { VrMediaKind } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
-import type { VrImageRef, VrScene } from '../../../../shared/vr/model.ts';
+import type { VrImageRef, VrProject, VrScene } from '../../../../shared/vr/model.ts';
 import { chooseFiles, invokeMain, pathForFile } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
@@ -69,7 +69,11 @@ async function importIntoTour(
     if (scene) tourSession.extendStep(step, editFor(scene, file));
     else missed += 1;
   });
-  if (missed > 0) addToast({ type: 'warning', message: i18n.t('vrBuilder:scenes.notAdded', { count: missed }) });
+  if (missed > 0) showMissed(missed);
+}
+
+function showMissed(count: number): void {
+  addToast({ type: 'warning', message: i18n.t('vrBuilder:scenes.notAdded', { count }) });
 }
 
 /** Lets the user choose the panorama of another option set. Only the image of the imported scene is used. */
@@ -79,6 +83,7 @@ export async function choosePanorama(): Promise<VrImageRef | null> {
   if (file) {
     await eachFile([file], async () => {
       image = (await importPanorama(file))?.image ?? null;
+      if (!image) showMissed(1);
     });
   }
   return image;
@@ -92,7 +97,9 @@ export async function chooseMedia(kind: VrMediaKind) {
   try {
     const sent = { projectId: project.id, kind, ...(await contentOf(file)) };
     const { asset } = answerOf(await invokeMain('vr-builder:import-media', sent));
-    return tourSession.store.getState().project?.id === project.id ? { asset, fileName: file.name } : null;
+    if (await canTake(project)) return { asset, fileName: file.name };
+    showMissed(1);
+    return null;
   } catch (error) {
     addToast({ type: 'error', title: file.name, message: failureText(messageOf(error)) });
     return null;
@@ -101,7 +108,7 @@ export async function chooseMedia(kind: VrMediaKind) {
   }
 }
 
-/** Returns null if the user has opened another tour in the meantime. */
+/** Returns null if the tour was closed in the meantime, or can't be edited any more. */
 async function importPanorama(file: File, typeId?: string): Promise<VrScene | null> {
   const { project } = tourSession.store.getState();
   if (!project) return null;
@@ -112,7 +119,12 @@ async function importPanorama(file: File, typeId?: string): Promise<VrScene | nu
   if (!isPanorama(scene.image)) {
     addToast({ type: 'warning', title: file.name, message: i18n.t('vrBuilder:failures.notPanorama') });
   }
-  return tourSession.store.getState().project?.id === project.id ? scene : null;
+  return (await canTake(project)) ? scene : null;
+}
+
+/** An import can take minutes. Meanwhile, the tour may be closed, or be loaded again because a colleague has edited it. */
+async function canTake({ id }: VrProject): Promise<boolean> {
+  return (await tourSession.whenEditable()) && tourSession.store.getState().project?.id === id;
 }
 
 /** Panoramas are twice as wide as high. Ordinary photos can be imported too, but the viewer would distort them. */

@@ -236,6 +236,20 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       store.setState({ project: bound, source: sourceOf(status) });
     },
 
+    /** Edits are ignored before this resolves. Returns false if the tour can't be edited afterwards. */
+    async whenEditable(): Promise<boolean> {
+      if (store.getState().isLoading) {
+        await new Promise<void>((resolve) => {
+          const stop = store.subscribe(({ isLoading }) => {
+            if (isLoading) return;
+            stop();
+            resolve();
+          });
+        });
+      }
+      return !isReadOnly();
+    },
+
     undo: () => step(past, future),
     redo: () => step(future, past),
 
