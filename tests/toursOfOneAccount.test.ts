@@ -131,6 +131,32 @@ test('never replaces a version that another computer saved later', async () => {
   expect((await desk((tours) => tours.load({ projectId: project.id, background: true }))).project.title).toBe('Office');
 });
 
+test('notices when the other person has stopped editing, and then opens the newest version', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const [desk, laptop] = [computer(), computer()];
+  const { id: projectId } = await desk((tours) => publishedTour(tours, 'Studio'));
+  const source = (tours: Workflow) => tours.teamSource({ action: 'status', projectId });
+  const { project } = await desk((tours) => tours.load({ projectId }));
+  await laptop(async (tours) => {
+    expect(await tours.load({ projectId })).toMatchObject({ readOnly: true, editor: { email: 'ann@example.com' } });
+    vi.advanceTimersByTime(30_000);
+    expect(await source(tours)).toMatchObject({ readOnly: true, editor: { email: 'ann@example.com' } });
+  });
+  await desk(async (tours) => {
+    await tours.save({ project: { ...project, title: 'Finished' } });
+    await close(tours);
+  });
+  await laptop(async (tours) => {
+    vi.advanceTimersByTime(30_000);
+    // With this error, the window loads the tour again.
+    const outdated = { editor: null, dirty: false, error: 'vr_personal_source_local_conflict' };
+    await expect.poll(() => source(tours)).toMatchObject(outdated);
+    expect(await tours.load({ projectId })).toMatchObject({ readOnly: false, project: { title: 'Finished' } });
+    await close(tours);
+  });
+  vi.useRealTimers();
+});
+
 test('lists the scenes of a tour whose first publication has failed', async () => {
   await computer()(async (tours) => {
     await cloud.fault({ path: '/api/vr/personal/source/assets', effect: 'refuse' });

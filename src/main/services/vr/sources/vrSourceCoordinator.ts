@@ -114,7 +114,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       if (options.readOnly) makeReadOnly(session);
       else await acquireLease(session);
       await adoptSource(session, local, options);
-      if (session.readOnly) makeReadOnly(session);
+      if (session.readOnly && !session.editor) makeReadOnly(session);
     } catch (error) {
       if (!local || !(isUnreachable(error) || codeOf(error) === conflict)) {
         await end(session);
@@ -131,6 +131,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   async function tick(session: VrSourceSession): Promise<void> {
     try {
       await runWithVrAccountContext(session.context, async () => {
+        if (session.readOnly && session.editor) return checkEditor(session);
         if (session.leaseUntil === 0) return;
         await keepLease(session);
         await save(session);
@@ -139,6 +140,20 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     } catch (error) {
       recordFailure(session, error);
     }
+  }
+
+  /** Finds out whether the other user is still editing. If not, the window opens the newest version, which can be edited. */
+  async function checkEditor(session: VrSourceSession): Promise<void> {
+    const request = { ...session.target, sessionId: session.sessionId };
+    const { acquired, readOnly, editor = null } = await client.acquire(request);
+    requireCurrent(session);
+    clearUnreachableError(session);
+    session.editor = editor;
+    if (!acquired || readOnly) return;
+    // The window still shows the old version, so it must not edit before it has opened the tour again.
+    await client.release(request).catch(() => {}); // A lease that can't be released expires.
+    session.error = session.dirty ? null : conflict;
+    makeReadOnly(session);
   }
 
   /** Renews the lease, or acquires it again if the connection was lost for too long. */

@@ -121,7 +121,10 @@ export function extendLease(session: VrSourceSession, expiresAt: string | null |
 
 export function recordFailure(session: VrSourceSession, error: unknown): void {
   session.error = isUnreachable(error) ? SOURCE_UNREACHABLE : (codeOf(error) ?? messageOf(error));
-  if (FINAL_REFUSAL.test(session.error)) makeReadOnly(session);
+  if (!FINAL_REFUSAL.test(session.error)) return;
+  // If another user is editing, the timer continues and finds out when that ends.
+  if (session.editor) session.readOnly = true;
+  else makeReadOnly(session);
 }
 
 /** Clears the "offline" state. Without an edit to save, nothing else would do that. */
