@@ -131,7 +131,7 @@ export async function runImageDocuments({ seed, steps, editors, advance }: Docum
   const problems = new Set<string>();
   const saved = new Set<string>();
   const removed = new Set<string>();
-  let [time, count, nextCheck] = [0, 0, 0];
+  let [time, count, copies, nextCheck] = [0, 0, 0, 0];
   const computers = [await startComputer(server, 'desk'), await startComputer(server, 'laptop')] as const;
   type Computer = (typeof computers)[number];
 
@@ -190,8 +190,11 @@ export async function runImageDocuments({ seed, steps, editors, advance }: Docum
     if (editors === 'one') problems.add(`${name} has a conflict, although nobody else edits`);
     const isCopy = random() < 0.5;
     log.push(`  ${name}: ${isCopy ? 'saves a copy' : 'takes the other version'}`);
-    const done = await settled<unknown>(isCopy ? session.saveAsCopy() : session.setAside());
+    let done = await settled<unknown>(isCopy ? session.saveAsCopy() : session.setAside());
+    // The answer was lost, so the user saves the copy again.
+    if (!done && isCopy) done = await settled(session.saveAsCopy());
     if (!done) return;
+    if (isCopy) copies += 1;
     await settled(session.close());
     await open(computer);
   }
@@ -252,6 +255,8 @@ export async function runImageDocuments({ seed, steps, editors, advance }: Docum
     if (!stored.some((each) => each.includes(text))) problems.add(`"${text}" was shown as saved and is lost`);
   }
   if (editors === 'one' && server.size > 1) problems.add('There is a copy, although only one computer edits.');
+  if (server.size > 1 + copies)
+    problems.add(`There are ${server.size} documents, although ${copies} copies were saved`);
   for (const { session } of computers) await settled(session?.close() ?? Promise.resolve());
   return problems.size > 0 ? [...log, ...problems] : [];
 }

@@ -193,6 +193,8 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   }));
   let base = baseSaveId;
   let attempts = opened.attempts ?? [];
+  /** A copy that may already be on the server. Saving it again with another id would create a second one. */
+  let unansweredCopy: { docId: string; attempts: string[] } | null = null;
   /** The revision of the editor that was saved last. */
   let savedRevision = isChanged ? -1 : 0;
   let keptRevision = isKept ? 0 : -1;
@@ -227,14 +229,19 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   }
 
   /** A save of this computer whose answer was lost is not treated as a conflict. */
-  async function sendOver(parts: Omit<Parameters<typeof saveDocument>[0], 'baseSaveId'>): Promise<DocumentSave> {
+  async function sendOver(
+    parts: Parameters<typeof saveDocument>[0],
+    earlier: readonly string[],
+  ): Promise<DocumentSave> {
     try {
-      return await saveDocument({ ...parts, baseSaveId: base });
+      return await saveDocument(parts);
     } catch (error) {
       // The document was deleted with its project, but the user continues with the working copy.
-      if (codeOf(error) === 'image_doc_not_found' && base !== null) return saveDocument({ ...parts, baseSaveId: null });
+      if (codeOf(error) === 'image_doc_not_found' && parts.baseSaveId !== null) {
+        return saveDocument({ ...parts, baseSaveId: null });
+      }
       const current = textOf(recordOf(recordOf(error).details).saveId);
-      if (codeOf(error) !== 'image_doc_save_conflict' || !attempts.includes(current)) throw error;
+      if (codeOf(error) !== 'image_doc_save_conflict' || !earlier.includes(current)) throw error;
       return saveDocument({ ...parts, baseSaveId: current });
     }
   }
@@ -255,18 +262,22 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
         };
         let save: DocumentSave;
         if (asCopy) {
-          const own = { ...collected, doc: { ...collected.doc, docId: crypto.randomUUID() } };
-          save = await saveDocument({ ...shared, collected: own, baseSaveId: null });
+          unansweredCopy ??= { docId: crypto.randomUUID(), attempts: [] };
+          const { docId, attempts } = unansweredCopy;
+          attempts.push(saveId);
+          const own = { ...collected, doc: { ...collected.doc, docId } };
+          save = await sendOver({ ...shared, collected: own, baseSaveId: null }, attempts);
         } else {
           attempts = [...attempts, saveId].slice(-MAX_ATTEMPTS);
           // The working copy must contain this save and its pixels, in case the program crashes now.
           await writeCopy(collected);
-          save = await sendOver({ ...shared, collected });
+          save = await sendOver({ ...shared, collected, baseSaveId: base }, attempts);
           [base, attempts, keptRevision] = [save.saveId, [], -1];
         }
         // The working copy is kept until the board shows the save. Without its node, the user could not find the
         // document.
         if (!(await showOnBoard(save, { isCopy: asCopy }))) throw codedError('image_editor_board_save_failed');
+        if (asCopy) unansweredCopy = null;
         savedRevision = revision;
         if (revisionNow() === revision) await copy.discard();
         const isLatest = revisionNow() === revision;
