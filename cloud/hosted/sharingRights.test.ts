@@ -82,7 +82,7 @@ test('hides deleted boards from members', async () => {
   expect(seen).toEqual([[], [], [BOARD]]);
 });
 
-test('hides pages from members that were deleted before they joined', async () => {
+test('hides pages from members that were deleted while they had no access', async () => {
   await sql(
     `insert into pages (id, board_id, user_id, title, content, sort_order, deleted_at)
      values ('page_old-margins', $1, $2, 'Our margins', '[]', 0, now() - interval '1 day'),
@@ -94,6 +94,16 @@ test('hides pages from members that were deleted before they joined', async () =
       ({ id }: { id: string }) => id,
     );
   expect(await trashOf(owner)).toEqual(['page_deleted-now', 'page_old-margins']);
+  expect(await trashOf(guest)).toEqual(['page_deleted-now']);
+  await sql(`update board_memberships set status = 'revoked' where member_user_id = $1`, [guest.userId]);
+  await sql(
+    `insert into pages (id, board_id, user_id, title, content, sort_order, deleted_at)
+     values ('page_while-away', $1, $2, 'Fees', '[]', 0, now())`,
+    [BOARD, owner.userId],
+  );
+  await sql(`update board_memberships set status = 'active', accepted_at = now() where member_user_id = $1`, [
+    guest.userId,
+  ]);
   expect(await trashOf(guest)).toEqual(['page_deleted-now']);
   expect(await idsIn(guest, 'pages')).toEqual([]);
   const restore = async (p_item_id: string) =>

@@ -51,7 +51,7 @@ const FILE = `jsonb_build_object('id', f.id, 'boardId', f.board_id, 'boardName',
 const FILES = 'api.file_library_files f join public.boards b on b.id = f.board_id and b.deleted_at is null';
 /** Guests, whose id is $2, must not see what was removed before they were invited. */
 const SHOWN = `(f.removed_at is not null) = $4
-  and (f.removed_at is null or f.removed_at >= internal.guest_since(f.board_id, $2))`;
+  and (f.removed_at is null or internal.had_access(f.board_id, $2, f.removed_at))`;
 
 export const listRoutes: RouteFamily['routes'] = {
   async 'POST /api/board-file-library/list'({ user, body }, cloud) {
@@ -181,7 +181,7 @@ async function changeFiles(database: Sql, user: CloudUser, changes: readonly Cha
   for (const change of changes) {
     const [row] = await database.sql<{ name: string; revision: number }>(
       `select name, revision from api.file_library_files
-       where id = $1 and board_id = $2 and coalesce(removed_at, 'infinity') >= internal.guest_since(board_id, $3) for update`,
+       where id = $1 and board_id = $2 and internal.had_access(board_id, $3, coalesce(removed_at, 'infinity')) for update`,
       [change.id, change.boardId, user.id],
     );
     if (!row) throw new Refusal(404, 'file_library_item_not_found');

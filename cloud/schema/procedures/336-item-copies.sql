@@ -38,20 +38,38 @@ create function internal.copied_item(p_id text, p_board boards, p_title text) re
   select jsonb_build_object('success', true, 'id', p_id, 'boardId', p_board.id, 'title', p_title, 'teamBoard', p_board.user_id is null)
 $$;
 
--- Returns when the account was invited to the project, or "-infinity" for its owner and members of its team.
-create function internal.guest_since(p_board_id text, p_account uuid) returns timestamptz
+-- Returns whether the account had access to the project at this time. Guests must not see what was deleted before they
+-- were invited. Owners and members of the team see everything.
+create function internal.had_access(p_board_id text, p_account uuid, p_time timestamptz) returns boolean
 language sql stable security definer set search_path = public as $$
-  select coalesce(max(joined_at), '-infinity') from (
+  select coalesce(max(joined_at), '-infinity') <= p_time or exists (select from api.earlier_access
+    where board_id = p_board_id and user_id = p_account and p_time between joined_at and left_at)
+  from (
     select accepted_at as joined_at from board_memberships where board_id = p_board_id and member_user_id = p_account
     union all
     select created_at from board_external_editors where board_id = p_board_id and user_id = p_account) as guest
 $$;
 
--- Items can be restored for 30 days by people who may edit the project. Guests must not see what was deleted before they
--- were invited.
+create function internal.note_earlier_access() returns trigger language plpgsql security definer set search_path = public as $$
+declare
+  v_old jsonb := to_jsonb(old);
+begin
+  insert into api.earlier_access (board_id, user_id, joined_at)
+  select b.id, u.id, coalesce(v_old ->> 'accepted_at', v_old ->> 'created_at')::timestamptz
+  -- Neither exists while the project or the account is deleted.
+  from boards b, auth.users u where b.id = old.board_id and u.id = coalesce(v_old ->> 'member_user_id', v_old ->> 'user_id')::uuid;
+  return null;
+end $$;
+create trigger note_earlier_access after update on board_memberships for each row
+  when (old.status = 'active' and (new.status <> 'active' or new.accepted_at <> old.accepted_at))
+  execute function internal.note_earlier_access();
+create trigger note_earlier_access after delete on board_external_editors for each row
+  execute function internal.note_earlier_access();
+
+-- Items can be restored for 30 days by people who may edit the project.
 create function internal.is_restorable(p_board_id text, p_deleted_at timestamptz) returns boolean
 language sql stable set search_path = public as $$
   select p_deleted_at > now() - interval '30 days' and internal.may_edit_board(p_board_id, internal.signed_in_account())
     and exists (select from boards where id = p_board_id and deleted_at is null)
-    and p_deleted_at >= internal.guest_since(p_board_id, auth.uid())
+    and internal.had_access(p_board_id, auth.uid(), p_deleted_at)
 $$;
