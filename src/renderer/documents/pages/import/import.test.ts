@@ -274,6 +274,41 @@ test('keeps how images are cropped and rotated', async () => {
   expect(hangul.images.map(({ view }) => view)).toEqual([{ crop: { ...crop, right: 0.25 }, quarterTurns: 0 }]);
 });
 
+test.each([
+  [
+    'a fraction',
+    '<m:oMath><m:f><m:num><m:r><m:t>3</m:t></m:r></m:num><m:den><m:r><m:t>4</m:t></m:r></m:den></m:f></m:oMath>',
+    '3/4',
+  ],
+  ['a power', '<m:sSup><m:e><m:r><m:t>x</m:t></m:r></m:e><m:sup><m:r><m:t>a+1</m:t></m:r></m:sup></m:sSup>', 'x^(a+1)'],
+  ['hidden text of a style', '<w:pPr><w:pStyle w:val="cost"/></w:pPr><w:r><w:t>500,000</w:t></w:r>', ''],
+  [
+    'the result of a field within the command of another',
+    ['begin', '', 'begin', 'separate', 'x', 'end', 'separate', 'y', 'end']
+      .map((part) => `<w:r>${part.length > 1 ? `<w:fldChar w:fldCharType="${part}"/>` : `<w:t>${part}</w:t>`}</w:r>`)
+      .join(''),
+    'y',
+  ],
+  ['text after a field without an end', '<w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:t>x</w:t></w:r>', 'x'],
+])('reads %s in a Word file', async (_, content, text) => {
+  const styles = '<w:styles><w:style w:styleId="cost"><w:rPr><w:vanish/></w:rPr></w:style></w:styles>';
+  const { blocks } = await docx(`<w:p>${content}</w:p>${line('end')}`, { 'word/styles.xml': styles });
+  expect(blocks.map(({ content: words }) => textIn(words))).toEqual([text, 'end']);
+});
+
+test('leaves out deleted rows and covered cells of a Word table, and reads relative widths', async () => {
+  const cell = (text: string, looks = '') => `<w:tc><w:tcPr>${looks}</w:tcPr>${line(text)}</w:tc>`;
+  const width = (percent: number) => `<w:tcW w:type="pct" w:w="${percent * 50}"/>`;
+  const { blocks } = await docx(
+    `<w:tbl><w:tr>${cell('합계', '<w:hMerge w:val="restart"/>')}${cell('', '<w:hMerge/>')}</w:tr>
+     <w:tr><w:trPr><w:del/></w:trPr>${cell('')}${cell('')}</w:tr>
+     <w:tr>${cell('마루', width(75))}${cell('1,000', width(25))}</w:tr></w:tbl>`,
+  );
+  const { rows, columnWidths } = recordOf(blocks[0]?.content);
+  expect(listOf(rows).map((row) => listOf(recordOf(row).cells).map(textIn))).toEqual([['합계'], ['마루', '1,000']]);
+  expect(columnWidths).toEqual([450, 150]);
+});
+
 test('keeps merged cells of a Word table in their places', async () => {
   const cell = (text: string, properties = '') => `<w:tc><w:tcPr>${properties}</w:tcPr>${line(text)}</w:tc>`;
   const { blocks } = await docx(

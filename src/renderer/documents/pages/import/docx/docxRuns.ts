@@ -1,7 +1,7 @@
 /** Reads the content of a paragraph in a Word file: formatted text, images, breaks and text boxes. */
 import type { Size } from '../../../../../shared/board/model.ts';
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
-import { type ImportedEntry, linkAddress, type OmissionKind, type Piece } from '../documentPieces.ts';
+import { type ImportedEntry, linkAddress, type OmissionKind, type Piece, plainText } from '../documentPieces.ts';
 import { type ImageView, imageViewOf } from '../imageView.ts';
 import { withSmallDigits } from '../smallDigits.ts';
 import { attributeNamed, childNamed, elementNamed, localName, numberNamed, textIn } from '../xmlNames.ts';
@@ -59,6 +59,19 @@ export function readDocxPieces(parent: XmlElement, context: DocxRuns, place: Run
       }
       case 'sdt':
         return readDocxPieces(childNamed(element, 'sdtContent') ?? element, context, place);
+      case 'f':
+        // A fraction of a formula. Without a sign, 3/4 would become 34.
+        return ['num', 'den'].flatMap((part, index) => [
+          ...(index > 0 ? [plainText('/')] : []),
+          ...inParentheses(readDocxPieces(childNamed(element, part) ?? element, context, place)),
+        ]);
+      case 'sup': {
+        // A power in a formula
+        const power = readDocxPieces(element, context, place);
+        return power.length > 0 ? [plainText('^'), ...inParentheses(power)] : [];
+      }
+      case 'rad':
+        return [plainText('√'), ...inParentheses(readDocxPieces(childNamed(element, 'e') ?? element, context, place))];
       case 'pPr':
       case 'sdtPr':
       case 'del':
@@ -71,19 +84,29 @@ export function readDocxPieces(parent: XmlElement, context: DocxRuns, place: Run
   });
 }
 
+function inParentheses(pieces: readonly Piece[]): Piece[] {
+  const text = pieces.map((piece) => (piece.kind === 'text' ? piece.text : '')).join('');
+  return /^[\p{L}\d.,]*$/u.test(text) ? [...pieces] : [plainText('('), ...pieces, plainText(')')];
+}
+
 function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): Piece[] {
   const own = childNamed(run, 'rPr');
   const textStyles = context.styles.ofText(attributeNamed(childNamed(own, 'rStyle'), 'val'));
   const looks = [own, ...textStyles.map((style) => childNamed(style, 'rPr'))];
   const inherited = [...looks, ...place.styles.map((style) => childNamed(style, 'rPr')), context.styles.textDefaults];
-  const hidden = firstWith(looks, 'vanish');
-  if (hidden && isOn(attributeNamed(hidden, 'val'))) return [];
+  const isSet = (name: string) => {
+    const element = firstWith(inherited, name);
+    return element !== undefined && isOn(attributeNamed(element, 'val'));
+  };
+  if (isSet('vanish')) return [];
   const href = place.href ?? linkOfFields(context.fields);
   const styles = docxTextStyles(place.isHeading || href ? [own] : inherited);
   // Links on a page always have their own style.
   if (href) for (const name of ['underline', 'textColor'] as const) delete styles[name];
   const size = numberNamed(firstWith(inherited, 'sz'), 'val') / 2 || null;
   const text = (words: string): Piece[] => {
+    // The command of a field can contain other fields with their results.
+    if (context.fields.slice(0, -1).some(({ isShown }) => !isShown)) return [];
     if (size) context.sizeCounts.set(size, (context.sizeCounts.get(size) ?? 0) + words.trim().length);
     return words ? [{ kind: 'text', text: words, styles, href, size }] : [];
   };
@@ -92,7 +115,12 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
   const read = (element: XmlElement): Piece[] => {
     switch (localName(element)) {
       case 't':
-        return text(withSmallDigits(textIn(element), attributeNamed(firstWith(looks, 'vertAlign'), 'val')));
+        return text(
+          withSmallDigits(
+            isSet('caps') ? textIn(element).toUpperCase() : textIn(element),
+            attributeNamed(firstWith(looks, 'vertAlign'), 'val'),
+          ),
+        );
       case 'sym':
         return text(symbolOf(element));
       case 'ruby': {
@@ -115,8 +143,9 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
         return [];
       case 'fldChar': {
         const checkBox = childNamed(element, 'ffData', 'checkBox');
+        const box = checkBox ? text(isCheckedBox(checkBox) ? '☑' : '☐') : [];
         readFieldMark(attributeNamed(element, 'fldCharType'), context.fields);
-        return checkBox ? text(isCheckedBox(checkBox) ? '☑' : '☐') : [];
+        return box;
       }
       case 'instrText': {
         const field = context.fields.at(-1);

@@ -9,6 +9,9 @@ import { docxCellStyles } from './docxCellStyles.ts';
 import { firstWith, isOn } from './docxStyles.ts';
 
 const TWIPS_PER_PIXEL = 15;
+/** The width of a table without a width of its own, in pixels, and in the unit of relative widths. */
+const TABLE_WIDTH = 600;
+const FULL_WIDTH = 5000;
 const VERTICAL = { center: 'middle', bottom: 'bottom' } as const;
 
 interface TableContext {
@@ -28,7 +31,8 @@ export function docxTable(table: XmlElement, { readText, stylesOf }: TableContex
   const open = new Map<number, ImportedCell>();
   const properties = new Map<ImportedCell, XmlElement | undefined>();
   let headerRows = 0;
-  const sources = partsOf(table, 'tr');
+  // With change tracking, the file still contains deleted rows.
+  const sources = partsOf(table, 'tr').filter((row) => !childNamed(row, 'trPr', 'del'));
   const stylesOfCell = docxCellStyles(table, styles, { rows: sources.length, columns: grid.length });
   const widths: CellWidth[] = [];
   const rows = sources.map((row, index) => {
@@ -47,9 +51,16 @@ export function docxTable(table: XmlElement, { readText, stylesOf }: TableContex
     for (const source of partsOf(row, 'tc')) {
       const looks = childNamed(source, 'tcPr');
       const colspan = Math.max(1, numberNamed(childNamed(looks, 'gridSpan'), 'val'));
+      const left = cells.at(-1);
+      // Older files keep the empty cells that a wide cell covers.
+      if (left && isContinued(childNamed(looks, 'hMerge'))) {
+        left.colspan += colspan;
+        column += colspan;
+        continue;
+      }
       widths.push({ column, colspan, width: lengthIn(childNamed(looks, 'tcW')) });
       const merge = childNamed(looks, 'vMerge');
-      const above = merge && (attributeNamed(merge, 'val') ?? 'continue') !== 'restart' ? open.get(column) : undefined;
+      const above = isContinued(merge) ? open.get(column) : undefined;
       if (above) continued.push(above);
       else {
         const vertical = attributeNamed(childNamed(looks, 'vAlign'), 'val') as keyof typeof VERTICAL;
@@ -89,9 +100,18 @@ export function docxTable(table: XmlElement, { readText, stylesOf }: TableContex
   return tableEntry({ rows, headerRows, columnWidths: isGridComplete ? grid : columnWidthsOf(columns, widths) });
 }
 
-/** Returns 0 for widths in percent and automatic ones. */
+function isContinued(merge: XmlElement | undefined): boolean {
+  return merge !== undefined && (attributeNamed(merge, 'val') ?? 'continue') !== 'restart';
+}
+
+/** Returns 0 for automatic widths. */
 function lengthIn(width: XmlElement | undefined): number {
-  return (attributeNamed(width, 'type') ?? 'dxa') === 'dxa' ? numberNamed(width, 'w') / TWIPS_PER_PIXEL : 0;
+  const type = attributeNamed(width, 'type') ?? 'dxa';
+  if (type === 'pct') {
+    const text = attributeNamed(width, 'w') ?? '';
+    return TABLE_WIDTH * (text.endsWith('%') ? Number.parseFloat(text) / 100 : numberNamed(width, 'w') / FULL_WIDTH);
+  }
+  return type === 'dxa' ? numberNamed(width, 'w') / TWIPS_PER_PIXEL : 0;
 }
 
 /** Rows and cells can be nested in content controls. */

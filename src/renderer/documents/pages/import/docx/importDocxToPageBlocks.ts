@@ -158,6 +158,8 @@ function readParagraph(paragraph: XmlElement, context: DocxContext, cellStyles?:
   const own = context.styles.ofParagraph(attributeNamed(childNamed(properties, 'pStyle'), 'val'));
   const styles = cellStyles ? [...own, ...cellStyles] : own;
   const form = docxParagraphForm(properties, styles, context.nextListPlace(properties, own));
+  // The command of a field ends in its paragraph, except in damaged files, whose text would be missing.
+  context.fields = context.fields.filter(({ isShown }) => isShown);
   const pieces = readDocxPieces(paragraph, context, { styles, isHeading: form.type === 'heading' && !cellStyles });
   return { properties, form, pieces };
 }
