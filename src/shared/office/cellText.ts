@@ -19,11 +19,13 @@ export function formatNumber(value: number, numberFormat = 'General'): string {
   if (/[ymdhs]/i.test(format)) return formatDate(value, format);
   const decimals = /\.(0+)/.exec(format)?.[1]?.length ?? 0;
   const percent = format.includes('%');
+  // Each comma behind the digits divides by 1000, for amounts in thousands.
+  const scale = 1_000 ** (/[0#?](,+)(?![0#?,])/.exec(format)?.[1]?.length ?? 0);
   const number = new Intl.NumberFormat('en-US', {
     minimumFractionDigits: decimals,
     maximumFractionDigits: decimals,
     useGrouping: format.includes(','),
-  }).format(percent ? value * 100 : value);
+  }).format((percent ? value * 100 : value) / scale);
   return percent ? `${number}%` : number;
 }
 
