@@ -25,11 +25,11 @@ export interface CategoryBarProps {
 export function CategoryBar({ countOf, categories, shown, onShow, commands, dragType, onDrop }: CategoryBarProps) {
   const { t } = useTranslation('fileLibrary');
   const [naming, setNaming] = useState<string | null>(null);
-  if (countOf('') === 0 && categories.length === 0) return null;
+  const hasCategories = categories.length > 0;
+  if (!hasCategories && (countOf('') === 0 || !commands)) return null;
   const entries = [
     { id: '', name: t('categories.all') },
-    { id: UNCATEGORIZED, name: t('categories.none') },
-    ...categories,
+    ...(hasCategories ? [{ id: UNCATEGORIZED, name: t('categories.none') }, ...categories] : []),
   ];
 
   async function remove(category: LibraryCategory): Promise<void> {
