@@ -1,5 +1,6 @@
 /** Exports the document as a file on this computer. */
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { walkLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
@@ -24,6 +25,8 @@ export async function exportFile(document: EditorDocument, kind: ExportKind, nam
     const source = { buffer: new Uint8Array(await file.arrayBuffer()) };
     const saved = await saveDownload({ source, mimeType, defaultName: `${name}.${extension}` });
     if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
+    const hasText = [...walkLayers(document.state.getState().doc.layers)].some(({ type }) => type === 'text');
+    if (saved.success && kind === 'psd' && hasText) notifyEditor('imageEditor:export.textsAsImages');
   } catch (error) {
     console.warn('[image editor] a file could not be saved:', messageOf(error));
     notifyEditor('imageEditor:export.failed', { type: 'error' });

@@ -48,6 +48,7 @@ const imageEditor: English<typeof korean> = {
     jpeg: 'JPEG image',
     psd: 'Photoshop document (PSD)',
     failed: 'Couldn’t save the file. Try again.',
+    textsAsImages: 'Text layers were saved as pixels and can’t be edited in Photoshop.',
   },
   save: {
     button: 'Save',

@@ -45,6 +45,7 @@ const imageEditor = {
     jpeg: 'JPEG 이미지',
     psd: 'Photoshop 문서(PSD)',
     failed: '파일을 저장하지 못했어요. 다시 시도해 주세요.',
+    textsAsImages: '텍스트 레이어는 픽셀로 저장돼 Photoshop에서 글자를 수정할 수 없어요.',
   },
   save: {
     button: '저장',
