@@ -83,6 +83,8 @@ export interface RenderRequest extends ImageRequest {
   model?: string;
   preparedSourceMime?: string;
   refImages?: readonly (string | LooseRecord)[];
+  /** Older form of the references. Only used if there are no `refImages`. */
+  refBase64Array?: readonly string[];
   prompt?: string;
   resolution?: string;
   quality?: string;

@@ -58,6 +58,12 @@ it('uploads the image and its guides, and requests the edit with both', async ()
   );
 });
 
+it('accepts references in the older form', async () => {
+  const reference = await base64Of(plainPicture());
+  const { sent } = await render({}, { refBase64Array: [reference, reference], refImages: [] });
+  expect(sent).toMatchObject([{ preparedReferenceImages: [{ role: 'reference' }, { role: 'reference' }] }]);
+});
+
 describe('after a failed submit the server', () => {
   const refused = serverFailure(422, 'refused');
   const timedOut = serverFailure('timeout', 'paid_ai_server_timeout');

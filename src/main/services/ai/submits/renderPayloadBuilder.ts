@@ -89,9 +89,9 @@ export function publicEngineNameOf(
   return product ?? formatImageEditPublicLabel({ ...parts, fallbackName: engineName || 'Render' });
 }
 
-async function readReferences({ refImages = [] }: RenderRequest): Promise<ReferenceImage[]> {
+async function readReferences({ refImages = [], refBase64Array = [] }: RenderRequest): Promise<ReferenceImage[]> {
   const references: ReferenceImage[] = [];
-  for (const image of refImages) {
+  for (const image of refImages.length > 0 ? refImages : refBase64Array) {
     if (recordOf(image).role === WINDOW_ONLY_ROLE) continue;
     const reference = await readReferenceImage(image, 'image/png');
     if (reference.data?.length) references.push(reference);
