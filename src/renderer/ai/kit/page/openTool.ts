@@ -3,8 +3,10 @@ import type { BoardNode } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { textOf as textIn } from '../../../../shared/records/looseValues.ts';
+import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { textOf } from '../../../locales/index.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
+import { openBoards } from '../../../project/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import { nameOfEntry } from '../../history/historyList.ts';
 import { getHistoryEntryById, getTeamHistoryEntry } from '../../history/historyReads.ts';
@@ -87,8 +89,16 @@ export async function readWholeEntry(listed: HistoryEntry | string, inBoardId?: 
   return (team && (await getTeamHistoryEntry(team.organizationId, listed))) ?? getHistoryEntryById(listed);
 }
 
-export function stateOfEntry(tool: AiTool, entry: HistoryEntry): Pick<ToolState, 'settings' | 'source'> {
-  return { settings: tool.restore?.(entry) ?? {}, source: sourceOfEntry(entry) };
+/**
+ * The history of a team doesn't contain all settings, for example the side views of a 3D model. The result on the board
+ * does.
+ */
+function stateOfEntry(tool: AiTool, entry: HistoryEntry): Pick<ToolState, 'settings' | 'source'> {
+  const board = namesTeamBoard(entry.boardId) ? openBoards.get(entry.boardId ?? '')?.board : null;
+  const result = board?.store.getState().content.nodes.find(({ data }) => data.historyId === entry.id);
+  const made = result && readGeneration(result.data);
+  const settings = made?.tool === tool.id ? made.settings : tool.restore?.(entry);
+  return { settings: settings ?? {}, source: sourceOfEntry(entry) };
 }
 
 /** Pictures of teams, and pictures of other users on a shared board, can only be read through their board. */
