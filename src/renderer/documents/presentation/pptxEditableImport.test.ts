@@ -176,6 +176,19 @@ test('keeps the shape, frame, shadow and colors of pictures', () => {
   expect(placePicture(picture, media)).toMatchObject({ scaleX: 0.5, shadow: { blur: 4, offsetX: 4 } });
 });
 
+test('keeps the file of a cropped round photo, and stores only its outline', () => {
+  const elements = `<p:pic><p:blipFill><a:blip r:embed="rId7"/><a:srcRect l="50000"/></p:blipFill><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="${EMU}" cy="${EMU}"/></a:xfrm><a:prstGeom prst="ellipse"/></p:spPr></p:pic>`;
+  const slide = { elements, rels: { rId7: ['image', '../media/photo.png'] } } as const;
+  const [picture] = importSlide(readTestSlide({ slides: [slide] }), SIZE).objects;
+  if (picture?.type !== 'imported-picture') throw new Error('There is no picture');
+  expect(picture.treatment).toBeUndefined();
+  expect(placePicture(picture, { id: 'media_1', width: 400, height: 100 })).toMatchObject({
+    cropX: 200,
+    width: 200,
+    sornImageMask: expect.stringMatching(/^M 0 0.5 C .* 0.5 0 C .* 1 0.5 C .* Z$/),
+  });
+});
+
 test('repeats the texture of a background, and marks hidden slides', () => {
   const before =
     '<p:bg><p:bgPr><a:blipFill><a:blip r:embed="rId7"/><a:tile sx="50000" sy="100000" algn="ctr"/></a:blipFill></p:bgPr></p:bg>';

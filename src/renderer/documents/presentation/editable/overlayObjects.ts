@@ -94,6 +94,8 @@ export interface ImportedPicture extends PlacedObject {
   /** In page pixels. */
   shadow?: OverlayShadow;
   treatment?: PictureTreatment;
+  /** The outline as SVG path data, in fractions of the box. */
+  mask?: string;
 }
 
 /** Changes that pages can't apply to a picture while they show it. They have to be applied to its file. */

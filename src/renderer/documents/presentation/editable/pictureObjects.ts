@@ -4,7 +4,7 @@ import type { ImageFill, PictureAdjustments, Sides } from '../model/appearance.t
 import type { PictureElement, ShapeElement } from '../model/elements.ts';
 import type { ImportedPicture, OverlayPath, OverlayShadow, PictureTreatment } from './overlayObjects.ts';
 import type { PlacedBox } from './placement.ts';
-import { overlayShadow, rounded, shapeOutline, shapePaths } from './shapeObjects.ts';
+import { overlayShadow, parsePathCommands, rounded, shapeOutline, shapePaths } from './shapeObjects.ts';
 
 type UnnamedPicture = Omit<ImportedPicture, 'id'>;
 
@@ -21,11 +21,10 @@ export function pictureObjects(
   const ground = shapePaths({ ...look, fill, shadow }, box, scale);
   const treatment = treatmentOf({
     ...adjustmentsOf(picture),
-    outline: shapeOutline(look, box),
     softEdge: softEdge && rounded(softEdge * scale),
   });
   const object = placedPicture(box, {
-    ...{ mediaRef, opacity, treatment, crop: srcRect },
+    ...{ mediaRef, opacity, treatment, crop: srcRect, outline: shapeOutline(look, box) },
     // A filled area already casts the shadow.
     shadow: ground.length > 0 ? undefined : overlayShadow(shadow, scale),
   });
@@ -50,9 +49,12 @@ export function pictureFillObject(
       offsetY: tile.ty * scale,
       align: tile.algn,
     },
-    outline: shape && shapeOutline(shape, box),
   });
-  return placedPicture(box, { mediaRef, opacity: alpha, treatment, shadow: overlayShadow(shape?.shadow, scale) });
+  const outline = shape && shapeOutline(shape, box);
+  return placedPicture(box, {
+    ...{ mediaRef, opacity: alpha, treatment, outline },
+    shadow: overlayShadow(shape?.shadow, scale),
+  });
 }
 
 function adjustmentsOf({ duotone, clrChange, lum, biLevel }: PictureAdjustments): PictureAdjustments {
@@ -71,12 +73,16 @@ interface PictureLook {
   treatment: PictureTreatment | undefined;
   shadow: OverlayShadow | undefined;
   crop?: Sides | undefined;
+  /** SVG path data in page pixels. Undefined for a rectangle. */
+  outline: string | undefined;
 }
 
 function placedPicture(
   { x, y, w, h, angle, flipH, flipV }: PlacedBox,
-  { mediaRef, opacity = 1, treatment, shadow, crop }: PictureLook,
+  { mediaRef, opacity = 1, treatment, shadow, crop, outline }: PictureLook,
 ): UnnamedPicture {
+  // A PDF would cut the shadow off at the mask.
+  const isMask = !treatment && !shadow;
   return {
     type: 'imported-picture',
     mediaRef,
@@ -92,8 +98,16 @@ function placedPicture(
     opacity,
     ...(crop && { crop }),
     ...(shadow && { shadow }),
-    ...(treatment && { treatment }),
+    ...(outline && isMask && { mask: maskOf(outline, { w, h }) }),
+    ...((treatment || (outline && !isMask)) && { treatment: { ...treatment, ...(outline && { outline }) } }),
   };
+}
+
+function maskOf(outline: string, { w, h }: Pick<PlacedBox, 'w' | 'h'>): string {
+  const fraction = (value: number) => Number(value.toFixed(5));
+  return parsePathCommands(outline)
+    .flatMap(({ op, points }) => [op, ...points.flatMap(({ x, y }) => [fraction(x / w), fraction(y / h)])])
+    .join(' ');
 }
 
 /**
@@ -101,7 +115,7 @@ function placedPicture(
  * this must be the treated file, which is cropped already.
  */
 export function placePicture(
-  { mediaRef: _, type: __, width, height, crop, shadow, treatment, ...object }: ImportedPicture,
+  { mediaRef: _, type: __, width, height, crop, shadow, treatment, mask, ...object }: ImportedPicture,
   media: Pick<DrawingOverlayMediaEntry, 'id' | 'width' | 'height'>,
 ) {
   const { l = 0, t = 0, r = 0, b = 0 } = (!treatment && crop) || {};
@@ -112,6 +126,7 @@ export function placePicture(
     type: DRAWING_IMAGE_TYPE,
     sornRole: 'drawing-image' as const,
     sornDrawingMediaId: media.id,
+    ...(mask && { sornImageMask: mask }),
     cropX: rounded(media.width * l),
     cropY: rounded(media.height * t),
     width: rounded(shown.width),

@@ -52,6 +52,8 @@ export interface MarkupFields {
   sornTable?: TableModel;
   sornTableUnsupported?: boolean;
   sornDrawingMediaId?: string;
+  /** The outline of an image. See `clipPathOf`. */
+  sornImageMask?: string;
   /** A person or vehicle. Its picture is drawn from these three fields. */
   stampType?: PersonMotionKey;
   sornStampFacing?: FigureFacing;
@@ -91,6 +93,7 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
   'sornTable',
   'sornTableUnsupported',
   'sornDrawingMediaId',
+  'sornImageMask',
   'stampType',
   'sornStampFacing',
   'sornStampOcclusion',

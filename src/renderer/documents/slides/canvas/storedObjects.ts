@@ -10,6 +10,7 @@ import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records
 import { stampLookOf } from '../objects/figureStamps.ts';
 import { createTableObject, TABLE_BORDER } from '../objects/table.ts';
 import { applyControls } from './controls.ts';
+import { clipPathOf } from './imageMask.ts';
 import { newObjectId, unusedFieldsOf } from './markupObject.ts';
 import './textWrapping.ts';
 
@@ -73,7 +74,7 @@ async function withPictures(record: LooseRecord, mediaAddress: MediaAddress): Pr
   }
   if (type === DRAWING_IMAGE_TYPE) {
     const src = await mediaAddress(String(sornDrawingMediaId));
-    return src ? { ...withOrigin(record), type: 'image', src } : null;
+    return src ? { ...withOrigin(record), type: 'image', src, clipPath: clipPathOf(record)?.toObject() } : null;
   }
   if (!Array.isArray(objects)) return withOrigin(record);
   const members = await Promise.all(objects.filter(isRecord).map((member) => withPictures(member, mediaAddress)));
@@ -114,7 +115,8 @@ export function storedObject(written: unknown): LooseRecord | null {
     const [width, height] = [Number(record.width) - TABLE_BORDER, Number(record.height) - TABLE_BORDER];
     return { ...pick(record, TABLE_KEYS), type: 'table', width, height };
   }
-  const { type, src: _src, crossOrigin: _origin, filters: _filters, version: _version, sornExtra, ...fields } = record;
+  const { type, src: _src, crossOrigin: _origin, filters: _filters, version: _version, ...kept } = record;
+  const { sornExtra, clipPath, ...fields } = kept;
   if (type === 'Image' && fields.stampType) return { ...fields, ...recordOf(sornExtra), type: STAMP_TYPE };
   if (type === 'Image' && !fields.sornDrawingMediaId) return null;
   const members = Array.isArray(fields.objects) && {
@@ -124,6 +126,8 @@ export function storedObject(written: unknown): LooseRecord | null {
     ...fields,
     ...recordOf(sornExtra),
     ...members,
+    // That of an image is created from `sornImageMask`.
+    ...(clipPath !== undefined && type !== 'Image' && { clipPath }),
     type: STORED_TYPES[String(type)] ?? String(type).toLowerCase(),
   };
 }

@@ -1,5 +1,6 @@
 import { type FabricImage, Point, util } from 'fabric';
 import type { Region } from '../../../board/stage/region.ts';
+import { clipPathOf } from '../canvas/imageMask.ts';
 
 /** Returns the part of the original image that is visible. */
 export function shownPart(image: FabricImage): Region {
@@ -26,7 +27,7 @@ export function cropImage(image: FabricImage, { x, y, width, height }: Region): 
     (next.cropY + next.height / 2 - image.cropY - image.height / 2) * image.scaleY * (image.flipY ? -1 : 1),
   ).rotate(util.degreesToRadians(image.angle));
   const center = image.getCenterPoint().add(moved);
-  image.set(next);
+  image.set({ ...next, clipPath: clipPathOf({ sornImageMask: image.sornImageMask, ...next }) });
   image.setPositionByOrigin(center, 'center', 'center');
   image.setCoords();
 }
