@@ -35,28 +35,25 @@ test('reads a slide with a damaged master and theme', () => {
   expect(readSlide(archive, 'ppt/slides/slide1.xml')?.elements).toHaveLength(1);
 });
 
-test('shows elements of the layout and master, except for footers that the slide has itself', () => {
+test('shows elements of the layout and master, but only the footers and slide numbers that the slide has', () => {
   const field = (type: string, name: string) =>
     shapeXml({ name, placeholder: `<p:ph type="${type}"/>`, place: [0, 0, 9, 9], text: paragraphXml(name) });
-  const number = shapeXml({
-    name: 'number',
-    placeholder: '<p:ph type="sldNum"/>',
-    place: [0, 0, 9, 9],
-    text: '<a:p><a:fld type="slidenum"><a:t>‹#›</a:t></a:fld></a:p>',
-  });
-  const band = (name: string) => shapeXml({ name, place: [0, 0, 9, 9], look: RECT });
+  const number = '<a:p><a:fld type="slidenum"><a:t>‹#›</a:t></a:fld></a:p>';
+  const band = (name: string) => shapeXml({ name, place: [0, 0, 9, 9], look: RECT, text: number });
   const options = {
-    layout: { elements: field('title', 'title') + field('ftr', 'footer') + number + band('of the layout') },
-    master: { elements: field('ftr', 'master footer') + band('of the master'), after: '<p:hf dt="0"/>' },
+    layout: { elements: field('title', 'title') + field('sldNum', 'number') + band('of the layout') },
+    master: { elements: field('ftr', 'footer') + band('of the master'), after: '<p:hf dt="0"/>' },
   };
-  expect(names(read('', options).decorations)).toEqual(['of the master', 'footer', 'number', 'of the layout']);
-  expect(names(read(field('ftr', 'own'), options).decorations)).toEqual(['of the master', 'number', 'of the layout']);
-  expect(names(read('', options, { attributes: 'showMasterSp="0"' }).decorations)).toEqual(['footer', 'number']);
+  const slide = read(field('ftr', 'own'), options);
+  expect(names(slide.decorations)).toEqual(['of the master', 'of the layout']);
+  expect(names(slide.elements)).toEqual(['own']);
+  expect(read('', options, { attributes: 'showMasterSp="0"' }).decorations).toBeUndefined();
   const bare = { ...options, layout: { ...options.layout, attributes: 'showMasterSp="0"' } };
-  expect(names(read('', bare).decorations)).toEqual(['footer', 'number', 'of the layout']);
+  expect(names(read('', bare).decorations)).toEqual(['of the layout']);
 
-  const shown = read('', options).decorations?.find(({ name }) => name === 'number');
-  expect(shown?.type === 'text' && shown.text?.paragraphs[0]?.runs[0]?.text).toBe('1');
+  // A text box that is no placeholder can contain the number, too.
+  const [shown] = slide.decorations ?? [];
+  expect(shown?.type === 'shape' && shown.text?.paragraphs[0]?.runs[0]?.text).toBe('1');
 });
 
 test('draws connectors without a line style as a thin dark line, unless they set "no line"', () => {

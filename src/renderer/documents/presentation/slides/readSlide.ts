@@ -45,7 +45,7 @@ export function createSlideReader(archive: PptxPackage): SlideReader {
     const context = { ...shared, ...readSlideRelationships(parts, path, slideIndexes) };
     const model = buildSlideModel(path, text, parts, layers, context);
     const index = slideIndexes.get(path);
-    const slide = { shell: text.shell, elements: model.elements, number: index === undefined ? undefined : index + 1 };
+    const slide = { shell: text.shell, number: index === undefined ? undefined : index + 1 };
     const decorations = readSlideDecorations(slide, layers, (layer) => decorationContext(shared, layer));
     const { layoutPath, masterPath } = chain;
     return { ...model, layoutPath, masterPath, decorations: decorations.length > 0 ? decorations : undefined };
