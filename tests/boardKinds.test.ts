@@ -3,7 +3,8 @@
  * the same account, must see them, and no upload may stay open. Most faults on one kind of board came from code that was
  * only tried on another kind.
  */
-import { writeFile } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -164,7 +165,7 @@ test.each<[Board, author: Name]>([
   ['external', 'eva'],
   ['team', 'jun'],
   ['shared', 'jun'],
-])('%s board: a video that %s sends from a phone plays for the owner', async (kind, author) => {
+])('%s board: videos that %s adds from a phone and from the library play for the owner', async (kind, author) => {
   await useAs(second, author);
   await useAs(first, 'mina');
   const { page } = second;
@@ -190,7 +191,21 @@ test.each<[Board, author: Name]>([
 
   const isVideo = ({ type, data }: { type: string; data: Record<string, unknown> }) =>
     type === 'mediaNode' && data.mimeType === 'video/mp4';
-  await expect.poll(async () => (await nodesOn(cloud, boards[kind])).filter(isVideo).length, SOON).toBe(1);
+  const videos = async () => (await nodesOn(cloud, boards[kind])).filter(isVideo).length;
+  await expect.poll(videos, SOON).toBe(1);
+
+  // The same file from the library.
+  const assetId = createHash('sha256')
+    .update(await readFile(film))
+    .digest('hex');
+  const item = { id: `library_${kind}`, name: kind, assetId, assetType: 'video', fileExt: '.mp4' } as const;
+  await second.program.invoke('library:save-item', { item, srcAssetPath: film, expectedUserId: second.userId });
+  await page.locator('[data-board-canvas]').evaluate((board, dragged) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData('application/x-tarvexbrd-library-items', JSON.stringify([dragged]));
+    board.dispatchEvent(new DragEvent('drop', { bubbles: true, clientX: 400, clientY: 500, dataTransfer }));
+  }, item);
+  await expect.poll(videos, SOON).toBe(2);
   await first.page.reload();
   await openBoard(first, kind);
   await first.page.keyboard.press('Shift+1');

@@ -2,17 +2,16 @@
  * Adds videos and 3D models of the library to a board. They are stored as assets first, so that everyone on the board
  * can open them.
  */
-import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { createMediaNode } from '../../ai/board/mediaNode.ts';
 import { storePoster } from '../../ai/videos/depictVideo.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { captureAccountScope, invokeMain } from '../../bridge/index.ts';
-import { projects } from '../../project/index.ts';
-import { findBoard } from '../../project/state/projectsState.ts';
-import type { DraggedItem } from '../draggedItems.ts';
+import { canStoreVideo, storeForBoard } from '../../project/pictures/storeForBoard.ts';
+import { type DraggedItem, mimeTypeOf } from '../draggedItems.ts';
 import type { Refusal } from './shownBoard.ts';
 
 const isOfKind = (kind: 'video' | 'model_3d', { fileExt }: DraggedItem) =>
@@ -22,19 +21,10 @@ export const isLibraryMedia = (item: DraggedItem) => isOfKind('video', item) || 
 
 export async function putMedia(canvas: BoardCanvasCore, item: DraggedItem, at: Point): Promise<Refusal> {
   const { boardId } = canvas.board;
-  const folder = findBoard(projects.store.getState().projects, boardId)?.project;
-  // The file would stay in the storage of this account, so colleagues could not open it.
-  if (folder && isTeamProjectAccess(folder)) return 'team_board_media';
-  const { userId } = captureAccountScope();
+  if (!canStoreVideo(boardId, mimeTypeOf(item))) return 'team_board_media';
   try {
-    const stored = await invokeMain('library:read-asset', {
-      assetId: String(item.assetId),
-      fileExt: item.fileExt,
-      importToBoard: true,
-      expectedUserId: userId ?? '',
-      expectedAccountScope: { userId },
-    });
-    if (!stored.success || !('assetId' in stored)) return 'library_file_missing';
+    const stored = namesTeamBoard(boardId) ? await storeForTeam(boardId, item) : await importToAccount(item);
+    if (!stored) return 'library_file_missing';
     const { assetId, mimeType } = stored;
     const pictureId = isOfKind('video', item)
       ? await storePoster(assetId, boardId)
@@ -45,4 +35,25 @@ export async function putMedia(canvas: BoardCanvasCore, item: DraggedItem, at: P
     console.warn('[library] a video or model could not be put on the board:', messageOf(error));
     return codeOf(error) ?? 'board_import_failed';
   }
+}
+
+async function importToAccount({ assetId, fileExt }: DraggedItem) {
+  const { userId } = captureAccountScope();
+  const stored = await invokeMain('library:read-asset', {
+    assetId: String(assetId),
+    fileExt,
+    importToBoard: true,
+    expectedUserId: userId ?? '',
+    expectedAccountScope: { userId },
+  });
+  return stored.success && 'assetId' in stored ? stored : null;
+}
+
+/** In the storage of this account, colleagues could not open the file. */
+async function storeForTeam(boardId: string, item: DraggedItem) {
+  const expectedUserId = captureAccountScope().userId ?? '';
+  const file = await invokeMain('library:read-asset', { assetId: String(item.assetId), fileExt: item.fileExt });
+  if (!file.success || !('buffer' in file) || !file.buffer) return null;
+  const video = new Blob([Uint8Array.from(file.buffer)], { type: mimeTypeOf(item) });
+  return storeForBoard(boardId, video, { expectedUserId, invoke: invokeMain });
 }

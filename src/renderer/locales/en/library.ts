@@ -76,7 +76,7 @@ const library: English<typeof korean> = {
   refusals: {
     no_open_board: 'No board is open. Open one first.',
     board_read_only: 'You can’t edit the open board right now. Open another one.',
-    team_board_media: 'Only images and documents can be added to team boards.',
+    team_board_media: 'Only images, documents, and MP4 or MOV videos can be added to team boards.',
     library_file_missing: 'Couldn’t add this to the board because its file is no longer on this computer.',
     asset_upload_single_file_limit_exceeded: 'Videos and 3D models over 20 MB can’t be added to a board.',
     board_import_timeout: 'The board hasn’t responded yet. Check whether the item was added.',

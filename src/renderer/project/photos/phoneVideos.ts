@@ -3,10 +3,9 @@ import { mimeToExt } from '../../../shared/assets/assetMimeUtils.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { photoCardId } from '../../../shared/board/nodes/boardPhotoDrop.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { captureAccountScope, type InvokeMain } from '../../bridge/index.ts';
-import { draftMarkerOf } from '../pictures/draftMarker.ts';
 import { firstFrame } from '../pictures/firstFrame.ts';
+import { storeForBoard } from '../pictures/storeForBoard.ts';
 import type { BoardSession } from '../session/boardSession.ts';
 import { photoDateOf } from './photoDate.ts';
 import { photoDropEdits } from './photoDropEdits.ts';
@@ -20,19 +19,12 @@ export async function addVideoToBoard(
   invoke: InvokeMain,
 ): Promise<void> {
   const { boardId } = session;
-  const save = async (content: Blob, mimeType: string) =>
-    invoke('asset:save', {
-      expectedUserId: captureAccountScope().userId ?? '',
-      base64Data: new Uint8Array(await content.arrayBuffer()).toBase64(),
-      mimeType,
-      draftReferenceMarker: draftMarkerOf(boardId, 'phone_video'),
-    });
-
+  const account = { expectedUserId: captureAccountScope().userId ?? '', invoke };
   const poster = await posterOf(file);
   const photoDate = await photoDateOf(file);
   if (!photoDate) throw codedError('photo_unreadable');
-  const { assetId: thumbnailAssetId, mimeType: posterType } = await save(poster.image, poster.image.type);
-  const video = await save(file, storedTypeOf(boardId, file.type));
+  const { assetId: thumbnailAssetId, mimeType: posterType } = await storeForBoard(boardId, poster.image, account);
+  const video = await storeForBoard(boardId, file, account);
 
   const still = { id, photoDate, fileName, ...poster.natural, assetId: thumbnailAssetId, mimeType: posterType };
   const asVideo = (node: BoardNode): BoardNode => {
@@ -65,9 +57,4 @@ async function posterOf(file: File) {
   } finally {
     URL.revokeObjectURL(address);
   }
-}
-
-/** Teams only store MP4 files. The videos of iPhones have the same structure, and only their name differs. */
-function storedTypeOf(boardId: string, type: string): string {
-  return namesTeamBoard(boardId) ? 'video/mp4' : type;
 }

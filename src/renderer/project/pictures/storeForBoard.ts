@@ -1,0 +1,24 @@
+import type { AssetSaveAnswer } from '../../../shared/channels/asset.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { draftMarkerOf } from './draftMarker.ts';
+
+/** Teams only store MP4 files. The MOV files of iPhones have the same structure, and only their type differs. */
+const TEAM_VIDEOS: readonly string[] = ['video/mp4', 'video/quicktime'];
+
+export const canStoreVideo = (boardId: string, type: string) => !namesTeamBoard(boardId) || TEAM_VIDEOS.includes(type);
+
+/** Stores a video or its poster where everybody on the board can open it. */
+export async function storeForBoard(
+  boardId: string,
+  file: Blob,
+  { expectedUserId, invoke }: { expectedUserId: string; invoke: InvokeMain },
+): Promise<AssetSaveAnswer> {
+  const isTeamVideo = namesTeamBoard(boardId) && TEAM_VIDEOS.includes(file.type);
+  return invoke('asset:save', {
+    expectedUserId,
+    base64Data: new Uint8Array(await file.arrayBuffer()).toBase64(),
+    mimeType: isTeamVideo ? 'video/mp4' : file.type,
+    draftReferenceMarker: draftMarkerOf(boardId, 'board_video'),
+  });
+}
