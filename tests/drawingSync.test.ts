@@ -212,3 +212,39 @@ test('neither loses nor duplicates edits after lost responses and kills', async 
   const made = await cloud.sql("select title from api.drawing_documents where title like 'Stairs%'");
   expect(made).toEqual([{ title: 'Stairs' }]);
 });
+
+test('copies a project with the newest slides, or not at all', async () => {
+  const source = 'board_source';
+  const board = { id: source, name: 'Source', nodes: [] } as never;
+  const made = await first.invoke('board:create', { expectedUserId: userId, projectId: 'proj_work', board });
+  expect(made).toMatchObject({ success: true });
+  const id = await create(first, 'Copied', 'old', { boardId: source });
+  await settled(first, id);
+  const duplicate = (newBoardId: string) =>
+    first.invoke('project:duplicate', {
+      expectedUserId: userId,
+      sourceBoardId: source,
+      title: newBoardId,
+      newBoardId,
+      requestId: crypto.randomUUID(),
+      sourceSharingMode: 'private',
+      team: false,
+    });
+  const path = '/rest/v1/rpc/rpc_markup_document_save';
+  await cloud.fault({ path, effect: 'refuse' });
+  await write(first, id, 'new');
+  expect(await duplicate('board_unreachable')).toMatchObject({ success: false, error: expect.stringMatching(/\S/) });
+  await cloud.clearFaults();
+
+  // Longer than the program waits when it closes.
+  await cloud.fault({ path, effect: 'delay', ms: 7_000 });
+  expect(await duplicate('board_slow')).toMatchObject({ success: true });
+  await cloud.clearFaults();
+  const copies = await cloud.sql(
+    `select d.board_id, p.body::text like '%new%' as "isNew" from api.drawing_documents d
+     join api.drawing_pages p on p.document_id = d.id
+     where d.title = 'Copied' and d.board_id <> $1 and p.id <> 'master'`,
+    [source],
+  );
+  expect(copies).toEqual([{ board_id: 'board_slow', isNew: true }]);
+});

@@ -12,7 +12,7 @@ import type {
 import { assertDrawingDocumentId } from '../../../shared/drawing/drawingIds.ts';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { type LooseRecord, textOf } from '../../../shared/records/looseValues.ts';
+import { type LooseRecord, listOf, textOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
 import {
@@ -112,6 +112,13 @@ export function createDrawingDocumentCoordinator({
   /** Runs outside the queue. If it fails, the operation itself reports the missing page. */
   async function fetchAllPages(scoped: ScopedDrawingRepository, documentId: unknown): Promise<void> {
     await sync?.fetchAllPages(scoped, assertDrawingDocumentId(documentId)).catch(logFailure);
+  }
+
+  async function idsOnBoard({ repository, scope }: ScopedDrawingRepository, boardId: unknown): Promise<string[]> {
+    // The space of a team board contains no other documents.
+    const isOnBoard = (document: { boardId: string | null }) =>
+      scope?.space.kind === 'team' || document.boardId === boardId;
+    return (await repository.list()).filter((one) => !one.unsaved && isOnBoard(one)).map(({ id }) => id);
   }
 
   async function serverOnlyRows(
@@ -256,13 +263,18 @@ export function createDrawingDocumentCoordinator({
         return {};
       }),
 
-    /** Used before the server copies several board items at once. */
+    /**
+     * Used before the server copies board items or a whole board. Without `ids`, it sends the changes of all documents of the
+     * board, including those that an earlier run of the program could not send.
+     */
     sendChanges: (payload: LooseRecord) =>
       answered('item_copy_failed', async () => {
         const scoped = capture(payload);
-        const reply = await requireServer().sendChanges(scoped, textOf(payload.id));
-        assertCurrent(scoped);
-        assertDone(reply, 'item_copy_failed');
+        for (const id of listOf(payload.ids ?? (await idsOnBoard(scoped, payload.boardId)))) {
+          const reply = await requireServer().sendChanges(scoped, textOf(id));
+          assertCurrent(scoped);
+          assertDone(reply, 'item_copy_failed');
+        }
         return {};
       }),
 

@@ -3,6 +3,8 @@ import type { Desktop } from '../../../desktop/contract.ts';
 import { withDeadline } from '../../../shared/async/deadline.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 import { runBeforeSignOut } from '../../supabase/auth/beforeSignOut.ts';
 import { publishedAddresses } from '../../utils/publishedAddresses.ts';
@@ -11,6 +13,12 @@ import type { DrawingCoordinator } from './drawingCoordinator.ts';
 const FLUSH_LIMIT_MS = 5_000;
 
 export type DrawingPlatform = Pick<Desktop, 'windows' | 'schemes'>;
+
+export interface SlidesToSend {
+  boardId: string;
+  userId: string;
+  ids?: readonly string[];
+}
 
 let platform: DrawingPlatform | null = null;
 let opened: Promise<DrawingCoordinator> | null = null;
@@ -35,6 +43,17 @@ export async function flushDrawingDocuments(): Promise<void> {
   if (!opened) return;
   const flush = async () => (await opened)?.flush();
   await withDeadline(flush, { ms: FLUSH_LIMIT_MS, code: 'markup_server_timeout' }).catch(() => {});
+}
+
+/**
+ * Sends the unsent changes of slides before the server copies them. Without `ids`, sends those of all slides of the board.
+ * Throws an error with a code if the server doesn't get them, because the copy would lack them.
+ */
+export async function sendSlideChanges({ boardId, userId, ids }: SlidesToSend): Promise<void> {
+  const documentSpace = namesTeamBoard(boardId) ? { kind: 'team', boardId } : { kind: 'personal' };
+  const request = { documentSpace, expectedAccountUserId: userId, boardId, ids };
+  const reply = await (await drawingDocuments()).sendChanges(request);
+  if (!reply.ok) throw codedError(reply.error);
 }
 
 async function open(): Promise<DrawingCoordinator> {

@@ -1,10 +1,10 @@
 /** Copies the documents of cards that are pasted in another project. */
 import { z } from 'zod';
 import type { CardDocumentsAnswer } from '../../../shared/channels/itemCopy.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
-import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
-import { drawingDocuments } from '../drawing/drawingDocuments.ts';
+import { sendSlideChanges } from '../drawing/drawingDocuments.ts';
 import { callItemProcedure } from './boardItems.ts';
 
 const id = z.string().min(1).max(200);
@@ -34,12 +34,11 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
   if (!request) return INVALID;
   const { documentIds, sourceBoardId, targetBoardId, expectedUserId, key } = request;
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
-  const isTeam = namesTeamBoard(sourceBoardId);
-  const documentSpace = isTeam ? { kind: 'team', boardId: sourceBoardId } : { kind: 'personal' };
-  for (const slidesId of documentIds.filter((documentId) => documentId.startsWith('drawing_'))) {
-    const request = { documentSpace, expectedAccountUserId: expectedUserId, id: slidesId };
-    const reply = await (await drawingDocuments()).sendChanges(request);
-    if (!reply.ok) return { success: false, error: reply.error };
+  const slides = documentIds.filter((documentId) => documentId.startsWith('drawing_'));
+  try {
+    if (slides.length) await sendSlideChanges({ boardId: sourceBoardId, userId: expectedUserId, ids: slides });
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
   }
   const boards = { p_source_board_id: sourceBoardId, p_target_board_id: targetBoardId };
   const copy = { ...boards, p_document_ids: documentIds, p_key: key };

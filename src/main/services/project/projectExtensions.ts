@@ -67,8 +67,11 @@ export interface ProjectExtensions {
   assetReferences: AssetReferences | null;
   /** Records a saved board, so that an AI job can prove that its result is on it. */
   observeDurableBoardSnapshot: ((board: DurableBoard) => unknown) | null;
-  /** Sends the last edits of slides to the server. Never throws. */
-  sendSlideEdits: (() => Promise<void>) | null;
+  /**
+   * Sends the unsent changes of a board's slides, because the server copies its own versions. Throws an error with a code if
+   * that fails.
+   */
+  sendSlideChanges: ((board: { boardId: string; userId: string }) => Promise<void>) | null;
   /** Copies the office files of a board in the object store, for a copy with the given id. */
   prepareOfficeFileCopies:
     | ((request: { boardId: string; copyKey: string; canvasId?: string }) => Promise<unknown>)
@@ -99,7 +102,7 @@ const extensions: ProjectExtensions = {
   hasUnconfirmedCollaborationChanges: null,
   assetReferences: null,
   observeDurableBoardSnapshot: null,
-  sendSlideEdits: null,
+  sendSlideChanges: null,
   prepareOfficeFileCopies: null,
   requestBoardSoloSettle: null,
   teamFolders: null,

@@ -191,6 +191,8 @@ const common: English<typeof korean> = {
     notAllowed: 'You don’t have permission to do this. Ask the owner of the project.',
     storageFull: 'Your storage is full. Delete files you no longer need, then try again.',
     stillSaving: 'The board is still being saved. Try again in a moment.',
+    slidesUnsent:
+      'Some slides in this project have changes that couldn’t be uploaded. Open the slides to see why, then try again.',
     signInAgain: 'Your session has expired. Sign in again, then try once more.',
     updateNeeded: 'This needs a newer version of Tarvexbrd. Update the app, then try again.',
     offline: 'Can’t reach the server. Check your internet connection and try again.',

@@ -9,6 +9,7 @@ export type ChangeFailure =
   | 'notAllowed'
   | 'storageFull'
   | 'stillSaving'
+  | 'slidesUnsent'
   | 'signInAgain'
   | 'updateNeeded'
   | 'offline'
@@ -16,6 +17,7 @@ export type ChangeFailure =
 
 /** The first matching pattern decides. */
 const FAILURES: readonly [RegExp, ChangeFailure][] = [
+  [/^(markup|drawing)_(?!server_(timeout|unavailable)$)/, 'slidesUnsent'],
   [/^(app_update_required|upgrade_required)$/, 'updateNeeded'],
   [/_(stale|tombstoned|missing|not_found|taken|catalog_changed)$|^board_scope_mismatch$/, 'changedMeanwhile'],
   [/_(read_only|forbidden|denied|not_allowed)$|^42501$|permission denied|row-level security/i, 'notAllowed'],

@@ -56,11 +56,11 @@ export function createProjectCopyService({
   randomBytes,
 }: ProjectCopyParts = projectParts) {
   /**
-   * Save the newest edits of a private board first, because they determine which office files are copied. Without the last
-   * edits of its slides, the copy would lack them, or show the slides of the source if the server doesn't have them yet.
+   * Save the newest edits of a private board first, because they determine which office files are copied. Throws if the
+   * server lacks changes of the slides: the copy would lack them too, or would show the slides of the source.
    */
   async function prepare(source: Source): Promise<void> {
-    await extensions.sendSlideEdits?.();
+    await extensions.sendSlideChanges?.({ boardId: source.boardId, userId: source.context.userId });
     if (isUnsharedCollaborationBodyMode(source.sharingMode)) await settleSoloSource(source);
     const { boardId, copyKey, canvasId } = source;
     await continueOnError('office files were not prepared:', async () =>
@@ -79,11 +79,15 @@ export function createProjectCopyService({
     const context = account.getUserWriteContext();
     if (!context) return refusedCopy('project_copy_offline');
     const source = { ...wanted, context };
-    await prepare(source);
     const ask = () => requestWithRetry(procedure, args, source);
-    const outcome = await ask();
-    const isForeign = 'error' in outcome && outcome.error === 'project_copy_foreign_assets';
-    return isForeign && (await copyForeignPictures(source)) ? ask() : outcome;
+    try {
+      await prepare(source);
+      const outcome = await ask();
+      const isForeign = 'error' in outcome && outcome.error === 'project_copy_foreign_assets';
+      return isForeign && (await copyForeignPictures(source)) ? await ask() : outcome;
+    } catch (error) {
+      return refusedCopy(messageOf(error));
+    }
   }
 
   /**
@@ -124,11 +128,16 @@ export function createProjectCopyService({
     return isComplete;
   }
 
-  async function requestTeamCopy(operation: 'copyProject' | 'copyBoard', body: LooseRecord): Promise<Outcome> {
-    const request: TeamCopyRequest = { ...body, expectedAccountScope: account.captureAccountScope() };
+  async function requestTeamCopy(
+    operation: 'copyProject' | 'copyBoard',
+    body: LooseRecord & { sourceBoardId: string },
+  ): Promise<Outcome> {
+    const expectedAccountScope = account.captureAccountScope();
+    const request: TeamCopyRequest = { ...body, expectedAccountScope };
     try {
       if (!extensions.teamFolders) return refusedCopy('team_organization_unavailable');
-      await extensions.sendSlideEdits?.();
+      const userId = expectedAccountScope.userId ?? '';
+      await extensions.sendSlideChanges?.({ boardId: body.sourceBoardId, userId });
       const answer = recordOf(await extensions.teamFolders[operation](request));
       const outcome = readOutcome(answer);
       if ('error' in outcome) return outcome;

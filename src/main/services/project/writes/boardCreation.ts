@@ -105,8 +105,9 @@ async function writeAndCount(
   timer: ProjectOperationTimer,
 ): Promise<Written> {
   const options = { performance: timer, recoveryCopy: creation.recoveryCopy === true };
+  const { copiedFrom } = creation.board;
   // The server copies the slides of the other version.
-  if (options.recoveryCopy) await projectExtensions.sendSlideEdits?.();
+  if (typeof copiedFrom === 'string') await projectExtensions.sendSlideChanges?.({ boardId: copiedFrom, userId });
   const written = await writeRemoteBoardSnapshot(client, userId, creation, options);
   const warnings: ProjectWarning[] = [...written.warnings];
   const stats = await warnOnFailure(
