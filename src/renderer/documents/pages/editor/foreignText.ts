@@ -3,7 +3,7 @@
  * would also remove what somebody else has written between them. This extension restores those words.
  */
 import { createExtension } from '@blocknote/core';
-import type { Node } from 'prosemirror-model';
+import type { Node, Slice } from 'prosemirror-model';
 import { type EditorState, Plugin, PluginKey, type Transaction } from 'prosemirror-state';
 import { type Mappable, Mapping, type StepMap } from 'prosemirror-transform';
 
@@ -84,13 +84,32 @@ function restoreForeignText(
 ): Transaction {
   const mapping = new Mapping(transactions.flatMap((transaction) => transaction.mapping.maps));
   const change = after.tr;
-  for (const { from, to } of foreignText.getState(before) ?? []) {
+  // From the end, so that texts that return to the same place keep their order.
+  for (const { from, to } of foreignText.getState(before)?.toReversed() ?? []) {
     const left = rangeAfter({ from, to }, mapping);
     if (left && left.to - left.from >= to - from) continue;
+    const lost = before.doc.slice(from, to);
     const place = left ?? { from: mapping.map(from), to: mapping.map(from) };
-    change.replaceRange(change.mapping.map(place.from), change.mapping.map(place.to), before.doc.slice(from, to));
+    const [start, end] = [change.mapping.map(place.from, -1), change.mapping.map(place.to, -1)];
+    if (!left && isBlocks(lost)) change.insert(endOfBlock(change.doc, start), lost.content);
+    else change.replaceRange(start, end, lost);
   }
   return change.setMeta(foreignText, true);
+}
+
+function isBlocks({ content, openStart, openEnd }: Slice): boolean {
+  return openStart === 0 && openEnd === 0 && content.firstChild?.type.name === 'blockContainer';
+}
+
+/**
+ * Returns the next position between two blocks. Inserting blocks within an own line would split or replace it, and the
+ * user could no longer undo it.
+ */
+function endOfBlock(doc: Node, position: number): number {
+  const place = doc.resolve(position);
+  let { depth } = place;
+  while (depth > 0 && place.node(depth).type.name !== 'blockGroup') depth -= 1;
+  return depth === place.depth ? position : place.after(depth + 1);
 }
 
 function rangeAfter({ from, to }: Range, mapping: Mappable): Range | null {

@@ -57,6 +57,14 @@ it('undoes only the own words after somebody has continued the line and added a 
   expect(textsOf(editor)).toEqual(['Floor: oak, oiled', 'Walls: lime']);
 });
 
+/** Undoing the second split removes the line of somebody else, which then took the place of an own empty line. */
+const THEIR_LINE_BETWEEN_SPLIT_LINES = [
+  { what: 'split', block: 1, place: 0 },
+  { what: 'split', block: 2, place: 0 },
+  { what: 'their line', block: 2, place: 0 },
+  ...Array(5).fill({ what: 'write', block: 0, place: 0 }),
+];
+
 it('never loses or repeats the words of others, in whatever order the user writes, undoes and redoes', async () => {
   const what = fc.constantFrom('write', 'write', 'split', 'add', 'undo', 'undo', 'redo', 'their word', 'their line');
   const action = fc.record({ what, block: fc.nat(9), place: fc.nat(30) });
@@ -100,9 +108,7 @@ it('never loses or repeats the words of others, in whatever order the user write
       const letters = (text: string) => [...text].sort().join('');
       expect(letters(textsOf(editor).join(''))).toBe(letters(`Floor.${words.join('')}`));
     }),
-    // In about one of 4,000 sequences, a split line of the user can't be undone after somebody has added a line below.
-    // Until that is repaired, a random seed would make this test fail now and then.
-    { numRuns: 40, seed: 1 },
+    { numRuns: 40, examples: [[THEIR_LINE_BETWEEN_SPLIT_LINES]] },
   );
 }, 60_000);
 
