@@ -36,7 +36,7 @@ const activity: English<typeof korean> = {
   openTool: 'Show',
   failures: {
     neverSent: 'The request didn’t reach the server. Try again; the same request never runs twice.',
-    quota: 'You’ve used all your generations for this month. Check your plan.',
+    quota: 'You’ve used all your generations for this month. For more, contact us under Support in your account.',
     offline: 'Can’t reach the server. Check your internet connection and try again.',
     source: 'Couldn’t read the source image. Try again once it has been uploaded.',
     shape: 'The selected AI model doesn’t support the shape of this image. Choose another model.',
