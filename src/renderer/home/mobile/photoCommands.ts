@@ -97,7 +97,13 @@ function showOutcome(sending: Sending, uploads: readonly PhotoUpload[]): void {
   addToast({
     type: 'error',
     title: i18n.t(`phone:${texts}.failed`, { count: failed.length }),
-    message: message || i18n.t('common:boardList.offlineHint'),
+    message:
+      message ||
+      i18n.t(
+        all.some(({ errorCode }) => errorCode === 'photo_board_in_use')
+          ? 'phone:photos.boardInUse'
+          : 'common:boardList.offlineHint',
+      ),
     duration: 0,
     replaceKey: notice,
     actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry(sending, failed) }],

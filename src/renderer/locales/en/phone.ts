@@ -22,6 +22,7 @@ const phone: English<typeof korean> = {
     notSupported_other: 'Left out {{count}} files that aren’t supported.',
     videoLimit: 'Videos can have up to {{size}} MB.',
     videosElsewhere: 'Videos can be sent only to team projects and projects that others share with you.',
+    boardInUse: 'Another board of this project is still being saved. Try again in a moment.',
     arrived_one: 'Added {{count}} photo from your phone.',
     arrived_other: 'Added {{count}} photos from your phone.',
     showArrived: 'Show',
