@@ -15,6 +15,8 @@ const vrPublishing: English<typeof korean> = {
   address: 'Address',
   update: 'Update an address',
   newAddress: 'Publish at a new address',
+  tourName: 'Tour name',
+  tourNameHint: 'Visitors see this name.',
   slug: 'Address name',
   slugHint: '3 to 40 lowercase letters, digits and hyphens',
   period: 'Online for',

@@ -12,6 +12,8 @@ const vrPublishing = {
   address: '주소',
   update: '기존 주소 업데이트',
   newAddress: '새 주소로 공개',
+  tourName: '투어 이름',
+  tourNameHint: '방문자에게 보이는 이름이에요.',
   slug: '주소 이름',
   slugHint: '영문 소문자, 숫자, 하이픈으로 3~40자',
   period: '공개 기간',

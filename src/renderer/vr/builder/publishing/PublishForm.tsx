@@ -16,6 +16,8 @@ import {
 } from '../../../../shared/vr/publishing/vrPublishSlugPolicy.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { Button, Form, Radio, SegmentedControl, TextButton, TextField } from '../../../ui/index.ts';
+import { renameTour } from '../tour/tourEdits.ts';
+import { tourSession } from '../tour/tourSession.ts';
 import styles from './Publishing.module.css';
 import { startPublication } from './publication.ts';
 import { publishAnswerOf } from './publishCalls.ts';
@@ -35,6 +37,7 @@ const CHECK_DELAY_MS = 400;
 export function PublishForm({ project, pages, publicOrigin, teamName, onManage }: PublishFormProps) {
   const { t, i18n } = useTranslation('vrPublishing');
   const own = pages.filter((page) => page.projectId === project.id && isActivePublishRow(page));
+  const [title, setTitle] = useState(project.title ?? '');
   /** The slug of the page that will be updated, or `NEW_ADDRESS`. */
   const [target, setTarget] = useState(own[0]?.slug ?? NEW_ADDRESS);
   const [slug, setSlug] = useState(() => suggestSlug(project.title ?? ''));
@@ -54,6 +57,7 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
   const publish = () => {
     setTyped(true);
     if (isNew && (problem || !validateSlug(slug).ok)) return;
+    if (title.trim() && title !== project.title) tourSession.edit(renameTour(title.trim()));
     void startPublication({
       ...{ projectId: project.id, months },
       ...{ slug: isNew ? slug : target, mode: isNew ? 'new' : 'republish' },
@@ -67,6 +71,7 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
         <span>{t('destination')}</span>
         <strong>{teamName === null ? t('ownPages') : t('teamPages', { name: teamName })}</strong>
       </p>
+      <TextField label={t('tourName')} hint={t('tourNameHint')} maxLength={120} value={title} onChange={setTitle} />
       {own.length > 0 && (
         <Radio.Group label={t('address')} value={target} onChange={setTarget}>
           {own.map((page) => (
