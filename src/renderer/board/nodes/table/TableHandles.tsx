@@ -22,7 +22,7 @@ interface TableHandlesProps {
 }
 
 /** Borders of smaller rows and columns have no handles, because these would cover the whole cell. In window pixels. */
-const SMALLEST_TRACK = 28;
+const SMALLEST_TRACK = 16;
 
 /** The draggable borders of a table, and the buttons that add a row or column. */
 export function TableHandles({ table, size, onAdd, ...handlers }: TableHandlesProps) {
