@@ -77,6 +77,8 @@ export function flowEdgesOf(
         source,
         target,
         type: 'board',
+        // Screen readers would read the internal ids of both nodes.
+        domAttributes: { 'aria-hidden': true },
         selected: selection.edges.has(id),
         zIndex: layerOver(scene, frameUnder(edge, scene)),
         ...(style && typeof style === 'object' && { style: style as Edge['style'] }),
