@@ -70,7 +70,11 @@ export function HistoryGrid(props: HistoryGridProps) {
       skeleton={<SkeletonTiles count={6} minWidth={120} />}
       isEmpty={list.entries.length === 0 && !list.hasMore}
       empty={
-        <Message icon={Sparkles} title={t('historyEmpty')} detail={t('historyEmptyDetail')}>
+        <Message
+          icon={Sparkles}
+          title={t('historyEmpty')}
+          detail={t(isOfOneTool ? 'historyEmptyOfTool' : 'historyEmptyDetail')}
+        >
           {onEmpty && <Button onClick={onEmpty}>{t('title')}</Button>}
         </Message>
       }

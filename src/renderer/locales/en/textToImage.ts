@@ -35,6 +35,7 @@ const textToImage: English<typeof korean> = {
   historyFailed: 'Couldn’t load your images.',
   historyEmpty: 'No images yet',
   historyEmptyDetail: 'Images you create with AI will appear here.',
+  historyEmptyOfTool: 'Images you create with this tool will appear here.',
   canvasEmpty: 'Describe a scene, then click Create',
   canvasEmptyDetail: 'The result is also added to the selected board.',
 };

@@ -32,6 +32,7 @@ const textToImage = {
   historyFailed: '만든 이미지를 불러오지 못했어요.',
   historyEmpty: '아직 만든 이미지가 없어요',
   historyEmptyDetail: 'AI로 만든 이미지가 여기에 모여요.',
+  historyEmptyOfTool: '이 도구로 만든 이미지가 여기에 모여요.',
   canvasEmpty: '장면을 설명하고 ‘만들기’를 눌러 주세요',
   canvasEmptyDetail: '결과는 선택한 보드에도 추가돼요.',
 };
