@@ -94,3 +94,20 @@ create function internal.release_owned_teams(p_account uuid) returns void langua
     and heir.user_id = (select user_id from organization_members
       where organization_id = leaving.organization_id and user_id <> p_account order by role = 'admin' desc, joined_at, user_id limit 1)
 $$;
+
+-- Cancels the pending invitations of people who may no longer invite others. Otherwise, an admin who was removed could
+-- return with a second account that they had invited before.
+create function internal.cancel_invites_of_former_admin() returns trigger
+language plpgsql security definer set search_path = public as $$
+begin
+  update organization_invites set status = 'revoked', updated_at = now()
+  where organization_id = old.organization_id and invited_by = old.user_id and status = 'pending';
+  update board_external_invites i set status = 'revoked', updated_at = now()
+  from boards b join projects_v2 w on w.id = b.real_project_id
+  where b.id = i.board_id and w.org_id = old.organization_id and i.invited_by = old.user_id and i.status = 'pending';
+  return null;
+end $$;
+create trigger cancel_invites_of_removed_admin after delete on organization_members for each row
+  when (old.role <> 'editor') execute function internal.cancel_invites_of_former_admin();
+create trigger cancel_invites_of_demoted_admin after update of role on organization_members for each row
+  when (old.role <> 'editor' and new.role = 'editor') execute function internal.cancel_invites_of_former_admin();

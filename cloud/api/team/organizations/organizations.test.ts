@@ -261,6 +261,25 @@ test('gives an external editor one project, until the access is revoked or the e
   expect(await rights()).toHaveLength(2);
 });
 
+test.each([
+  ['is removed', 'revoke', {}],
+  ['may no longer invite people', 'role', { role: 'editor' }],
+])('cancels the pending invitations of an admin who %s', async (_case, command, change) => {
+  const team = await createTeam();
+  const { owner, organizationId } = team;
+  const boardId = await createBoard(team);
+  const admin = await join(owner, organizationId, 'admin');
+  const second = await signUp();
+  const external = (user: TestUser, name: string, body: object) =>
+    ask(user, `/api/team/external-editors/${name}`, { requestId: randomUUID(), ...body });
+  await changePeople(admin, 'invite', { organizationId, email: second.email, role: 'admin' });
+  const { accessId } = await external(admin, 'invite', { boardId, email: second.email });
+  await changePeople(owner, command, { organizationId, targetUserId: admin.id, ...change });
+  const refused = { success: false, error: 'team_invite_not_found' };
+  expect(await changePeople(second, 'accept', { organizationId })).toMatchObject(refused);
+  expect(await external(second, 'respond', { accessId, accept: true })).toMatchObject(refused);
+});
+
 test("lists the usage on the team's boards in pages of 50 entries", async () => {
   const team = await createTeam();
   const editor = await join(team.owner, team.organizationId);
