@@ -18,6 +18,9 @@ import { scaleDown } from './scaleDown.ts';
 
 const STATIC_FILES = '/static/board/';
 const MAX_BODY_BYTES = 8 * 1024;
+/** The pictures of a preview are requested right after it. */
+const PREVIEW_LIFETIME_MS = 60_000;
+const MAX_PREVIEWS = 50;
 
 const POLICY = [
   "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; font-src 'self' data:",
@@ -32,6 +35,9 @@ const SAFE_HEADERS = {
 };
 
 export function createGuestBoards(cloud: Cloud) {
+  /** The latest previews, so that they are not built again for each of their pictures. */
+  const sentPreviews = new Map<string, { preview: GuestPreview | null; sentAt: number }>();
+
   async function handleRequest(request: IncomingMessage, response: ServerResponse, visitor: string): Promise<boolean> {
     const { pathname, searchParams } = new URL(`http://pages${request.url}`);
     const [, first = '', token, ...more] = pathname.split('/');
@@ -78,15 +84,20 @@ export function createGuestBoards(cloud: Cloud) {
   }
 
   async function sendPreview(request: IncomingMessage, response: ServerResponse, documentId: string) {
-    const preview = await previewFor(await admit(request), documentId);
+    const preview = await buildPreview(await admit(request), documentId);
     if (!preview) throw new Refusal(404, 'preview_not_found');
     const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' };
     response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(JSON.stringify(preview));
   }
 
-  async function previewFor(guest: Guest, documentId: string): Promise<GuestPreview | null> {
+  async function buildPreview(guest: Guest, documentId: string): Promise<GuestPreview | null> {
     const cardType = guest.showsPreviews ? await guestAccess(cloud).cardTypeOf(guest, documentId) : null;
-    return readPreview(cloud, { boardId: guest.boardId, documentId, cardType });
+    const preview = await readPreview(cloud, { boardId: guest.boardId, documentId, cardType });
+    const key = previewKey(guest, documentId);
+    sentPreviews.delete(key);
+    sentPreviews.set(key, { preview, sentAt: Date.now() });
+    for (const oldest of [...sentPreviews.keys()].slice(0, -MAX_PREVIEWS)) sentPreviews.delete(oldest);
+    return preview;
   }
 
   /** `document` names the slides whose preview shows the picture, if it is not on the board itself. */
@@ -108,7 +119,9 @@ export function createGuestBoards(cloud: Cloud) {
 
   async function isPictureShown(guest: Guest, assetId: string, documentId: string | null): Promise<boolean> {
     if (!documentId) return guestAccess(cloud).showsPicture(guest, assetId);
-    const preview = await previewFor(guest, documentId);
+    const sent = sentPreviews.get(previewKey(guest, documentId));
+    const isRecent = sent && Date.now() - sent.sentAt < PREVIEW_LIFETIME_MS;
+    const preview = isRecent ? sent.preview : await buildPreview(guest, documentId);
     return preview?.kind === 'slides' && Object.values(preview.images).includes(assetId);
   }
 
@@ -125,6 +138,11 @@ export function createGuestBoards(cloud: Cloud) {
       else socket.destroy();
     },
   };
+}
+
+/** One link may show previews, another link to the same board may not. */
+function previewKey({ boardId, canvasId, showsPreviews }: Guest, documentId: string): string {
+  return JSON.stringify([boardId, canvasId, showsPreviews, documentId]);
 }
 
 function parseJson(body: Buffer | null): unknown {

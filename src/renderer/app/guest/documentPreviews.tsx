@@ -1,6 +1,7 @@
 /** Shows guests what members see on the cards of documents. Guests can't open the documents. */
 import { createContext, useContext, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { GUEST_ROUTES, type GuestPreview } from '../../../shared/board/guestPage.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
@@ -15,6 +16,9 @@ import { SlideCard } from '../../documents/slides/board/SlideCard.tsx';
 const SLIDE_WIDTH = 960;
 /** The longest side of images on slides. A smaller copy would be cropped, because slides place images by their pixels. */
 const SLIDE_IMAGE_SIZE = 4096;
+
+/** The titles with which documents are stored that have none. */
+const STORED_AS_UNTITLED = ['Untitled', 'Untitled Drawing'];
 
 type PreviewOf<Kind extends GuestPreview['kind']> = GuestPreview & { kind: Kind };
 
@@ -99,7 +103,9 @@ function usePreview<Kind extends GuestPreview['kind']>(
     async function load(): Promise<void> {
       const response = await request(GUEST_ROUTES.previews + encodeURIComponent(documentId), ticket);
       const loaded = response.ok ? ((await response.json()) as GuestPreview) : null;
-      if (isShown && (loaded || response.status === 404)) setPreview(loaded ?? 'missing');
+      if (!isShown || (!loaded && response.status !== 404)) return;
+      // Keep the same object if nothing has changed, because drawing slides again is slow.
+      setPreview((shown) => (loaded && isSameValue(shown, loaded) ? shown : (loaded ?? 'missing')));
     }
     const follow = () => {
       if (documentId && !document.hidden) load().catch(reportFailure);
@@ -137,10 +143,9 @@ async function drawSlide({ page, images }: PreviewOf<'slides'>, documentId: stri
 
 const request = (path: string, ticket: string) => fetch(path, { headers: { authorization: `Bearer ${ticket}` } });
 
-/** Documents without a title are stored with an English default title. */
 function givenTitle(title: unknown): string | null {
   const given = textOf(title);
-  return given && !/^Untitled\b/.test(given) ? given : null;
+  return given && !STORED_AS_UNTITLED.includes(given) ? given : null;
 }
 
 function reportFailure(error: unknown): void {
