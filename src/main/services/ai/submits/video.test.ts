@@ -46,6 +46,7 @@ describe('a video of a team board', () => {
   it.each<[string, HostScript, object, string]>([
     ['another request under this id', { status: HELD }, { promptSummary: 'Pan' }, 'team_ai_operation_conflict'],
     ['an end frame without a stored picture', {}, { endAssetId: '' }, 'team_video_input_invalid'],
+    ['references', {}, { referenceAssetIds: ['d'.repeat(64)] }, 'team_video_input_invalid'],
     ['a job id that is no UUID', {}, { jobId: 'job-1' }, 'team_video_input_invalid'],
     ['sound', {}, { options: { ...OPTIONS, generate_audio: true } }, 'team_video_audio_invalid'],
     ['a personal model', {}, { modelId: 'veo-3.1-lite' }, 'team_video_options_invalid'],

@@ -46,7 +46,7 @@ export function createVideoSubmit({ session, server, watchers, lifecycle, assets
       if (!server.isConfigured()) {
         return refused('paid_ai_server_required', 'Video generation requires the configured Kestrow paid AI server.');
       }
-      if (isTeam && !hasStoredFrames(request)) return refused('team_video_input_invalid');
+      if (isTeam && !isForTeam(request)) return refused('team_video_input_invalid');
       let payload: VideoPayload;
       try {
         const options = isTeam ? normalizeTeamVideoOptions(request.modelId, request.options) : request.options;
@@ -100,7 +100,9 @@ function payloadOf(request: VideoRequest, account: RequestAccount): VideoPayload
   };
 }
 
-function hasStoredFrames({ jobId, sourceAssetId, endAssetId }: VideoRequest): boolean {
+/** Teams can't use references. Without them, the video would be another one than the user wanted. */
+function isForTeam({ jobId, sourceAssetId, endAssetId, ...references }: VideoRequest): boolean {
+  if (references.referenceAssetIds?.length || references.referenceVideoAssetId) return false;
   const frames = [sourceAssetId, ...(endAssetId === null || endAssetId === undefined ? [] : [endAssetId])];
   return isUuid(textOf(jobId).toLowerCase()) && frames.every((id) => sha256Hex.safeParse(id).success);
 }
