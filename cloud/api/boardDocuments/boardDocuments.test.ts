@@ -169,6 +169,24 @@ test("rejects an editor's upload with the key of an existing file of the owner",
   expect(await server.cloud.objects.head('tarvexboard-assets', stored?.object_key ?? '')).not.toBeNull();
 });
 
+test('lets people who have lost access neither complete an upload nor delete its file', async () => {
+  const { database } = server.cloud;
+  const files = ['left_operation_1', 'left_operation_2'].map((key) => ({ key, bytes: Buffer.from(`%PDF-1.7 ${key}`) }));
+  for (const { key, bytes } of files) {
+    await call(editor, 'begin', key, bytes);
+    await send(key, bytes);
+  }
+  const [complete, begun] = files as [(typeof files)[0], (typeof files)[0]];
+  await call(editor, 'finalize', complete.key, complete.bytes);
+  await database.sql("update auth.users set email = 'former@example.com' where id = $1", [editor.id]);
+  const answer = await call(editor, 'finalize', begun.key, begun.bytes);
+  await call(editor, 'cancel', complete.key);
+  await database.sql('update auth.users set email = $2 where id = $1', [editor.id, editor.email]);
+  expect(answer.body.error).toBe('board_document_upload_board_not_found');
+  expect(await findAsset(database, owner.id, idOf(begun.bytes))).toBeUndefined();
+  expect(await findAsset(database, owner.id, idOf(complete.bytes))).toBeDefined();
+});
+
 test("rejects strangers, and files whose content doesn't match their name", async () => {
   const stranger = await server.signUp('stranger@example.com');
   const bytes = Buffer.from('%PDF-1.7 three');

@@ -89,6 +89,10 @@ const routes: RouteFamily['routes'] = {
       return { body: { success: true, durable: { assetId, assetObjectId: upload.asset_object_id, idempotent: true } } };
     }
     if (upload.state === 'cancelled') throw new Refusal(409, 'board_document_upload_cancelled');
+    // The user may have lost access since the upload was started.
+    if (!(await findEditableBoard(cloud.database, user, upload.board_id))) {
+      throw new Refusal(404, 'board_document_upload_board_not_found');
+    }
     const stored = await cloud.objects.head(cloud.buckets.assets, objectKey(upload));
     if (stored?.sha256 !== assetId) throw new Refusal(409, 'board_document_upload_object_missing');
     const existing = await findStoredAsset(cloud, upload.owner_user_id, assetId);
@@ -107,7 +111,7 @@ const routes: RouteFamily['routes'] = {
     const upload = await findUpload(cloud.database, user, request.operationKey);
     if (!upload) throw new Refusal(404, 'board_document_upload_not_found');
     const idempotent = upload.state === 'cancelled';
-    if (!idempotent) await cancelUpload(cloud, upload);
+    if (!idempotent) await cancelUpload(cloud, user, upload);
     return { body: { success: true, durable: { state: 'cancelled', idempotent } } };
   },
 
@@ -134,6 +138,15 @@ async function readUploadRequest(cloud: Cloud, user: CloudUser, body: unknown) {
   return { ...request, kind };
 }
 
+async function findEditableBoard({ sql }: Pick<Database, 'sql'>, user: CloudUser, boardId: string) {
+  const [board] = await sql<{ user_id: string }>(
+    `select user_id from public.boards
+     where id = $1 and deleted_at is null and user_id is not null and internal.may_edit_board(id, $2)`,
+    [boardId, user.id],
+  );
+  return board;
+}
+
 /**
  * Starts an upload. The same operation key continues an existing upload, even a cancelled one. If the user has changed
  * the file since an unfinished upload, the new content replaces the old.
@@ -145,15 +158,11 @@ async function beginUpload(
 ): Promise<UploadRow> {
   const { database } = cloud;
   const { boardId, operationKey, assetId, kind, sizeBytes } = request;
-  const [board] = await database.sql<{ user_id: string; may_edit: boolean }>(
-    `select user_id, internal.may_edit_board(id, $2) as may_edit from public.boards
-       where id = $1 and deleted_at is null and user_id is not null`,
-    [boardId, user.id],
-  );
-  if (!board?.may_edit) throw new Refusal(404, 'board_document_upload_board_not_found');
+  const board = await findEditableBoard(database, user, boardId);
+  if (!board) throw new Refusal(404, 'board_document_upload_board_not_found');
   const earlier = await findUpload(database, user, operationKey);
   if (earlier && earlier.state !== 'finalized' && earlier.asset_id !== assetId) {
-    if (earlier.state === 'prepared') await cancelUpload(cloud, earlier);
+    if (earlier.state === 'prepared') await cancelUpload(cloud, user, earlier);
     await database.sql('delete from api.board_document_uploads where id = $1', [earlier.id]);
   }
   // Everybody who has seen a document's node knows its key. Editors must not finalize or cancel the upload of that file.
@@ -207,11 +216,16 @@ async function settle(
   );
 }
 
-/** Cancels the upload and deletes its file, unless the owner already had that file or uses it elsewhere by now. */
-async function cancelUpload(cloud: Cloud, upload: UploadRow): Promise<void> {
+/**
+ * Cancels the upload and deletes its file, unless the owner already had that file or uses it elsewhere by now. Former
+ * editors of the board can't delete a complete file.
+ */
+async function cancelUpload(cloud: Cloud, user: CloudUser, upload: UploadRow): Promise<void> {
+  const mayDelete = upload.state === 'prepared' || (await findEditableBoard(cloud.database, user, upload.board_id));
   if (upload.state === 'finalized') await flushAccountEdits(cloud, upload.owner_user_id);
   const removed = await cloud.database.transaction(async (database) => {
     await database.sql(`update api.board_document_uploads set state = 'cancelled' where id = $1`, [upload.id]);
+    if (!mayDelete) return [];
     if (upload.state === 'prepared') return [{ object_key: objectKey(upload) }];
     // The card may have been copied to another board of the owner, whose references are not up to date yet.
     await database.sql(
