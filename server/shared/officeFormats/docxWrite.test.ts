@@ -78,6 +78,13 @@ test.each([
   expect(gridOf(table(pixels))).toEqual(widths);
 });
 
+test('shrinks the text of a table that is too wide for the page, so that amounts do not break', () => {
+  const sizes = (widths: number[]) =>
+    [...bodyOf(table(widths)).matchAll(/<w:sz w:val="(\d+)"/g)].map(([, size]) => size);
+  expect(sizes([300, 300])).toEqual([]);
+  expect(sizes([600, 600])).toEqual(['11', '11', '11', '11']);
+});
+
 test('makes header rows bold and shaded, and repeats them on every page', () => {
   const [header = '', row = ''] = bodyOf(table([100], 1)).split('</w:tr>');
   for (const mark of ['<w:tblHeader/>', 'w:fill="EBECED"', '<w:b/>']) {

@@ -11,7 +11,7 @@ import {
 } from './openXmlParts.ts';
 import { type FlowItem, type FlowParagraph, type FlowRun, type FlowTable, pageFlow } from './pageFlow.ts';
 import type { VettedPicture } from './pictureInfo.ts';
-import { sumOf, tableColumnWidths } from './tableColumnWidths.ts';
+import { sumOf, tableColumnWidths, tableScale } from './tableColumnWidths.ts';
 import { element, escapeXml, xmlPart } from './xml.ts';
 import { writeZip } from './zipWrite.ts';
 
@@ -21,6 +21,9 @@ const TEXT_WIDTH = PAGE.width - 2 * PAGE.margin;
 const INDENT_TWIPS = 400;
 const TWIPS_PER_POINT = 20;
 const TABLE_ROOM = { unitsPerPixel: 15, textWidth: TEXT_WIDTH, minOpenWidth: 600, minShrunkWidth: 300 };
+/** In half points. */
+const BODY_SIZE = 22;
+const MIN_SIZE = 10;
 
 const HEADER_FILL = 'EBECED';
 const QUOTE_BAR = '9B9A97';
@@ -96,7 +99,8 @@ function itemXml(item: FlowItem, pictures: DocxPictures): string {
   }
 }
 
-function paragraphXml(paragraph: FlowParagraph, { isBold = false } = {}): string {
+/** `size` is in half points. Without it, the text has the size of its style. */
+function paragraphXml(paragraph: FlowParagraph, { isBold = false, size = 0 } = {}): string {
   const { role, align, color, background, indent, prefix, margin } = paragraph;
   const style = role in STYLES ? STYLES[role as keyof typeof STYLES] : undefined;
   const bar = element('w:left', { 'w:val': 'single', 'w:sz': 18, 'w:space': 8, 'w:color': QUOTE_BAR });
@@ -108,7 +112,7 @@ function paragraphXml(paragraph: FlowParagraph, { isBold = false } = {}): string
     JUSTIFY[align] && element('w:jc', { 'w:val': JUSTIFY[align] }),
   ];
   const mark = prefix === null ? [] : [{ ...PLAIN_RUN, text: `${prefix} ` }];
-  const runs = [...mark, ...paragraph.runs].map((run) => runXml(run, { color, isBold }));
+  const runs = [...mark, ...paragraph.runs].map((run) => runXml(run, { color, isBold, size }));
   return element('w:p', {}, optional('w:pPr', properties), ...runs);
 }
 
@@ -118,13 +122,17 @@ function indentOf({ indent, margin: { left, first } = { left: 0, first: 0 } }: F
   return { ...start, [first < 0 ? 'w:hanging' : 'w:firstLine']: Math.abs(first) * TWIPS_PER_POINT };
 }
 
-function runXml(run: FlowRun, { color, isBold }: { color: string | null; isBold: boolean }): string {
+function runXml(
+  run: FlowRun,
+  { color, isBold, size }: { color: string | null; isBold: boolean; size: number },
+): string {
   const textColor = run.color ?? color;
   const properties = [
     (run.bold || isBold) && element('w:b'),
     run.italic && element('w:i'),
     run.strike && element('w:strike'),
     textColor && element('w:color', { 'w:val': textColor }),
+    size > 0 && element('w:sz', { 'w:val': size }),
     run.underline && element('w:u', { 'w:val': 'single' }),
     run.background && shading(run.background),
   ];
@@ -140,6 +148,8 @@ function textXml(text: string): string {
 
 function tableXml({ columnWidths, headerRows, rowHeights = [], rows }: FlowTable): string {
   const widths = tableColumnWidths(columnWidths, TABLE_ROOM);
+  const scale = tableScale(columnWidths, TABLE_ROOM);
+  const size = scale < 1 ? Math.max(MIN_SIZE, Math.floor(BODY_SIZE * scale)) : 0;
   const edge = { 'w:val': 'single', 'w:sz': 4, 'w:space': 0, 'w:color': 'auto' };
   const edges = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => element(`w:${side}`, edge));
   const margins = ['left', 'right'].map((side) => element(`w:${side}`, { 'w:w': 100, 'w:type': 'dxa' }));
@@ -158,7 +168,7 @@ function tableXml({ columnWidths, headerRows, rowHeights = [], rows }: FlowTable
     properties,
     grid,
     ...rows.map((_, index) =>
-      rowXml(rows, index, { widths, height: rowHeights[index] ?? null, isHeader: index < headerRows }),
+      rowXml(rows, index, { widths, height: rowHeights[index] ?? null, isHeader: index < headerRows, size }),
     ),
   );
 }
@@ -169,7 +179,12 @@ type Cell = FlowTable['rows'][number][number];
 function rowXml(
   rows: FlowTable['rows'],
   index: number,
-  { widths, height, isHeader }: { widths: readonly number[]; height: number | null; isHeader: boolean },
+  {
+    widths,
+    height,
+    isHeader,
+    size,
+  }: { widths: readonly number[]; height: number | null; isHeader: boolean; size: number },
 ): string {
   const own = rows[index] ?? [];
   // Word needs a cell in every row that a merged cell covers.
@@ -186,7 +201,7 @@ function rowXml(
       fill ? shading(fill) : '',
     ];
     const text = { ...cell, type: 'paragraph', role: 'body', background: null, indent: 0, prefix: null } as const;
-    const content = isContinued ? element('w:p') : paragraphXml(text, { isBold: isHeader });
+    const content = isContinued ? element('w:p') : paragraphXml(text, { isBold: isHeader, size });
     return element('w:tc', {}, element('w:tcPr', {}, ...properties), content);
   };
   const properties = [

@@ -2,7 +2,7 @@
 import type { ShapeBook } from './hwpxShapeBook.ts';
 import { hwpxRun } from './hwpxText.ts';
 import type { FlowTable } from './pageFlow.ts';
-import { sumOf, tableColumnWidths } from './tableColumnWidths.ts';
+import { sumOf, tableColumnWidths, tableScale } from './tableColumnWidths.ts';
 import { element } from './xml.ts';
 
 interface TableSurroundings {
@@ -16,6 +16,7 @@ interface CellSurroundings {
   width: number;
   height: number;
   isHeader: boolean;
+  textHeight: number;
 }
 
 /** The unit of lengths is 1/7200 inch: 75 per screen pixel. `TEXT_WIDTH` is the text width of an A4 page. */
@@ -24,6 +25,9 @@ export const TEXT_WIDTH = 42_520;
 
 const TABLE_ROOM = { unitsPerPixel: UNITS_PER_PX, textWidth: TEXT_WIDTH, minOpenWidth: 2800, minShrunkWidth: 1400 };
 const LINE_HEIGHT = 1400;
+/** In hundredths of a point. */
+const TEXT_HEIGHT = 1000;
+const MIN_TEXT_HEIGHT = 500;
 const HEADER_FILL = 'EBECED';
 const ALL_SIDES = { left: true, right: true, top: true, bottom: true };
 const CELL_ALIGN = { left: 'LEFT', center: 'CENTER', right: 'RIGHT', justify: 'JUSTIFY' } as const;
@@ -34,12 +38,13 @@ export function hwpxTable(
 ): string {
   const heights = rows.map((_, row) => Math.max(LINE_HEIGHT, Math.round((rowHeights[row] ?? 0) * UNITS_PER_PX)));
   const widths = tableColumnWidths(columnWidths, TABLE_ROOM);
+  const textHeight = Math.max(MIN_TEXT_HEIGHT, Math.floor(TEXT_HEIGHT * tableScale(columnWidths, TABLE_ROOM)));
   const rowsXml = rows.map((cells, row) => {
     const isHeader = row < headerRows;
     const cellsXml = cells.map((cell) => {
       const width = sumOf(widths.slice(cell.column, cell.column + cell.colSpan));
       const height = sumOf(heights.slice(row, row + cell.rowSpan));
-      return cellXml(cell, { row, width, height, isHeader }, surroundings);
+      return cellXml(cell, { row, width, height, isHeader, textHeight }, surroundings);
     });
     return element('hp:tr', {}, ...cellsXml);
   });
@@ -96,14 +101,14 @@ export function marginXml(name: string, sides: number, ends: number): string {
 
 function cellXml(
   cell: FlowTable['rows'][number][number],
-  { row, width, height, isHeader }: CellSurroundings,
+  { row, width, height, isHeader, textHeight }: CellSurroundings,
   surroundings: TableSurroundings,
 ): string {
   const { column, colSpan, rowSpan } = cell;
   const { shapes, nextParagraphId } = surroundings;
   const borderFill = shapes.fillId({ ...ALL_SIDES, fill: cell.background ?? (isHeader ? HEADER_FILL : null) });
   const paraId = shapes.paraId({ align: CELL_ALIGN[cell.align] });
-  const looks = { height: 1000, bold: isHeader, italic: false, color: cell.color };
+  const looks = { height: textHeight, bold: isHeader, italic: false, color: cell.color };
   const runs = cell.runs.map((run) => hwpxRun(run, looks, shapes));
   const paragraph = element(
     'hp:p',

@@ -8,17 +8,25 @@ export interface TableRoom {
   minShrunkWidth: number;
 }
 
-export function tableColumnWidths(
+export function tableColumnWidths(pixels: readonly (number | null)[], room: TableRoom): number[] {
+  const widths = wantedWidths(pixels, room);
+  const scale = tableScale(pixels, room);
+  return scale === 1 ? widths : widths.map((width) => Math.max(room.minShrunkWidth, Math.floor(width * scale)));
+}
+
+/** Returns how much a table shrinks to fit the page. Its text must shrink, too, because amounts would break. */
+export function tableScale(pixels: readonly (number | null)[], room: TableRoom): number {
+  return Math.min(1, room.textWidth / (sumOf(wantedWidths(pixels, room)) || 1));
+}
+
+function wantedWidths(
   pixels: readonly (number | null)[],
-  { unitsPerPixel, textWidth, minOpenWidth, minShrunkWidth }: TableRoom,
+  { unitsPerPixel, textWidth, minOpenWidth }: TableRoom,
 ): number[] {
   const given = pixels.map((width) => (width === null ? null : Math.round(width * unitsPerPixel)));
   const openCount = given.filter((width) => width === null).length;
   const open = Math.max(minOpenWidth, Math.floor((textWidth - sumOf(given)) / openCount));
-  const widths = given.map((width) => width ?? open);
-  const total = sumOf(widths);
-  if (total <= textWidth) return widths;
-  return widths.map((width) => Math.max(minShrunkWidth, Math.floor((width * textWidth) / total)));
+  return given.map((width) => width ?? open);
 }
 
 export function sumOf(widths: readonly (number | null)[]): number {
