@@ -41,7 +41,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
   const keeping = createDebouncedRun(() => void keep(), KEEP_TIMES);
   let binding: CollaborationBinding | null = null;
   let foreign: Uint8Array[] = [];
-  /** The content when the server last had all edits of this window. */
+  /** The content without the edits that the server lacks. Only its planning follows the changes of others meanwhile. */
   let storedContent: BoardContent | null = null;
   /** The main process rejected an edit. The unsynced edits have to be applied to a new document. */
   let isBroken = false;
@@ -52,9 +52,11 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       replaceDocument(binding, update);
     } else if (binding) {
       const unsaved = unsavedEdits();
+      const before = binding.snapshot;
       const missed = Y.diffUpdate(update, Y.encodeStateVector(binding.doc));
       applyRemoteUpdate(binding, missed, { isReconnected: true });
       if (unsaved) restorePlanning(binding, unsaved);
+      followOthers(before);
     } else {
       binding = createDocument(update);
       if (stored) binding.texts.noteUnsaved(binding.types, binding.snapshot, stored);
@@ -117,8 +119,10 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     foreign = [];
     const [first] = updates;
     if (!first || !binding) return;
+    const before = binding.snapshot;
     try {
       applyRemoteUpdate(binding, updates.length > 1 ? Y.mergeUpdates(updates) : first);
+      followOthers(before);
       noteStored();
       onChange();
     } catch (error) {
@@ -130,6 +134,13 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     console.error('[board-collaboration] a change could not be merged:', messageOf(error));
     isBroken = true;
     onBroken();
+  }
+
+  /** Otherwise, the changes of others would look like unsynced edits, and would be written again after a reconnect. */
+  function followOthers({ planning: before }: BoardContent): void {
+    if (!binding || !storedContent) return;
+    const planning = mergePlanning(before, storedContent.planning, binding.snapshot.planning);
+    storedContent = { ...storedContent, planning };
   }
 
   function noteStored(): void {
