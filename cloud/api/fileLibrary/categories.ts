@@ -45,12 +45,13 @@ export const categoryRoutes: RouteFamily['routes'] = {
     }
     if (request.action === 'create') {
       await database.sql(
-        `insert into api.file_library_categories (purpose, owner_user_id, organization_id, id, name)
-         values ($1, $2, $3, $4, $5) on conflict do nothing`,
-        [...owned, id, request.name],
+        `insert into api.file_library_categories (purpose, owner_user_id, organization_id, id, name, board_id)
+         values ($1, $2, $3, $4, $5, $6) on conflict do nothing`,
+        [...owned, id, request.name, 'boardId' in request ? request.boardId : null],
       );
       return { body: { id, name: request.name, revision: 1 } };
     }
+    if ('boardId' in request) await requireChangeable(database, user, request);
     const { expectedRevision } = request;
     const [changed] =
       request.action === 'rename'
@@ -67,6 +68,16 @@ export const categoryRoutes: RouteFamily['routes'] = {
     return { body: changed };
   },
 };
+
+/** Guests of a project must not change the categories of the owner's other projects. */
+async function requireChangeable({ sql }: Sql, user: CloudUser, { boardId, id }: { boardId: string; id: string }) {
+  const [category] = await sql<{ may_change: boolean }>(
+    'select may_change from internal.categories_on_board($1, $2) where id = $3',
+    [boardId, user.id, id],
+  );
+  if (!category) throw new Refusal(409, 'file_library_category_changed');
+  if (!category.may_change) throw new Refusal(403, 'file_library_write_denied');
+}
 
 async function ownerOfSpace({ sql }: Sql, user: CloudUser, space: string): Promise<Owner> {
   if (space === 'personal') return { userId: user.id, organizationId: null };

@@ -65,6 +65,29 @@ test('hides files from guests that were removed before they were invited', async
   expect((await other.post('/api/board-file-library/item', restore)).status).toBe(200);
 });
 
+test('lets guests see and change only the categories of the project itself', async () => {
+  const guest = await server.signUp('category-guest@example.com');
+  const { sql } = server.cloud.database;
+  await sql(`select internal.join_board('board_other', $1, 'reviewer', gen_random_uuid())`, [guest.id]);
+  const change = (user: TestUser, body: object) =>
+    user.post('/api/board-file-library/category', { boardId: 'board_other', ...body });
+  const [own, secret] = [randomUUID(), randomUUID()];
+  await change(guest, { action: 'create', id: own, name: 'Lamps' });
+  const ofOwner = { space: 'personal', purpose: 'files', action: 'create', id: secret, name: 'Lawsuit' };
+  await other.post('/api/board-file-library/category', ofOwner);
+  const namesFor = async (user: TestUser) => {
+    const { body } = await user.post('/api/board-file-library/list', { boardId: 'board_other' });
+    return (body.categories as { name: string }[]).map(({ name }) => name);
+  };
+  expect([await namesFor(other), await namesFor(guest)]).toEqual([['Lamps', 'Lawsuit'], ['Lamps']]);
+  const rename = { action: 'rename', expectedRevision: 1, name: 'Lights' };
+  expect((await change(guest, { ...rename, id: secret })).status).toBe(409);
+  // The guest sees the category as soon as a file of the project is in it.
+  await sql('update api.file_library_files set category_id = $1 where id = $2', [secret, copy]);
+  expect((await change(guest, { ...rename, id: secret })).status).toBe(403);
+  expect((await change(guest, { ...rename, id: own })).status).toBe(200);
+});
+
 test('keeps the preview that a file shares with its copies', async () => {
   const { objects, buckets } = server.cloud;
   await objects.write(buckets.assets, previewKey(file), webp('old'), 'image/webp');

@@ -152,8 +152,8 @@ async function listBoard(
     [boardId, user.id, from, isRemoved],
   );
   const [{ categories = [] } = {}] = await database.sql<Pick<LibraryList, 'categories'>>(
-    'select internal.file_categories_of_board($1) as categories',
-    [boardId],
+    'select internal.file_categories_of_board($1, $2) as categories',
+    [boardId, user.id],
   );
   return { ...pageOf(filesOf(found), from), categories, writable: await mayWrite(database, user, boardId) };
 }

@@ -17,10 +17,26 @@ language sql stable set search_path = public as $$
   where purpose = p_purpose and (owner_user_id = p_owner or organization_id = p_organization_id)
 $$;
 
-create function internal.file_categories_of_board(p_board_id text) returns jsonb
+-- Returns the categories that the account sees on a project. Guests see those that were created or are used there.
+-- `may_change` is false if a guest would also change other projects.
+create function internal.categories_on_board(p_board_id text, p_account uuid)
+returns table (id uuid, name text, revision integer, may_change boolean) language sql stable set search_path = public as $$
+  select c.id, c.name, c.revision, not place.is_guest or not use.elsewhere
+  from boards b
+  join api.file_library_categories c on c.purpose = 'files'
+    and (c.owner_user_id = b.user_id or (b.user_id is null and c.organization_id = internal.owning_organization(b.id)))
+  cross join lateral (select internal.file_space(b.id, p_account) = 'shared' as is_guest) as place
+  cross join lateral (select
+    c.board_id is not distinct from b.id or coalesce(bool_or(f.board_id = b.id), false) as here,
+    c.board_id is distinct from b.id or coalesce(bool_or(f.board_id <> b.id), false) as elsewhere
+    from api.file_library_files f where f.category_id = c.id) as use
+  where b.id = p_board_id and (not place.is_guest or use.here)
+$$;
+
+create function internal.file_categories_of_board(p_board_id text, p_account uuid) returns jsonb
 language sql stable set search_path = public as $$
-  select internal.file_categories_in(b.user_id, case when b.user_id is null then internal.owning_organization(b.id) end, 'files')
-  from boards b where b.id = p_board_id
+  select coalesce(jsonb_agg(jsonb_build_object('id', id, 'name', name, 'revision', revision) order by lower(name), id), '[]')
+  from internal.categories_on_board(p_board_id, p_account)
 $$;
 
 create function internal.file_categories(p_space text, p_account uuid, p_purpose text) returns jsonb
