@@ -1,6 +1,7 @@
 /**
  * Tries every table, procedure, route and realtime channel as people without access rights: a stranger, and a member
  * who was removed. The removed member also adds everything to boards of their own, on which the owner works or has worked.
+ * A colleague who works on other boards of the owner must not see anything of the private ones.
  * Read-only members may change nothing. New tables, procedures and so on are found and tested automatically.
  */
 import { randomUUID } from 'node:crypto';
@@ -13,7 +14,7 @@ import type { ZodType } from 'zod';
 import { loadFamilies } from '../api/families.ts';
 import { readCatalog } from '../hosted/tables/catalog.ts';
 import { startCloud } from '../start.ts';
-import { createTraps, fillTables, TRAP } from './privateWorld.ts';
+import { createSharedBoards, createTraps, fillTables, TRAP } from './privateWorld.ts';
 import { type SampleOwner, SECRET, sampleArgument, sampleBodies, textOf, uuidOf } from './values.ts';
 
 /** Tables and routes that are open to strangers or not tested here, with the reason. */
@@ -115,6 +116,8 @@ await fillTables(cloud, owner, visitors.removed);
 // Otherwise, the first person who reads the board would change them.
 await cloud.sql(`select internal.settle_board_references('teamboard_private')`);
 const traps = await createTraps(cloud, owner, visitors.removed);
+const colleague = await signUp('colleague');
+const sharedBoards = await createSharedBoards(cloud, owner, colleague);
 const viewer = await signUp('viewer');
 await cloud.sql(
   `insert into board_external_editors (board_id, user_id, read_only) values ('teamboard_private', $1, true)`,
@@ -190,6 +193,14 @@ async function expectClosed(ask: (visitor: Visitor, subjects: SampleOwner) => Pr
   for (const own of traps) {
     const answer = await ask(visitors.removed, { person: owner.id, email: owner.email, team: false, own });
     expect(answer.text, own.board).not.toMatch(new RegExp(`${SECRET}|users/${owner.id}`));
+  }
+  for (const { team, ...own } of sharedBoards) {
+    for (const { id: person, email } of [colleague, owner]) {
+      for (const given of [{}, own]) {
+        const { text } = await ask(colleague, { person, email, team, own: given });
+        expect(text, `a member of ${own.board} with ${JSON.stringify(given)}`).not.toContain(SECRET);
+      }
+    }
   }
   for (const { id: person, email } of [viewer, owner]) {
     const { text } = await ask(viewer, { person, email, team: true });
@@ -283,7 +294,7 @@ test.for(openRoutes)('allows %s without a sign-in for a listed reason', (route) 
 });
 
 test.for([...channels])('channel %s', async (channel) => {
-  for (const visitor of Object.values(visitors)) {
+  for (const visitor of [...Object.values(visitors), colleague]) {
     const { realtime } = createClient(cloud.environment.SUPABASE_URL, cloud.environment.SUPABASE_ANON_KEY);
     await realtime.setAuth(visitor.token);
     for (const id of [owner.id, 'board_private', 'teamboard_private']) {

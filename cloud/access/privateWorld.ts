@@ -125,6 +125,35 @@ export async function createTraps({ sql }: Pick<CloudControl, 'sql'>, owner: Per
   return traps.map(({ board, canvas }) => ({ board, canvas }));
 }
 
+/**
+ * Creates a personal and a team board of the owner, on which the colleague works. Returns their ids. The colleague must
+ * not get anything of the owner's other boards through them.
+ */
+export async function createSharedBoards({ sql }: Pick<CloudControl, 'sql'>, owner: Person, colleague: Person) {
+  const boards = [false, true].map((team) => {
+    const board = team ? `team${TRAP}_together` : `${TRAP}_together`;
+    return { team, board, canvas: `cv1_${board}` };
+  });
+  for (const { team, board, canvas } of boards) {
+    const [folder, project] = team ? ['teamfolder_private', 'teamproj_private'] : ['proj_private', 'proj_private'];
+    await sql(
+      `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name) values ($1, $2, $3, $3, $4, 'Shared')`,
+      [board, team ? null : owner.id, folder, project],
+    );
+    await sql(`insert into board_canvases (id, board_id, name, position) values ($1, $2, 'Shared', 0)`, [
+      canvas,
+      board,
+    ]);
+  }
+  const [own, ofTeam] = boards.map(({ board }) => board);
+  await sql(`select internal.write_sharing_mode($1, 'shared')`, [own]);
+  await sql(`select internal.join_board($1, $2, 'reviewer', gen_random_uuid())`, [own, colleague.id]);
+  await sql('insert into board_external_editors (board_id, user_id, read_only) values ($1, $2, false)', [
+    ...[ofTeam, colleague.id],
+  ]);
+  return boards;
+}
+
 function ownersValue(
   { table, name, type, required, checks }: Column,
   owner: SampleOwner,
