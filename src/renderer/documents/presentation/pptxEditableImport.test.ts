@@ -257,3 +257,27 @@ test('keeps links to websites, and underlines only their words', () => {
   expect(object?.underline).toBe(false);
   expect(objectOf('javascript:alert(1)')?.sornLinks).toBeUndefined();
 });
+
+test('keeps the links of shapes and table cells', () => {
+  const url = 'https://example.com/';
+  const click = '<a:hlinkClick r:id="rId2"/>';
+  const shape = shapeXml({
+    place: [0, 0, EMU, EMU],
+    look: '<a:prstGeom prst="rect"/><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill>',
+  });
+  const linked = shape.replace(/(<p:cNvPr [^>]*)\/>/, `$1>${click}</p:cNvPr>`);
+  const table = frameXml('table', tableXml([['Oak', 'see the shop']])).replace(
+    '<a:t>see the shop',
+    `<a:t>see </a:t></a:r><a:r><a:rPr>${click}</a:rPr><a:t>the shop`,
+  );
+  const slide = {
+    elements: `${linked}<p:grpSp><p:grpSpPr/>${linked}</p:grpSp>${table}`,
+    rels: { rId2: ['hyperlink', url] },
+  } as const;
+  const objects = importSlide(readTestSlide({ slides: [slide] }), SIZE).objects;
+  expect(objects).toMatchObject([
+    { type: 'path', sornLink: url },
+    { type: 'path', sornLink: url },
+    { type: 'table', sornLinks: [{ text: 'the shop', start: 8, url }] },
+  ]);
+});

@@ -1,5 +1,6 @@
 /** Turns the slides of a presentation into pages of a drawing document, whose texts and shapes can be edited. */
 import { type DrawingPageCoordinateFrame, PAGE_PRESETS } from '../../../shared/drawing/pageSetup.ts';
+import { isSafeLink } from '../../../shared/drawing/textLinks.ts';
 import { drawChart } from './editable/charts/drawChart.ts';
 import { singleFillColor } from './editable/fillColors.ts';
 import type { ImportedObject } from './editable/overlayObjects.ts';
@@ -45,7 +46,9 @@ export function importSlide(slide: PptxSlideModel, size: { cx: number; cy: numbe
   const backgroundColor = singleFillColor(background).color ?? '#FFFFFF';
   const objects = [
     ...backgroundPicture(background, { width, height }, scale),
-    ...flattenGroups(elements).flatMap((element) => elementObjects(element, placement, backgroundColor)),
+    ...flattenGroups(elements).flatMap((element) =>
+      withLink(elementObjects(element, placement, backgroundColor), element.hyperlink),
+    ),
   ];
   return {
     width,
@@ -55,6 +58,13 @@ export function importSlide(slide: PptxSlideModel, size: { cx: number; cy: numbe
     ...(slide.isHidden && { hidden: true }),
     frame: { left: 0, top: 0, width, height, scaleX: 1, scaleY: 1 },
   };
+}
+
+/** The first object covers the area of the others. Links to other slides have no URL and are left out. */
+function withLink(objects: Unnamed<ImportedObject>[], url: string | undefined): Unnamed<ImportedObject>[] {
+  return isSafeLink(url)
+    ? objects.map((object, index) => (index === 0 ? { ...object, sornLink: url } : object))
+    : objects;
 }
 
 function backgroundPicture(

@@ -17,6 +17,8 @@ interface PlacedObject {
   angle: number;
   flipX?: boolean;
   flipY?: boolean;
+  /** The URL that a click on the object opens. */
+  sornLink?: string;
 }
 
 export interface OverlayShadow {
@@ -125,6 +127,8 @@ export interface OverlayTable extends PlacedObject {
   type: 'table';
   sornTool: 'table';
   sornTable: TableModel;
+  /** The links in its cells. */
+  sornLinks?: readonly TextLink[];
   width: number;
   height: number;
 }

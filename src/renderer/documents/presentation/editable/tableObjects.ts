@@ -6,6 +6,7 @@ import {
   type TableCell as PageCell,
   type TableMerge,
 } from '../../../../shared/board/table/tableModel.ts';
+import { isSafeLink, type TextLink } from '../../../../shared/drawing/textLinks.ts';
 import type { Fill } from '../model/appearance.ts';
 import type { TableCell, TableElement } from '../model/table.ts';
 import { opaqueColor, singleFillColor } from './fillColors.ts';
@@ -34,6 +35,7 @@ export function tableObject(
   const ground = cellColor(table.bgFill, pageColor) || pageColor;
   const placed = rows.map((row) => cellsByColumn(row, colWidths.length));
   const cells = placed.flatMap((row) => row.map((cell) => pageCell(cell, ground, scale)));
+  const links = cellLinks(placed);
   return {
     type: 'table',
     sornTool: 'table',
@@ -52,7 +54,31 @@ export function tableObject(
     angle: box.angle,
     width: rounded(width),
     height: rounded(height),
+    ...(links.length > 0 && { sornLinks: links }),
   };
+}
+
+/** Their positions count the texts of all cells, separated by line breaks. Empty cells don't count. */
+function cellLinks(rows: readonly (readonly PlacedCell[])[]): TextLink[] {
+  const links: TextLink[] = [];
+  let start = 0;
+  for (const cell of rows.flat()) {
+    const text = cell?.merged ? '' : cellText(cell);
+    let at = start;
+    for (const { runs } of cell?.merged ? [] : (cell?.text?.paragraphs ?? [])) {
+      for (const run of runs) {
+        if (run.text && isSafeLink(run.hyperlink)) links.push({ text: run.text, start: at, url: run.hyperlink });
+        at += run.text.length;
+      }
+      at += 1;
+    }
+    if (text) start += text.length + 1;
+  }
+  return links;
+}
+
+function cellText(cell: PlacedCell): string {
+  return (cell?.text?.paragraphs ?? []).map(({ runs }) => runs.map(({ text }) => text).join('')).join('\n');
 }
 
 function sum(lengths: readonly number[]): number {
@@ -89,7 +115,7 @@ function pageCell(cell: TableCell | undefined, ground: string, scale: number): P
   const run = runs.find(({ text }) => text.trim()) ?? runs[0];
   return {
     ...EMPTY_CELL,
-    text: paragraphs.map((paragraph) => paragraph.runs.map(({ text }) => text).join('')).join('\n'),
+    text: cellText(cell),
     textAlign: paragraphs[0]?.align ?? 'left',
     verticalAlign: cell?.text?.anchor ?? 'top',
     textColor: run?.color ?? '#000000',

@@ -70,6 +70,8 @@ export interface ElementBase {
   name?: string;
   /** The id in the file. Only set for elements in groups. */
   nvId?: string;
+  /** The link of the whole element. See `HyperlinkRels`. */
+  hyperlink?: string;
   /** Set by whoever changes the element. */
   dirty?: boolean;
 }

@@ -4,7 +4,8 @@ import { readGlow, readReflection, readScene3d, readShadow } from '../drawing/ef
 import { isOn, wholeAttribute } from '../drawing/numbers.ts';
 import { readGuideValues, readTransform } from '../drawing/transforms.ts';
 import { readCustomGeometry } from '../geometry/customGeometry.ts';
-import type { ElementEffects, ElementGeometry, ElementTransform } from '../model/elements.ts';
+import type { ElementBase, ElementEffects, ElementGeometry, ElementTransform } from '../model/elements.ts';
+import { readHyperlink } from '../text/hyperlinks.ts';
 import { findInheritedTransform } from '../text/placeholderLookup.ts';
 import type { PlaceholderKey } from '../text/placeholders.ts';
 import type { SlideReadContext } from './readContext.ts';
@@ -15,6 +16,15 @@ const NON_VISUAL = ['p:nvSpPr', 'p:nvPicPr', 'p:nvGrpSpPr', 'p:nvGraphicFramePr'
 export function nonVisualProperties(element: XmlElement): XmlElement | undefined {
   const holder = element.children.find(({ name }) => NON_VISUAL.includes(name));
   return childOf(holder, 'p:cNvPr');
+}
+
+/** Returns the link of the whole element, not those in its text. */
+export function readElementLink(
+  element: XmlElement,
+  { hlinkRels }: SlideReadContext,
+): Pick<ElementBase, 'hyperlink'> | undefined {
+  const { hyperlink } = readHyperlink(childOf(nonVisualProperties(element), 'a:hlinkClick'), hlinkRels);
+  return hyperlink === undefined ? undefined : { hyperlink };
 }
 
 export function isHiddenElement(element: XmlElement): boolean {

@@ -5,7 +5,7 @@ import { readGraphicFrame } from '../frames/graphicFrame.ts';
 import type { Box, ElementAnchor, GroupElement, SlideElement } from '../model/elements.ts';
 import { readAlternateContent } from './alternateContent.ts';
 import { makeElementId, noAnchor } from './anchors.ts';
-import { isHiddenElement, nonVisualProperties } from './elementParts.ts';
+import { isHiddenElement, nonVisualProperties, readElementLink } from './elementParts.ts';
 import { readPictureElement } from './pictures.ts';
 import type { SlideReadContext } from './readContext.ts';
 import { readConnector, readShape } from './shapes.ts';
@@ -61,7 +61,9 @@ function readChildOffset(xfrm: XmlElement | undefined, { cx, cy }: Box): Box | u
 function readGroupChild(child: XmlElement, context: SlideReadContext): SlideElement[] {
   if (isHiddenElement(child)) return [];
   const element = readChild(child, context);
-  return element ? [{ ...element, nvId: attributeOf(nonVisualProperties(child), 'id') }] : [];
+  return element
+    ? [{ ...element, ...readElementLink(child, context), nvId: attributeOf(nonVisualProperties(child), 'id') }]
+    : [];
 }
 
 function readChild(child: XmlElement, context: SlideReadContext): SlideElement | undefined {

@@ -61,7 +61,9 @@ export interface MarkupFields {
   sornArrow?: { start: XY; end: XY };
   sornLine?: { start: XY; end: XY };
   sornArc?: { start: XY; control: XY; end: XY };
-  /** The links of a text. */
+  /** The URL that a click on the object opens in a PDF. */
+  sornLink?: string;
+  /** The links of a text, or of the cells of a table. */
   sornLinks?: readonly TextLink[];
   /** Fields that the canvas does not use, such as the text layer of an imported page. */
   sornExtra?: LooseRecord;
@@ -100,6 +102,7 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
   'sornArrow',
   'sornLine',
   'sornArc',
+  'sornLink',
   'sornLinks',
   'sornExtra',
   'sornKept',

@@ -121,7 +121,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
   }
 
   function changeTable(object: Group, command: TableCommand): Group | null {
-    const { sornTable: before, scaleX, scaleY, angle } = object;
+    const { sornTable: before, sornLinks, scaleX, scaleY, angle } = object;
     const { cells } = store.getState();
     const state = applyTableCommand(before, cells ?? WHOLE_TABLE, command);
     if (!state || !before) return null;
@@ -132,7 +132,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       height: ((object.height - TABLE_BORDER) / before.rows) * state.model.rows,
     });
     const { x: left, y: top } = object.getPositionByOrigin('left', 'top');
-    next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle });
+    next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle, ...(sornLinks && { sornLinks }) });
     surface.replace(object, next);
     store.setState({ cells: cells && state.selection });
     surface.commit();
