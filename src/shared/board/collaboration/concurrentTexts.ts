@@ -9,7 +9,7 @@ import type { ChangePath } from '../editing/changes.ts';
 import type { BoardContent, PlainValue } from '../model.ts';
 import type { DocumentTypes, RecordMap } from './documentLayout.ts';
 import { canMergeField, commonBaseOf, MERGED_DATA_KEYS, MERGED_MAPS, mergeBaseOf, mergeField } from './mergeFields.ts';
-import { PLANNING_LISTS } from './mergePlanning.ts';
+import { baseWithOwnEdits, type ListEdit, PLANNING_LISTS } from './mergePlanning.ts';
 
 /** Used instead of a node id for fields that don't belong to a node: the planning, and the other fields of the board. */
 const PLANNING = '';
@@ -172,6 +172,8 @@ function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: 
   const kept: Stretch[] = stretches.slice(0, Math.max(seenIndex, 0));
   const again = new Map<string, PlainValue>();
   let value = contentOf(theirs);
+  const isPlanned = PLANNING_LISTS.some((list) => list === key);
+  const ownEdits = isPlanned ? stretches.flatMap(editsIn) : [];
   for (const { before, beforeId, writes } of stretches.slice(kept.length)) {
     const entries = [...writes];
     const seenCount = entries.findIndex(([id]) => id === seen) + 1;
@@ -181,11 +183,17 @@ function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: 
     const base =
       entries[seenCount - 1]?.[1] ?? (isKnownToThem ? before : commonBaseOf(key, before, target, isOwnShown));
     for (const [id, mine] of entries.slice(seenCount)) {
-      value = mergeField(key, base, mine, target);
+      const knownBase = isPlanned ? baseWithOwnEdits(base, mine, target, ownEdits) : base;
+      value = mergeField(key, knownBase, mine, target);
       again.set(id, value);
     }
   }
   return { value, kept, again: { before: contentOf(theirs), beforeId: idOf(theirs.lastId), writes: again } };
+}
+
+function editsIn({ before, writes }: Stretch): ListEdit[] {
+  const values = [before, ...writes.values()];
+  return values.slice(1).map((after, index) => [values[index] ?? null, after]);
 }
 
 /** Returns the last known write on which the value is based, or null. */

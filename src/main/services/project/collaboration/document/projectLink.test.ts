@@ -248,7 +248,28 @@ test.each<[string, Step[]]>([
       [0, 'close'],
     ],
   ],
-])('keeps new tasks if two people plan at the same time, %s', async (_case, steps) => {
+  [
+    'and one edits a task again before the board has the first edit',
+    [
+      [0, 'edit'],
+      [0, 'exchangeWindow'],
+      [0, 'exchangeProject'],
+      [0, 'edit'],
+      [0, 'lose'],
+      [0, 'close'],
+    ],
+  ],
+  [
+    'and one returns with a new task while the other edits',
+    [
+      [1, 'lose'],
+      [0, 'edit'],
+      [0, 'exchange'],
+      [1, 'add'],
+      [0, 'edit'],
+    ],
+  ],
+])('keeps everything if two people plan at the same time, %s', async (_case, steps) => {
   // Which list Yjs keeps is random.
   for (let run = 0; run < 20; run += 1) {
     for (const [, boardCount] of PLACES) await expectAllKept(boardCount, steps);
