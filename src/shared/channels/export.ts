@@ -52,10 +52,17 @@ export interface ExportCalls {
     { success: true; path: string } | Cancelled | Failed
   >;
   'export:page-print-to-pdf': Call<
-    PrintRequest & { defaultName?: string | null },
+    PrintRequest & {
+      defaultName?: string | null;
+      /** Answers with `localPath` instead of the bytes. Sending a large PDF to the page and back takes long. */
+      toFile?: boolean;
+    },
     | {
         success: true;
+        /** Empty if the PDF is in a file. */
         base64: string;
+        /** A temporary file, as a source for `export:save-download-interactive`. */
+        localPath?: string;
         mimeType: 'application/pdf';
         defaultName: string | null;
         size: number;

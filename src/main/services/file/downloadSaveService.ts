@@ -22,6 +22,7 @@ import {
   type ResolvedDownload,
   replaceFileExt,
 } from './downloadImageFormat.ts';
+import { isTemporaryPdf } from './htmlToPdfService.ts';
 import { rememberChosenFiles, requireReadableFile } from './localFileAccess.ts';
 import { saveAtomically } from './saveAtomically.ts';
 import { downloadToFile } from './webDownload.ts';
@@ -105,8 +106,8 @@ export async function saveDownloadInteractive(
   // The request may also be a plain source with a name and a type.
   const { defaultName, mimeType, ...given } = request as Partial<DownloadRequest>;
   const source = given.source ?? (request as DownloadSource);
-  /** Downloaded files that must be deleted at the end. */
-  const temporary: string[] = [];
+  /** Files that must be deleted at the end. */
+  const temporary = isTemporaryPdf(source.localPath) ? [source.localPath] : [];
   try {
     const { resolved, name } = await prepareDownload({ source, defaultName, mimeType }, temporary);
     const window = windows.fromPage(sender);

@@ -214,6 +214,18 @@ it('prints nothing for an empty document, and reports errors', async () => {
   expect(failed).toEqual({ success: false, error: 'page_pdf_ready_timeout' });
 });
 
+it.each(['saved', 'canceled'])('deletes the temporary file of a PDF that was %s', async (outcome) => {
+  const print = vi.fn().mockResolvedValue({ pdf: Buffer.from('%PDF-1.7'), readiness: {} });
+  const pdf = await printHtmlToPdf({ html: '<p>x', toFile: true }, { print });
+  if (!pdf.success || !pdf.localPath) throw new Error('There is no file');
+  expect(fs.readFileSync(pdf.localPath, 'utf8')).toBe('%PDF-1.7');
+  if (outcome === 'canceled') save.mockResolvedValue(null);
+  const answer = await download({ source: { localPath: pdf.localPath }, defaultName: 'slides.pdf' });
+  expect(answer.success).toBe(outcome === 'saved');
+  expect(fs.existsSync(at('slides.pdf'))).toBe(outcome === 'saved');
+  expect(fs.existsSync(pdf.localPath)).toBe(false);
+});
+
 it('prints a document on paper without an image that never loads', async () => {
   const server = createServer(() => {}).listen(0, '127.0.0.1');
   await new Promise((resolve) => server.once('listening', resolve));

@@ -1,10 +1,13 @@
 /** Prints HTML documents from the screens: to a PDF file or on paper. */
 
+import { randomUUID } from 'node:crypto';
 import type { Page, Render } from '../../../desktop/contract.ts';
 import { pageCall } from '../../../desktop/pageScript.ts';
 import type { Calls } from '../../../shared/channels/index.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
+import { PATHS } from '../../utils/appPaths.ts';
+import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 
 type PdfCall = Calls['export:page-print-to-pdf'];
 type PrintCall = Calls['export:page-print'];
@@ -14,6 +17,13 @@ const PDF_MAX_SCALE = 2;
 /** The maximum time for loading fonts and images. If an image does not load, the document is printed without it. */
 const READY_LIMIT_MS = 15_000;
 
+/** The files that are deleted when they have been saved elsewhere. */
+const temporaryPdfs = new Set<string>();
+
+export function isTemporaryPdf(path: string | null | undefined): path is string {
+  return typeof path === 'string' && temporaryPdfs.has(path);
+}
+
 export function normalizePrintScale(value: unknown): number {
   if (typeof value !== 'number' || !Number.isFinite(value) || value <= 0) return 1;
   return Math.min(Math.max(value, PDF_MIN_SCALE), PDF_MAX_SCALE);
@@ -21,7 +31,7 @@ export function normalizePrintScale(value: unknown): number {
 
 /** Uses A4 portrait, unless the document's own rules specify something else. */
 export async function printHtmlToPdf(
-  { html, defaultName, scale }: PdfCall['argument'],
+  { html, defaultName, scale, toFile = false }: PdfCall['argument'],
   render: Pick<Render, 'print'>,
 ): Promise<PdfCall['answer']> {
   if (!html?.trim()) return { success: false, error: 'html_required' };
@@ -30,9 +40,12 @@ export async function printHtmlToPdf(
       { html },
       { printBackground: true, preferCssPageSize: true, scale: normalizePrintScale(scale) },
     );
+    const content = toFile
+      ? { base64: '', localPath: await writeTemporaryPdf(pdf) }
+      : { base64: Buffer.from(pdf.buffer, pdf.byteOffset, pdf.length).toString('base64') };
     return {
       success: true,
-      base64: Buffer.from(pdf.buffer, pdf.byteOffset, pdf.length).toString('base64'),
+      ...content,
       mimeType: 'application/pdf',
       defaultName: defaultName ?? null,
       size: pdf.length,
@@ -42,6 +55,13 @@ export async function printHtmlToPdf(
     console.warn('[htmlToPdfService] print failed:', messageOf(error));
     return { success: false, error: errorTextForPage(error, 'page_pdf_failed') };
   }
+}
+
+async function writeTemporaryPdf(pdf: Uint8Array): Promise<string> {
+  const path = files.join(await files.ensureDir(PATHS.TEMP_DIR()), `print-${randomUUID()}.pdf`);
+  temporaryPdfs.add(path);
+  await files.writeFile(path, pdf);
+  return path;
 }
 
 /** Uses the window that sent the request, because a hidden page can't open a print dialog. */

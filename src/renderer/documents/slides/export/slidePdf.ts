@@ -98,11 +98,11 @@ async function savePdf(
     if ('canceled' in answer) return null;
     throw codedError('drawing_pdf_export_failed', { cause: answer.error });
   }
-  const printed = await invokeMain('export:page-print-to-pdf', { html });
+  const printed = await invokeMain('export:page-print-to-pdf', { html, toFile: true });
   signal.throwIfAborted();
   if (!printed.success) throw codedError('drawing_pdf_export_failed', { cause: printed.error });
   const saved = await saveDownload({
-    source: { base64: printed.base64 },
+    source: { localPath: printed.localPath },
     defaultName: `${title.replace(/[\\/:*?"<>|]/g, ' ').trim() || 'slides'}.pdf`,
     mimeType: 'application/pdf',
   });
