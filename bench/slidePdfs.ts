@@ -1,7 +1,7 @@
 /** Saves slides with photos as a PDF, compared with the browser printing the same content as plain HTML. */
 import { rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { chromium } from 'playwright-core';
+import { chromium, type Page } from 'playwright-core';
 import sharp from 'sharp';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
 import { deckBytes, paragraphXml, shapeXml } from '../src/renderer/documents/presentation/testDecks.ts';
@@ -35,13 +35,9 @@ export async function measureSlidePdfs(): Promise<Measured[]> {
     let bareBytes = 0;
     for (let round = 0; round < ROUNDS; round += 1) {
       program.dialogs.answer('save', file);
-      times.ours.push(
-        await timed(async () => {
-          await page.getByRole('button', { name: 'PDF로 저장' }).click(LONG_TIMEOUT);
-          await page.getByRole('dialog').waitFor(LONG_TIMEOUT);
-          await page.getByRole('dialog').waitFor({ state: 'detached', timeout: 0 });
-        }),
-      );
+      const saved = timeUntilSaved(page);
+      await page.getByRole('button', { name: 'PDF로 저장' }).click(LONG_TIMEOUT);
+      times.ours.push(await saved);
       bytes = (await stat(file)).size;
       await rm(file);
       times.bare.push(
@@ -63,6 +59,28 @@ export async function measureSlidePdfs(): Promise<Measured[]> {
     // Quitting would wait until all photos are uploaded.
     await program.kill();
   }
+}
+
+/**
+ * Measures inside the page. The automation receives a copy of everything that the page sends, so it notices the end
+ * seconds later.
+ */
+function timeUntilSaved(page: Page): Promise<number> {
+  return page.evaluate(
+    () =>
+      new Promise<number>((resolve) => {
+        let start = 0;
+        const observer = new MutationObserver(() => {
+          const isOpen = document.querySelector('[role=dialog]') !== null;
+          if (isOpen) start ||= performance.now();
+          else if (start) {
+            observer.disconnect();
+            resolve(performance.now() - start);
+          }
+        });
+        observer.observe(document.body, { childList: true, subtree: true });
+      }),
+  );
 }
 
 async function makePhoto(index: number): Promise<Buffer> {
