@@ -12,6 +12,9 @@ const FILE_MODE = 0o600;
 /** Errors of systems that can't flush folders. There, flushing the file has to be enough. */
 const FOLDER_FLUSH_REFUSALS = ['EISDIR', 'EPERM', 'EACCES', 'EINVAL'];
 
+/** The staging files that this process is writing. All others are left by a crash. */
+const staged = new Set<string>();
+
 type Files = Pick<
   LocalFileStorage,
   | 'basename'
@@ -97,6 +100,8 @@ export function createDurableFiles(files: Files = localFileStorageService) {
     staging: string,
     publish: () => Promise<Result>,
   ): Promise<Result> {
+    const key = pathKey(staging);
+    staged.add(key);
     try {
       await writeNew(staging, data);
       const result = await publish();
@@ -105,7 +110,12 @@ export function createDurableFiles(files: Files = localFileStorageService) {
     } finally {
       // Ignore errors: the file itself is already written or has failed, and readers skip leftover staging files.
       await files.removeFile(staging).catch(() => {});
+      staged.delete(key);
     }
+  }
+
+  function isBeingWritten(staging: string): boolean {
+    return staged.has(pathKey(staging));
   }
 
   function stagingPath(file: string): string {
@@ -142,6 +152,7 @@ export function createDurableFiles(files: Files = localFileStorageService) {
     writeNew,
     publishOnce,
     replace,
+    isBeingWritten,
     flushFolder,
     childPath,
     pathKey,

@@ -113,13 +113,13 @@ describe('a folder that another program changed', () => {
   });
 });
 
-it('works again after the folder was temporarily unreadable', async () => {
+it('never reports an unreadable folder as empty', async () => {
   const readDir = vi.fn(localFileStorageService.readDir).mockRejectedValueOnce(new Error('EMFILE'));
   const storage = { ...localFileStorageService, readDir: readDir as never };
   const { createPrepared, list } = createLeaseRecoveryJournal(kind, { userDataDir, storage });
   await createPrepared(prepared);
+  await expect(list(USER)).rejects.toThrow('EMFILE');
   expect(await list(USER)).toEqual([prepared]);
-  expect(readDir).toHaveBeenCalledTimes(2);
 });
 
 it('accepts only one absolute, resolved folder', () => {

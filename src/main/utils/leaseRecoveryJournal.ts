@@ -7,10 +7,8 @@ import type { z } from 'zod';
 import { createKeyedQueue } from '../../shared/async/keyedQueue.ts';
 import { codedError } from '../../shared/errors/codedError.ts';
 import { readExact } from '../../shared/records/exactRecord.ts';
-import { isUuid } from '../../shared/records/shapes.ts';
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
-import { readOrSetAside } from './damagedFiles.ts';
-import { createDurableFiles } from './durableFiles.ts';
+import { createWorkFolder, type WorkFileFormat, type WorkFolder } from './unfinishedWork.ts';
 
 /** Ordered from the first state to the last. */
 export const LEASE_STATES = Object.freeze(['prepared', 'acquired', 'releasing'] as const);
@@ -66,102 +64,51 @@ export interface LeaseRecoveryJournal<Journaled extends LeaseRecord> {
 
 /** Shared by all journals, because two of them may use the same folder. */
 const writes = createKeyedQueue();
-/**
- * Folders whose staging files from earlier runs were deleted. Staging files of this run are deleted by their writers.
- */
-const tidied = new Map<string, Promise<void>>();
 
 export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
   kind: LeaseJournalKind<Journaled>,
   { storage = localFileStorageService, ...place }: LeaseJournalLocation,
 ): LeaseRecoveryJournal<Journaled> {
   const { codes } = kind;
-  const files = createDurableFiles(storage);
-  const base = resolveBase(kind, place, storage);
+  const baseDir = resolveBase(kind, place, storage);
+  const folderOf = (userId: string) => createWorkFolder(userId, { baseDir, storage, codes });
+  const format: WorkFileFormat<Journaled> = { check, codes: { ...codes, unsafe: codes.fileUnsafe } };
 
   async function publish(record: Journaled, state: LeaseState): Promise<Journaled> {
     const next = check(record);
     if (next.state !== state) throw codedError(codes.invalid);
-    return runExclusively(next.userId, next.writeId, async () => {
-      const stored = await loadStates(next.userId, next.writeId, { create: true });
+    const { userId, writeId } = next;
+    return runExclusively(userId, writeId, async () => {
+      const folder = folderOf(userId);
+      await folder.open({ create: true });
+      const stored = await loadStates(folder, writeId);
       assertLineage([...stored, next]);
       const [current] = stored;
       if (current && rank(current) > rank(next)) return current;
       const reachable = rank(next) === 0 || (current !== undefined && rank(current) >= rank(next) - 1);
       if (!reachable) throw codedError(codes.transitionInvalid);
-      const committed = await commit(next);
-      for (const lower of LEASE_STATES.slice(0, rank(next))) {
-        await storage.removeFile(statePath(next.userId, next.writeId, lower));
-      }
+      const committed = await folder.writeOnce(fileNameOf(writeId, state), next, format);
+      await folder.remove(fileNamesOf(writeId).slice(0, rank(next)));
       return committed;
     });
-  }
-
-  /** Never overwrites a state file. Throws `conflict` if the existing file has different content. */
-  async function commit(record: Journaled): Promise<Journaled> {
-    const path = statePath(record.userId, record.writeId, record.state);
-    await files.publishOnce(path, `${JSON.stringify(record, null, 2)}\n`);
-    const committed = await readState(path);
-    if (!committed || !agree([committed, record], Object.keys(record))) throw codedError(codes.conflict);
-    return committed;
   }
 
   /**
    * Returns the records of one write, latest state first. Sets them aside if they are damaged: the lease then expires on
    * the server, but other writes continue.
    */
-  async function loadStates(userId: string, writeId: string, { create = false } = {}): Promise<Journaled[]> {
-    if (!(await openUserFolder(userId, create))) return [];
-    const paths = LEASE_STATES.map((state) => statePath(userId, writeId, state));
+  async function loadStates(folder: WorkFolder, writeId: string): Promise<Journaled[]> {
+    const names = fileNamesOf(writeId);
     const read = async () => {
       const records: Journaled[] = [];
-      for (const path of paths) {
-        const record = await readState(path);
+      for (const name of names) {
+        const record = await folder.read(name, format);
         if (record) records.unshift(record);
       }
       assertLineage(records);
       return records;
     };
-    return (await readOrSetAside(paths, read, storage)) ?? [];
-  }
-
-  async function readState(path: string): Promise<Journaled | null> {
-    const bytes = await files.read(path, { unsafe: codes.fileUnsafe });
-    if (!bytes) return null;
-    let value: unknown;
-    try {
-      value = JSON.parse(bytes.toString('utf8'));
-    } catch (cause) {
-      throw codedError(codes.corrupt, { cause });
-    }
-    return check(value);
-  }
-
-  async function openUserFolder(userId: string, create: boolean): Promise<boolean> {
-    const folder = userFolder(userId);
-    const options = { create, unsafe: codes.directoryUnsafe };
-    if (!(await files.openFolder(base, options)) || !(await files.openFolder(folder, options))) return false;
-    const key = files.pathKey(folder);
-    if (!tidied.has(key)) tidied.set(key, removeStagingFiles(folder));
-    await tidied.get(key);
-    return true;
-  }
-
-  async function removeStagingFiles(folder: string): Promise<void> {
-    // Ignore errors: readers skip leftover files, and the folder may be readable again later.
-    const names = await storage.readDir(folder).catch(() => []);
-    const leftovers = names.filter((name) => name.startsWith('.') && name.endsWith('.tmp'));
-    await Promise.allSettled(leftovers.map((name) => storage.removeFile(storage.join(folder, name))));
-  }
-
-  function userFolder(userId: string): string {
-    if (!isUuid(userId)) throw codedError(codes.userInvalid);
-    return files.childPath(base, userId, codes.pathInvalid);
-  }
-
-  function statePath(userId: string, writeId: string, state: LeaseState): string {
-    if (!isUuid(writeId)) throw codedError(codes.pathInvalid);
-    return files.childPath(userFolder(userId), `${writeId}.${state}.json`, codes.pathInvalid);
+    return (await folder.readOrSetAside(names, read)) ?? [];
   }
 
   function check(value: unknown): Journaled {
@@ -175,7 +122,7 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
   }
 
   function runExclusively<Result>(userId: string, writeId: string, task: () => Promise<Result>): Promise<Result> {
-    return writes.run(JSON.stringify([files.pathKey(base), userId, writeId]), task);
+    return writes.run(JSON.stringify([folderOf(userId).key, writeId]), task);
   }
 
   return Object.freeze({
@@ -184,20 +131,19 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
     markReleasing: async (record: Journaled) => publish(record, 'releasing'),
 
     async list(userId: string) {
-      if (!(await openUserFolder(userId, false))) return [];
-      // Other programs add files of their own, for example ".DS_Store" or copies of a synchronized folder.
-      const names = await storage.readDir(userFolder(userId));
-      const writeIds = new Set(names.flatMap((name) => writeIdOf(name) ?? []));
+      const folder = folderOf(userId);
+      const writeIds = [...(await folder.list()).keys()].sort();
       const records: Journaled[] = [];
-      for (const writeId of [...writeIds].sort()) records.push(...(await loadStates(userId, writeId)).slice(0, 1));
+      for (const writeId of writeIds) records.push(...(await loadStates(folder, writeId)).slice(0, 1));
       return records;
     },
 
     async remove(userId: string, writeId: string) {
       return runExclusively(userId, writeId, async () => {
-        const stored = await loadStates(userId, writeId);
+        const folder = folderOf(userId);
+        const stored = (await folder.open()) ? await loadStates(folder, writeId) : [];
         // Delete the latest state last. Otherwise a crash in between would return the write to an earlier state.
-        for (const { state } of stored.toReversed()) await storage.removeFile(statePath(userId, writeId, state));
+        await folder.remove(stored.toReversed().map(({ state }) => fileNameOf(writeId, state)));
         return stored.length > 0;
       });
     },
@@ -219,10 +165,13 @@ function rank({ state }: LeaseRecord): number {
   return LEASE_STATES.indexOf(state);
 }
 
-function writeIdOf(fileName: string): string | null {
-  const [writeId, state, extension, ...more] = fileName.split('.');
-  const valid = isUuid(writeId) && LEASE_STATES.includes(state as LeaseState) && extension === 'json' && !more.length;
-  return valid ? writeId : null;
+function fileNameOf(writeId: string, state: LeaseState): string {
+  return `${writeId}.${state}.json`;
+}
+
+/** Returns the names of all states, first state first. */
+function fileNamesOf(writeId: string): string[] {
+  return LEASE_STATES.map((state) => fileNameOf(writeId, state));
 }
 
 function agree(records: readonly object[], keys: readonly string[]): boolean {
