@@ -8,6 +8,7 @@ import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import { isDamage } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
+import { createWorkFolder, listWorkAccounts, type WorkFolder } from '../../../utils/unfinishedWork.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
 import {
   OUTBOX_STATES,
@@ -17,8 +18,18 @@ import {
 
 const FOLDER_NAME = 'asset-local-first-outbox';
 const MAX_RECORD_BYTES = 32 * 1024;
-const OWN_NAME = /^\.?[0-9a-f-]{36}\./;
 const FILE_NAME = new RegExp(`^([0-9a-f-]{36})\\.(\\d{8})\\.(?:${OUTBOX_STATES.join('|')})\\.json$`);
+
+const FOLDER_CODES = {
+  userInvalid: 'asset_local_first_outbox_user_invalid',
+  pathInvalid: 'asset_local_first_outbox_path_invalid',
+  directoryUnsafe: 'asset_local_first_outbox_directory_unsafe',
+};
+const FILE_CODES = {
+  unsafe: 'asset_local_first_outbox_file_unsafe',
+  corrupt: 'asset_local_first_outbox_corrupt',
+  conflict: 'asset_local_first_outbox_conflict',
+};
 
 export type OutboxIssue =
   | { code: 'physical_entry_backpressure'; count: number; quarantined: false }
@@ -48,11 +59,12 @@ interface OutboxFile {
 
 type QuarantineReason = 'malformed' | 'revision-conflict' | 'corrupt';
 
-const EMPTY: OutboxScan = Object.freeze({ records: [], issues: [], entryCount: 0 });
-
 export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocation, maxEntries: number) {
   const files = createDurableFiles(storage);
   const { baseDir, assetRoot } = resolvePlace(place, storage);
+  const folders = { baseDir, storage, codes: FOLDER_CODES };
+  const folderOf = (userId: string) => createWorkFolder(userId, folders);
+  const format = { check: (value: unknown) => check(relocated(value)), maxBytes: MAX_RECORD_BYTES, codes: FILE_CODES };
   const quarantineFolder = storage.join(baseDir, 'quarantine');
   /** Records that this process has read or written, by path. Files never change, so each is read only once. */
   const known = new Map<string, OutboxRecord>();
@@ -71,21 +83,9 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
     return { ...record, localPath: storage.join(assetRoot, storage.basename(textOf(record.localPath))) };
   }
 
-  function accountFolder(userId: string): string {
-    if (!isUuid(userId)) throw codedError('asset_local_first_outbox_user_invalid');
-    return files.childPath(baseDir, userId, 'asset_local_first_outbox_path_invalid');
-  }
-
-  async function openFolders(folder: string, { create = false } = {}): Promise<boolean> {
-    const options = { create, unsafe: 'asset_local_first_outbox_directory_unsafe' };
-    return (await files.openFolder(baseDir, options)) && (await files.openFolder(folder, options));
-  }
-
   async function scan(userId: string): Promise<OutboxScan> {
-    const folder = accountFolder(userId);
-    if (!(await openFolders(folder))) return EMPTY;
-    // Other programs add files of their own, for example ".DS_Store" or copies of a synchronized folder.
-    const names = (await storage.readDir(folder)).filter((name) => OWN_NAME.test(name));
+    const folder = folderOf(userId);
+    const names = await folder.listNames();
     const issues: OutboxIssue[] = [];
     if (names.length > 3 * maxEntries) {
       issues.push({ code: 'physical_entry_backpressure', count: names.length, quarantined: false });
@@ -101,7 +101,7 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
     const stored = Map.groupBy(entries, ({ operationId }) => operationId);
     const records: OutboxRecord[] = [];
     for (const [operationId, group] of stored) {
-      const result = await readOperation(folder, group);
+      const result = await readOperation(userId, group);
       if (typeof result !== 'string') records.push(result);
       else {
         const isConflict = result === 'revision-conflict';
@@ -124,74 +124,63 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
    * Returns the newest revision and deletes older files that a crash has left. If there is no valid one, returns the
    * reason.
    */
-  async function readOperation(folder: string, group: OutboxFile[]): Promise<OutboxRecord | QuarantineReason> {
+  async function readOperation(userId: string, group: OutboxFile[]): Promise<OutboxRecord | QuarantineReason> {
     const latest = Math.max(...group.map(({ revision }) => revision));
     const [current, twin] = group.filter(({ revision }) => revision === latest);
     if (!current || twin) return 'revision-conflict';
     let record: OutboxRecord;
     try {
-      record = await readFile(folder, current.name);
+      record = await readFile(userId, current.name);
     } catch (error) {
       if (!isDamage(error)) throw error;
       return 'corrupt';
     }
-    await deleteFiles(
-      folder,
+    await removeOlder(
+      userId,
       group.filter(({ revision }) => revision < latest),
     );
     return record;
   }
 
-  async function readFile(folder: string, name: string): Promise<OutboxRecord> {
-    const path = storage.join(folder, name);
-    const seen = known.get(path);
-    if (seen) return seen;
-    const bytes = await files.read(path, {
-      unsafe: 'asset_local_first_outbox_file_unsafe',
-      maxBytes: MAX_RECORD_BYTES,
-    });
-    if (!bytes) throw codedError('asset_local_first_outbox_file_unsafe');
-    let record: OutboxRecord;
-    try {
-      record = check(relocated(JSON.parse(bytes.toString('utf8'))));
-    } catch (cause) {
-      throw codedError('asset_local_first_outbox_corrupt', { cause });
-    }
-    if (fileNameOf(record) !== name || accountFolder(record.userId) !== folder) {
-      throw codedError('asset_local_first_outbox_corrupt');
-    }
+  async function readFile(userId: string, name: string): Promise<OutboxRecord> {
+    const folder = folderOf(userId);
+    const path = folder.pathOf(name);
+    const record = known.get(path) ?? (await folder.read(name, format));
+    if (!record) throw codedError(FILE_CODES.unsafe);
+    if (fileNameOf(record) !== name || record.userId !== userId) throw codedError(FILE_CODES.corrupt);
     known.set(path, record);
     return record;
   }
 
   async function publish(record: OutboxRecord): Promise<OutboxRecord> {
-    const folder = accountFolder(record.userId);
+    const folder = folderOf(record.userId);
     const name = fileNameOf(record);
-    await files.publishOnce(storage.join(folder, name), `${JSON.stringify(record, null, 2)}\n`);
-    const stored = await readFile(folder, name);
-    if (!isSame(stored, record)) throw codedError('asset_local_first_outbox_conflict');
+    const stored = await folder.writeOnce(name, record, format);
+    known.set(folder.pathOf(name), stored);
     return stored;
   }
 
+  async function remove(userId: string, group: readonly Pick<OutboxFile, 'name'>[]): Promise<void> {
+    const folder = folderOf(userId);
+    const names = group.map(({ name }) => name);
+    for (const name of names) known.delete(folder.pathOf(name));
+    await folder.remove(names);
+  }
+
   /** Ignores errors, because a later scan deletes files with an older revision. */
-  async function deleteFiles(folder: string, group: readonly OutboxFile[]): Promise<void> {
-    for (const { name } of group) {
-      const path = storage.join(folder, name);
-      known.delete(path);
-      await storage.removeFile(path).catch(() => false);
-    }
+  async function removeOlder(userId: string, group: readonly Pick<OutboxFile, 'name'>[]): Promise<void> {
+    await remove(userId, group).catch(() => {});
   }
 
   /** Returns false if a file could not be moved. */
-  async function quarantine(folder: string, names: readonly string[], reason: QuarantineReason): Promise<boolean> {
-    const moves = names.map((name) => moveToQuarantine(folder, name, reason));
+  async function quarantine(folder: WorkFolder, names: readonly string[], reason: QuarantineReason): Promise<boolean> {
+    const moves = names.map((name) => moveToQuarantine(folder.pathOf(name), name, reason));
     return (await Promise.allSettled(moves)).every(({ status }) => status === 'fulfilled');
   }
 
-  async function moveToQuarantine(folder: string, name: string, reason: QuarantineReason): Promise<void> {
-    const path = storage.join(folder, name);
+  async function moveToQuarantine(path: string, name: string, reason: QuarantineReason): Promise<void> {
     if (!(await files.statusOf(path))?.isFile()) throw codedError('asset_local_first_outbox_quarantine_unsafe');
-    await files.openFolder(quarantineFolder, { create: true, unsafe: 'asset_local_first_outbox_directory_unsafe' });
+    await files.openFolder(quarantineFolder, { create: true, unsafe: FOLDER_CODES.directoryUnsafe });
     if ((await storage.readDir(quarantineFolder)).length >= 3 * maxEntries) {
       throw codedError('asset_local_first_outbox_quarantine_backpressure');
     }
@@ -201,31 +190,22 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxLocat
     await storage.chmod(target, 0o600);
   }
 
-  async function removeOperation({ userId, operationId }: OutboxRecord): Promise<boolean> {
-    const folder = accountFolder(userId);
-    const entries = (await storage.readDir(folder)).flatMap((name) => parseFileName(name) ?? []);
-    const own = entries.filter((entry) => entry.operationId === operationId);
-    for (const { name } of own) {
-      known.delete(storage.join(folder, name));
-      await storage.removeFile(storage.join(folder, name));
-    }
-    return own.length > 0;
-  }
-
   return {
     baseDir,
     assetRoot,
     check,
     scan,
     publish,
-    removeOperation,
+    accounts: () => listWorkAccounts(folders),
     /** Returns the same key for all instances that share the account's files. */
-    keyOf: (userId: string) => JSON.stringify([files.pathKey(baseDir), userId]),
-    createFor: (userId: string) => openFolders(accountFolder(userId), { create: true }),
-    deleteRevision: (record: OutboxRecord) =>
-      deleteFiles(accountFolder(record.userId), [{ ...record, name: fileNameOf(record) }]),
-    async accounts(): Promise<string[]> {
-      return (await storage.exists(baseDir)) ? (await storage.readDir(baseDir)).filter(isUuid) : [];
+    keyOf: (userId: string) => folderOf(userId).key,
+    createFor: (userId: string) => folderOf(userId).open({ create: true }),
+    deleteRevision: (record: OutboxRecord) => removeOlder(record.userId, [{ name: fileNameOf(record) }]),
+    async removeOperation({ userId, operationId }: OutboxRecord): Promise<boolean> {
+      const entries = (await folderOf(userId).listNames()).flatMap((name) => parseFileName(name) ?? []);
+      const own = entries.filter((entry) => entry.operationId === operationId);
+      await remove(userId, own);
+      return own.length > 0;
     },
   };
 }
