@@ -6,15 +6,10 @@ import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
-import { readOrSetAside, setAsideDamaged } from '../../../utils/damagedFiles.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
+import { listWorkAccounts } from '../../../utils/unfinishedWork.ts';
 import { type LocalFileStorage, localFileStorageService } from '../../storage/localFileStorageService.ts';
-import {
-  createPendingImageFiles,
-  type OperationFiles,
-  type PendingImageFolder,
-  ROLLBACK_DETECTED,
-} from './pendingImageFiles.ts';
+import { createPendingImageFiles, type OperationFiles, type PendingImageFolder } from './pendingImageFiles.ts';
 import {
   exactIdentity,
   GENESIS_DIGEST,
@@ -75,14 +70,8 @@ export function createTeamPendingImageReplayJournal({
   async function scan(folder: PendingImageFolder): Promise<Map<string, OperationFiles>> {
     const operations = await folder.list();
     for (const own of operations.values()) {
-      // Temporary files are left by a crash. If even the first write was interrupted, the image has no other files.
-      await folder.removeTemporary(own);
       if (own.records.length > 0) continue;
-      const head = own.hasHead
-        ? await readOrSetAside(folder.pathsOf(own), () => folder.readHead(own.operationId))
-        : null;
-      if (head?.state === 'terminal') await folder.removeEnded(own);
-      else if (head) await setAsideDamaged(folder.pathsOf(own), codedError(ROLLBACK_DETECTED), storage);
+      if ((await folder.read(own))?.isEnded) await folder.removeEnded(own);
       operations.delete(own.operationId);
     }
     return operations;
@@ -95,7 +84,7 @@ export function createTeamPendingImageReplayJournal({
   ): Promise<TeamPendingImageRecord[]> {
     const records = [];
     for (const own of operations.values()) {
-      const stored = await readOrSetAside(folder.pathsOf(own), () => folder.read(own));
+      const stored = await folder.read(own);
       if (stored?.record?.boardId === boardId) records.push(stored.record);
     }
     return records;
@@ -132,7 +121,7 @@ export function createTeamPendingImageReplayJournal({
         const operations = await scan(folder);
         const own = operations.get(input.operationId);
         if (!own && operations.size >= maxAccountEntries) throw backpressure();
-        const stored = own ? await readOrSetAside(folder.pathsOf(own), () => folder.read(own)) : null;
+        const stored = own ? await folder.read(own) : null;
         if (stored?.isEnded) throw codedError('team_pending_image_journal_terminal');
         const current = stored?.record ?? null;
         const record = nextRecord(input, current, now());
@@ -163,7 +152,7 @@ export function createTeamPendingImageReplayJournal({
         const images = [];
         for (const record of records) {
           const own = operations.get(record.operationId);
-          const bytes = own && (await readOrSetAside(folder.pathsOf(own), () => readImage(record)));
+          const bytes = own && (await folder.readOrSetAside(own, () => readImage(record)));
           if (bytes) images.push({ record, bytes });
         }
         return images.sort((one, other) => (one.record.createdAt < other.record.createdAt ? -1 : 1));
@@ -178,7 +167,7 @@ export function createTeamPendingImageReplayJournal({
       return withAccount(image.userId, async (folder) => {
         // Read only this image's own files: other damaged ones must not prevent removing it.
         const own = (await folder.list()).get(image.operationId);
-        const stored = own ? await readOrSetAside(folder.pathsOf(own), () => folder.read(own)) : null;
+        const stored = own ? await folder.read(own) : null;
         if (!own || !stored) return { ok: true, duplicate: true };
         const identityDigest = terminalIdentityDigest(image, terminal);
         if (stored.isEnded) {
@@ -207,8 +196,7 @@ export function createTeamPendingImageReplayJournal({
 
     /** Returns whether any account on this computer still needs the file of the asset. */
     async namesAsset(assetId: string): Promise<boolean> {
-      const names = await storage.readDir(baseDir).catch(() => []);
-      for (const userId of names.filter(isUuid)) {
+      for (const userId of await listWorkAccounts({ baseDir, storage })) {
         if (await withAccount(userId, (folder) => folder.mentions(assetId))) return true;
       }
       return false;
