@@ -60,6 +60,9 @@ test('keeps a page after kills and lost responses, and continues on a second com
     .getByText('천장고')
     .click({ position: { x: 20, y: 10 } });
   await page.keyboard.press('End');
+  // After a search, the keyboard belongs to the text again.
+  await page.keyboard.press('Control+k');
+  await page.keyboard.press('Escape');
   await page.keyboard.type(', 커튼 박스 새로 만들기');
   await page.getByText('저장 대기').waitFor();
   const address = await page.evaluate(() => location.hash);
