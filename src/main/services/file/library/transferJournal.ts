@@ -3,10 +3,9 @@ import { z } from 'zod';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
-import { parsedJson } from '../../../../shared/records/looseValues.ts';
 import { isUuid, sha256Hex, uuid } from '../../../../shared/records/shapes.ts';
-import { readOrSetAside } from '../../../utils/damagedFiles.ts';
 import { durableFiles } from '../../../utils/durableFiles.ts';
+import { createWorkFolder, type WorkFileFormat } from '../../../utils/unfinishedWork.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 /** The error codes that rows may show and the journal may contain. Messages, paths and URLs are never stored. */
@@ -47,6 +46,18 @@ const transferRecord = z.object({
   /** True if the user has paused the upload, so that the next start does not continue it. */
   paused: z.boolean().default(false),
 });
+const FOLDER_CODES = {
+  userInvalid: 'file_library_journal_account_invalid',
+  pathInvalid: UNSAFE,
+  directoryUnsafe: UNSAFE,
+};
+const FORMAT: WorkFileFormat<TransferRecord> = {
+  check: parseRecord,
+  stringify: JSON.stringify,
+  maxBytes: MAX_RECORD_BYTES,
+  codes: { unsafe: INVALID, corrupt: INVALID, conflict: 'file_library_journal_write_unconfirmed' },
+};
+
 export type TransferRecord = z.infer<typeof transferRecord>;
 export type TransferJournal = ReturnType<typeof createTransferJournal>;
 
@@ -61,23 +72,11 @@ function own(name: string): string {
 
 export function createTransferJournal(baseDir: string) {
   const writes = createKeyedQueue();
+  const folderOf = (userId: string) => createWorkFolder(userId, { baseDir, codes: FOLDER_CODES });
 
-  async function folderOf(userId: string): Promise<string> {
-    if (!isUuid(userId)) throw codedError('file_library_journal_account_invalid');
-    const folder = files.join(baseDir, userId);
-    await durableFiles.openFolder(baseDir, { create: true, unsafe: UNSAFE });
-    await durableFiles.openFolder(folder, { create: true, unsafe: UNSAFE });
-    return folder;
-  }
-
-  async function read(file: string): Promise<TransferRecord> {
-    const bytes = await durableFiles.read(file, { unsafe: INVALID, maxBytes: MAX_RECORD_BYTES });
-    return parseRecord(parsedJson(String(bytes)));
-  }
-
-  async function readOwn(file: string, userId: string): Promise<TransferRecord> {
-    const record = await read(file);
-    const isOwn = record.userId === userId && files.basename(file) === `${record.id}.json`;
+  async function readOwn(userId: string, id: string): Promise<TransferRecord | null> {
+    const record = await folderOf(userId).read(fileNameOf(id), FORMAT);
+    const isOwn = !record || (record.userId === userId && record.id === id);
     if (!isOwn) throw codedError('file_library_journal_identity_mismatch');
     return record;
   }
@@ -85,42 +84,36 @@ export function createTransferJournal(baseDir: string) {
   return {
     /** Sets damaged records aside, because the other uploads must continue. */
     async list(userId: string): Promise<TransferRecord[]> {
-      const folder = await folderOf(userId);
-      const names = (await files.readDir(folder)).filter((name) => isUuid(name.replace(/\.json$/, '')));
-      const records = names.filter((name) => name.endsWith('.json'));
-      if (records.length > MAX_RECORDS) throw codedError('file_library_journal_full');
-      const read = records.map((name) => {
-        const path = files.join(folder, name);
-        return readOrSetAside([path], () => readOwn(path, userId));
-      });
-      return (await Promise.all(read)).filter((record) => record !== null);
+      const folder = folderOf(userId);
+      const entries = [...(await folder.list())].filter(([id, names]) => names.includes(fileNameOf(id)));
+      if (entries.length > MAX_RECORDS) throw codedError('file_library_journal_full');
+      const records = entries.map(([id]) => folder.readOrSetAside([fileNameOf(id)], () => readOwn(userId, id)));
+      return (await Promise.all(records)).filter((record) => record !== null);
     },
 
     async put(record: TransferRecord): Promise<void> {
-      const text = textOf(record);
-      await writes.run(record.userId, async () => {
-        const file = files.join(await folderOf(record.userId), `${record.id}.json`);
-        const status = await durableFiles.statusOf(file);
+      // Copy it now, because the caller may change it while earlier writes are running.
+      const entry = parseRecord(record);
+      await writes.run(entry.userId, async () => {
+        const folder = folderOf(entry.userId);
+        await folder.open({ create: true });
+        const status = await durableFiles.statusOf(folder.pathOf(fileNameOf(entry.id)));
         if (status && !status.isFile()) throw codedError(UNSAFE);
-        await durableFiles.replace(file, text);
-        if (textOf(await read(file)) !== text) throw codedError('file_library_journal_write_unconfirmed');
+        await folder.replace(fileNameOf(entry.id), entry, FORMAT);
       });
     },
 
     async remove(userId: string, id: string): Promise<void> {
       if (!isUuid(id)) throw codedError(INVALID);
-      await writes.run(userId, async () => files.removeFile(files.join(await folderOf(userId), `${id}.json`)));
+      await writes.run(userId, () => folderOf(userId).remove([fileNameOf(id)]));
     },
 
     flush: () => writes.idle(),
   };
 }
 
-/** Throws if a later start could not read the record. */
-function textOf(record: TransferRecord): string {
-  const text = JSON.stringify(parseRecord(record));
-  if (Buffer.byteLength(text) > MAX_RECORD_BYTES) throw codedError(INVALID);
-  return text;
+function fileNameOf(id: string): string {
+  return `${id}.json`;
 }
 
 function parseRecord(value: unknown): TransferRecord {
