@@ -7,6 +7,7 @@
  */
 import { readFileSync } from 'node:fs';
 import { Agent, buildConnector, Dispatcher1Wrapper } from 'undici';
+import { messageOf } from '../../shared/errors/codedError.ts';
 
 /** Separate connections for certain requests, so that they don't wait for others. */
 export type ConnectionPool = Dispatcher1Wrapper;
@@ -32,6 +33,11 @@ export function httpFetch(input: string | URL | Request, init: HttpRequestInit =
     duplex: 'half',
   };
   return fetch(input, options);
+}
+
+/** Whether the request got no answer because of the network. Such errors have no code of their own. */
+export function isNetworkFailure(error: unknown): boolean {
+  return messageOf(error) === 'fetch failed' || (error as Error | null)?.name === 'TimeoutError';
 }
 
 export function createConnectionPool(options: {

@@ -5,7 +5,7 @@
 import { codedError } from '../../shared/errors/codedError.ts';
 import { isUuid } from '../../shared/records/shapes.ts';
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
-import { readOrSetAside, setAsideDamaged } from './damagedFiles.ts';
+import { readOrSetAside } from './damagedFiles.ts';
 import { createDurableFiles } from './durableFiles.ts';
 
 type Files = Pick<
@@ -142,8 +142,6 @@ export function createWorkFolder(userId: string, { baseDir, storage = localFileS
     /** Returns null if the entry is damaged. It is then set aside, so that it never blocks other entries. */
     readOrSetAside: <Result>(names: readonly string[], readEntry: () => Promise<Result>) =>
       readOrSetAside(names.map(pathOf), readEntry, storage),
-
-    setAside: (names: readonly string[], reason: Error) => setAsideDamaged(names.map(pathOf), reason, storage),
   });
 }
 

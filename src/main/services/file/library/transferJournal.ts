@@ -70,9 +70,9 @@ function own(name: string): string {
   return `file_library_${name}`;
 }
 
-export function createTransferJournal(baseDir: string) {
+export function createTransferJournal(baseDir: string, storage = files) {
   const writes = createKeyedQueue();
-  const folderOf = (userId: string) => createWorkFolder(userId, { baseDir, codes: FOLDER_CODES });
+  const folderOf = (userId: string) => createWorkFolder(userId, { baseDir, storage, codes: FOLDER_CODES });
 
   async function readOwn(userId: string, id: string): Promise<TransferRecord | null> {
     const record = await folderOf(userId).read(fileNameOf(id), FORMAT);

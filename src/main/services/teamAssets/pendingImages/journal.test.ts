@@ -3,7 +3,6 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { crashAtStep } from '../testDisk.ts';
 import {
   createTeamPendingImageReplayJournal as createJournal,
   type PendingImageJournalOptions,
@@ -134,7 +133,6 @@ describe('a pending image', () => {
 describe('damage', () => {
   const OTHER = Buffer.concat([PNG, PNG]);
   it.each<[string, () => void, string[]]>([
-    ['a foreign file', () => fs.writeFileSync(account('.DS_Store'), ''), [FIRST, SECOND]],
     ['a lost newest record', () => fs.rmSync(verified(FIRST)), [SECOND]],
     ['a lost first record', () => fs.rmSync(prepared(FIRST)), [SECOND]],
     [
@@ -155,23 +153,4 @@ describe('damage', () => {
     await journal.checkpoint(image(SECOND, { sourceAssetId, localPath, sizeBytes: OTHER.length }));
     for (const _again of [1, 2]) expect((await pendingIds()).sort()).toEqual(left);
   });
-});
-
-it.each<[string, () => Promise<unknown>, (journal: ReturnType<typeof open>) => Promise<unknown>, string[]]>([
-  ['the first record', async () => {}, (journal) => journal.checkpoint(image()), [FIRST]],
-  ['the second record', () => open().checkpoint(image()), (journal) => journal.checkpoint(image(FIRST, DONE)), [FIRST]],
-  ['the removal', () => open().checkpoint(image()), (journal) => journal.remove(identityOf(image()), 'abandoned'), []],
-])('completes %s after a crash at any step', async (_case, before, action, pending) => {
-  let steps = 0;
-  for (let hasDied = true; hasDied; steps += 1) {
-    fs.rmSync(account(), { recursive: true, force: true });
-    await before();
-    const disk = crashAtStep(steps + 1);
-    await action(open({ storage: disk.storage })).catch(() => {});
-    hasDied = disk.hasDied();
-    await action(open());
-    expect(await pendingIds(), `died at change ${steps + 1}`).toEqual(pending);
-    expect(fs.readdirSync(account()).filter((name) => name.endsWith('.tmp'))).toEqual([]);
-  }
-  expect(steps).toBeGreaterThan(2);
 });

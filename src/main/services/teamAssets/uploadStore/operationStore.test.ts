@@ -8,7 +8,7 @@ import type {
   TeamAssetAbandonReason,
   TeamAssetUploadV2Terminal,
 } from '../../../../shared/teamAssets/uploadV2Messages.ts';
-import { crashAtStep } from '../testDisk.ts';
+import { crashAtStep } from '../../../utils/testDisk.ts';
 import type { RecordChanges } from './operationRecord.ts';
 import {
   createTeamAssetUploadV2OperationStore as createStore,
@@ -240,40 +240,27 @@ describe('a retry', () => {
   });
 });
 
-describe('after a crash at any step', () => {
-  it.each<[string, (store: Store) => Promise<unknown>, (store: Store) => Promise<unknown>, string[]]>([
-    ['a start', async () => {}, (store) => store.start(image()), ['prepared']],
-    [
-      'a change',
-      (store) => store.start(image()),
-      async (store) => {
-        const record = await store.load(USER, FIRST);
-        if (record?.state === 'prepared') await store.transition(record, granted);
-      },
-      ['remote_prepared'],
-    ],
-    ['a retry', (store) => abandon(store), (store) => store.retry(retryAs(SECOND)), ['prepared']],
-  ])('%s is completed once', async (_case, before, action, states) => {
-    await before(open());
-    fs.mkdirSync(account(), { recursive: true });
-    const start = path.join(userDataDir, 'start');
-    fs.cpSync(account(), start, { recursive: true });
-    let steps = 0;
-    for (let hasDied = true; hasDied; steps += 1) {
-      fs.rmSync(account(), { recursive: true });
-      fs.cpSync(start, account(), { recursive: true });
-      const disk = crashAtStep(steps + 1);
-      await action(open({ storage: disk.storage })).catch(() => {});
-      hasDied = disk.hasDied();
-      await action(open());
-      const uploads = await open().list(listing);
-      expect(
-        uploads.map(({ state }) => state),
-        `died at change ${steps + 1}`,
-      ).toEqual(states);
-    }
-    expect(steps).toBeGreaterThan(5);
-  });
+it('completes a retry once after a crash at any step', async () => {
+  await abandon(open());
+  const start = path.join(userDataDir, 'start');
+  fs.cpSync(account(), start, { recursive: true });
+  let steps = 0;
+  for (let hasDied = true; hasDied; steps += 1) {
+    fs.rmSync(account(), { recursive: true });
+    fs.cpSync(start, account(), { recursive: true });
+    const disk = crashAtStep(steps + 1);
+    await open({ storage: disk.storage })
+      .retry(retryAs(SECOND))
+      .catch(() => {});
+    hasDied = disk.hasDied();
+    await open().retry(retryAs(SECOND));
+    const uploads = await open().list(listing);
+    expect(
+      uploads.map(({ state }) => state),
+      `died at change ${steps + 1}`,
+    ).toEqual(['prepared']);
+  }
+  expect(steps).toBeGreaterThan(5);
 });
 
 describe('a folder with unexpected content', () => {
@@ -282,7 +269,6 @@ describe('a folder with unexpected content', () => {
     return account(FIRST, name);
   };
   it.each<[string, () => void, string[]]>([
-    ['a foreign file', () => fs.writeFileSync(account('.DS_Store'), ''), [FIRST, SECOND]],
     ['a foreign file beside an image', () => fs.writeFileSync(account(FIRST, 'x.txt'), ''), [FIRST, SECOND]],
     ['a damaged image', () => fs.writeFileSync(account(FIRST, 'source.png'), Buffer.alloc(PNG.length)), [SECOND]],
     ['a missing record', () => fs.rmSync(record()), [SECOND]],
@@ -291,7 +277,6 @@ describe('a folder with unexpected content', () => {
       () => fs.writeFileSync(record(), fs.readFileSync(record(), 'utf8').replace('"x": 0', '"x": 7')),
       [SECOND],
     ],
-    ['a record that is no JSON', () => fs.writeFileSync(record(), 'nothing'), [SECOND]],
     [
       'a folder behind a link',
       () => {

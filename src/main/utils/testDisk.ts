@@ -1,6 +1,6 @@
 /** For tests of the state after a crash. */
 import fs from 'node:fs';
-import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
+import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
 
 /**
  * Simulates a process that ends at the given change. A file that is being written at that moment is left incomplete.
@@ -22,6 +22,7 @@ export function crashAtStep(step: number) {
   const storage: LocalFileStorage = {
     ...real,
     makeDir: change(real.makeDir),
+    link: change(real.link),
     rename: change(real.rename),
     removeFile: change(real.removeFile),
     removeDir: change(real.removeDir),
