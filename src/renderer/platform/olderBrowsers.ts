@@ -21,6 +21,7 @@ add(Promise, {
     return { promise, ...functions };
   },
 });
+add(RegExp, { escape: (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&') });
 add(Set.prototype, {
   difference(this: Set<unknown>, other: ReadonlySet<unknown>) {
     return new Set([...this].filter((value) => !other.has(value)));

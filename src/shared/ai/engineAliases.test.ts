@@ -8,16 +8,16 @@ import {
 } from './engineAliases.ts';
 
 it.each([
+  ['거실 시안 2.pdf', '거실 시안 2.pdf'],
+  ['Gemini House plan.pdf', 'Gemini House plan.pdf'],
   ['Seedance-2.0-Fast.mp4', 'Tarvex-Motion.mp4'],
-  ['fal-ai_kling-video_v3_pro_image-to-video clip.mp4', 'Tarvex-Real-clip.mp4'],
-  ['Gemini-3-Pro-Image result.PNG', 'Tarvex-Studio-result.PNG'],
+  ['fal-ai_kling-video_v3_pro_image-to-video clip.mp4', 'Tarvex-Real clip.mp4'],
+  ['fal-ai/kling-video/v3/pro/image-to-video.mp4', 'Tarvex-Real.mp4'],
+  ['Gemini-3-Pro-Image result.PNG', 'Tarvex-Studio result.PNG'],
   ['veo-3.1-lite.mp4', 'Tarvex-Lite.mp4'],
   ['render_gpt-image-2.5-flare.png', 'render_Tarvex-Pro.5-flare.png'],
-  ['Plumage.jpg', 'Plumage.jpg'],
-  ['my_luma2 shot.png', 'my_Tarvex-Flow2-shot.png'],
-  ['gemini로 만든 거실.png', 'Tarvex-Studio로-만든-거실.png'],
-  ['my photo: 1/2.jpeg', 'my-photo-1-2.jpeg'],
-  ['../../etc/passwd', '..-..-etc-passwd'],
+  ['my photo: 1/2.jpeg', 'my photo 1 2.jpeg'],
+  ['../../etc/passwd', 'etc passwd'],
   ['x.verylongext', 'x.verylongext'],
   ['.png', 'Tarvex-Render.png'],
   ['  ', 'Tarvex-Render'],

@@ -1,5 +1,7 @@
 /** Replaces the names of AI providers with the program's own engine names in file names and texts for users. */
 
+import { cleanFileName } from '../files/fileNames.ts';
+
 const FALLBACK_ALIAS = 'Tarvex-Render';
 
 /** Maps the provider's model id to our name for it. */
@@ -65,30 +67,26 @@ export function normalizeEngineKey(engineName: FileText): string {
   return plainText(engineName).trim().toLowerCase();
 }
 
+/**
+ * Returns the name under which a file is saved. Names like "Gemini House" are kept, because users type them themselves.
+ * Only model ids like "gemini-3-pro-image" are replaced.
+ */
 export function maskEngineNamesInFileName(fileName: FileText, fallback = FALLBACK_ALIAS): string {
   const name = plainText(fileName).trim();
   const extension = /\.[a-z\d]{1,8}$/i.exec(name)?.[0] ?? '';
-  return maskEngineNamesInFileStem(name.slice(0, name.length - extension.length), fallback) + extension;
-}
-
-export function maskEngineNamesInFileStem(fileStem: FileText, fallback = FALLBACK_ALIAS): string {
-  return sanitizeFilePart(maskEngineNames(plainText(fileStem)), fallback);
+  const stem = name.slice(0, name.length - extension.length);
+  return (cleanFileName(maskEngineNames(stem, MODEL_ID_MASKS)) || fallback) + extension;
 }
 
 export function maskEngineNamesInText(text: string): string;
 export function maskEngineNamesInText(text: string | null | undefined): string | null | undefined;
 export function maskEngineNamesInText(text: string | null | undefined): string | null | undefined {
-  return text && maskEngineNames(text);
+  return text && maskEngineNames(text, MASKS);
 }
 
-/** Returns the text as a part of a file name that is valid on every file system. */
+/** Returns the text as a part of a generated file name, without spaces. */
 export function sanitizeFilePart(value: FileText, fallback = ''): string {
-  const part = plainText(value)
-    .trim()
-    .replace(/[<>:"/\\|?*\u0000-\u001f]/g, '-')
-    .replace(/\s+/g, '-')
-    .replace(/-+/g, '-')
-    .replace(/^-|-$/g, '');
+  const part = cleanFileName(plainText(value)).replace(/[ -]+/g, '-').replace(/^-|-$/g, '');
   return part || fallback;
 }
 
@@ -112,13 +110,16 @@ const MASKS = Object.entries(ENGINE_ALIASES)
   .toSorted(([one], [other]) => other.length - one.length)
   .flatMap(([id, alias]) =>
     spellingsInFiles(id).map((spelling) => ({
+      id,
       pattern: new RegExp(`(?<!${LETTER})${RegExp.escape(spelling)}(?!${LETTER})`, 'giu'),
       alias,
     })),
   );
 
-function maskEngineNames(text: string): string {
-  return MASKS.reduce((masked, { pattern, alias }) => masked.replace(pattern, alias), text);
+const MODEL_ID_MASKS = MASKS.filter(({ id }) => /[\d/]/.test(id));
+
+function maskEngineNames(text: string, masks: typeof MASKS): string {
+  return masks.reduce((masked, { pattern, alias }) => masked.replace(pattern, alias), text);
 }
 
 function spellingsInFiles(id: string): string[] {

@@ -1,5 +1,6 @@
 /** Checks whether a file name is allowed in a board's file library, and which kind of file it is. */
 import { codedError } from '../errors/codedError.ts';
+import { hasForbiddenCharacters } from '../files/fileNames.ts';
 import { type BoardFileLibraryGroup, boardFileLibraryFormats } from './boardFileLibraryFormats.ts';
 
 export interface LibraryFileFormat {
@@ -9,8 +10,6 @@ export interface LibraryFileFormat {
 }
 
 const MAX_NAME_BYTES = 240;
-/** Control characters, characters that change the text direction, and characters that some file systems don't allow. */
-const FORBIDDEN = /[\0-\x1f\x7f-\x9f\u202a-\u202e\u2066-\u2069<>:"/\\|?*]/;
 const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 const BLEND_BACKUP = /.(\.blend[1-9]\d*)$/;
 
@@ -25,7 +24,7 @@ export function requireLibraryFileName(value: unknown): string {
     value !== '' &&
     value === value.trim() &&
     new TextEncoder().encode(value).length <= MAX_NAME_BYTES &&
-    !FORBIDDEN.test(value) &&
+    !hasForbiddenCharacters(value) &&
     !value.endsWith('.') &&
     !DEVICE_NAME.test(value);
   if (!isName) throw codedError('file_library_name_invalid');

@@ -1,4 +1,5 @@
 /** The names and types of office files that projects can contain. */
+import { cleanFileName } from '../files/fileNames.ts';
 import { cutText } from '../records/texts.ts';
 
 export const OFFICE_FILE_KINDS = ['hwp', 'hwpx', 'docx', 'xlsx', 'pptx'] as const;
@@ -11,7 +12,6 @@ export const OFFICE_MAX_BYTES = 50 * 1024 * 1024;
 export const OFFICE_MAX_NAME = 255;
 
 const MAX_TITLE = 120;
-const FORBIDDEN_IN_TITLES = /[\\/:*?"<>|\u0000-\u001f]/g;
 const KIND_FROM_NAME = /\.(hwpx|hwp|docx|xlsx|pptx)$/i;
 /** Older spreadsheets are converted to xlsx. */
 const LEGACY_SHEET = /\.(xls|xlsm|ods|csv)$/i;
@@ -24,9 +24,9 @@ export function isOfficeFileKind(value: unknown): value is OfficeFileKind {
   return OFFICE_FILE_KINDS.some((kind) => kind === value);
 }
 
-/** Removes characters that aren't allowed in file names. The result can be empty. */
+/** Titles are also names of files. The result can be empty. */
 export function cleanTitle(name: string): string {
-  return cutText(name.replace(FORBIDDEN_IN_TITLES, '').trim(), MAX_TITLE);
+  return cutText(cleanFileName(name), MAX_TITLE);
 }
 
 export function safeTitle(name: string): string {

@@ -70,13 +70,7 @@ export async function saveDownloadsToFolder(
 }
 
 /** Returns "Sofa.png", or "Sofa (2).png" if the first already exists. */
-async function freePathIn(folder: string, wantedName: string): Promise<string> {
-  // The name comes from a page and must not lead out of the folder.
-  const name =
-    wantedName
-      .replace(/[\\/:*?"<>|\p{Cc}]+/gu, ' ')
-      .replace(/^[. ]+/, '')
-      .trim() || 'download';
+async function freePathIn(folder: string, name: string): Promise<string> {
   const extension = files.extname(name);
   const base = name.slice(0, name.length - extension.length);
   for (let copy = 1; ; copy += 1) {
@@ -90,6 +84,7 @@ async function freePathIn(folder: string, wantedName: string): Promise<string> {
  * location.
  */
 async function prepareDownload({ source, defaultName, mimeType }: DownloadRequest, temporary: string[]) {
+  // The name comes from a page. This also prevents it from leading to another folder.
   const name = maskEngineNamesInFileName(defaultName || `download_${Date.now()}`);
   const stored = await storedFileOf(source);
   const withExtension = stored ? replaceFileExt(name, extensionOf(stored) ?? '') : name;

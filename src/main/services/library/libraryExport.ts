@@ -1,6 +1,7 @@
 /** Exports a file of the library with a name and in a format that other programs can open. */
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { LibraryCalls } from '../../../shared/channels/library.ts';
+import { cleanFileName } from '../../../shared/files/fileNames.ts';
 import { prepareImageDownload, type ResolvedDownload } from '../file/downloadImageFormat.ts';
 import type { DialogHost } from '../file/downloadSaveService.ts';
 import { rememberChosenFiles } from '../file/localFileAccess.ts';
@@ -16,7 +17,7 @@ export async function exportLibraryFile(
   { sender }: Pick<ChannelEvent, 'sender'>,
   { dialogs, windows }: DialogHost,
 ): Promise<Call['answer']> {
-  const given = sanitizeFileName(defaultName ?? '');
+  const given = cleanFileName(defaultName ?? '');
   let offered = { resolved: { copyFrom: filePath } as ResolvedDownload, name: given || `asset${ext}`, ext };
   if (ext.toLowerCase() === '.webp') {
     const prepared = await prepareImageDownload({ copyFrom: filePath }, given || 'asset.webp');
@@ -32,9 +33,4 @@ export async function exportLibraryFile(
   await saveAtomically(target, offered.resolved);
   rememberChosenFiles(target);
   return { saved: true, filePath: target, fileName: files.basename(target) };
-}
-
-/** Users name items freely: "Sofa 1/2" would open the save dialog in a folder "Sofa 1". */
-export function sanitizeFileName(name: string): string {
-  return name.replace(/[\\/:*?"<>|\p{Cc}]+/gu, ' ').trim();
 }

@@ -2,6 +2,7 @@
 import type { AppWindow, ChannelEvent } from '../../../../desktop/contract.ts';
 import type { OnlineItemForBoard, OnlineLibraryCalls } from '../../../../shared/channels/onlineLibrary.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { cleanFileName } from '../../../../shared/files/fileNames.ts';
 import { isRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import { prepareImageDownload } from '../../file/downloadImageFormat.ts';
@@ -10,7 +11,6 @@ import { rememberChosenFiles } from '../../file/localFileAccess.ts';
 import { saveAtomically } from '../../file/saveAtomically.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { type BoardCanvasTransferRelay, normalizeBoardCanvasTransferRequestId } from '../boardCanvasTransferRelay.ts';
-import { sanitizeFileName } from '../libraryExport.ts';
 import type { requireBoardImportTarget } from './boardImportTarget.ts';
 import { createMaterializer, type MaterializeParts } from './materialize.ts';
 import { getExtensionFromKey } from './mediaCache.ts';
@@ -131,7 +131,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
 
 /** Uses the name of the item, because keys often contain only an id. */
 function offeredName(name: string, key: string): string {
-  const plain = sanitizeFileName(name);
+  const plain = cleanFileName(name);
   return plain ? `${plain}${getExtensionFromKey(key)}` : files.basename(key);
 }
 

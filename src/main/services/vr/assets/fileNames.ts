@@ -1,17 +1,10 @@
+import { cleanFileName } from '../../../../shared/files/fileNames.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 
 /** Returns the last part of a name or path without characters that file systems refuse. The result may be empty. */
 export function displayFileName(name: unknown): string {
   if (typeof name !== 'string') return '';
-  return cleanFileStem(files.basename(name.trim()));
-}
-
-/** Converts a text such as a title to a file name. The result may be empty. */
-export function cleanFileStem(text: string): string {
-  return text
-    .replace(/[\u0000-\u001f<>:"/\\|?*]+/g, '_')
-    .replace(/\s+/g, ' ')
-    .trim();
+  return cleanFileName(files.basename(name.trim()));
 }
 
 /** Limits the bytes, not the characters, because that is what file systems count. */

@@ -23,13 +23,13 @@ it('keeps the original and creates two sizes and a thumbnail of it, once', async
   const source = await panorama(6000, 3000).jpeg().toBuffer();
   const image = await prepare(source);
   expect(image).toMatchObject({
-    fileName: 'Living Room_.high.webp',
+    fileName: 'Living Room.high.webp',
     width: 6000,
     height: 3000,
     mimeType: 'image/webp',
-    source: { fileName: 'Living Room_.jpg', bytes: source.length, width: 6000 },
+    source: { fileName: 'Living Room.jpg', bytes: source.length, width: 6000 },
     variants: { high: { width: 6000 }, standard: { width: 4096, height: 2048 } },
-    thumbnail: { fileName: 'Living Room_.thumbnail.webp', width: 320, height: 240 },
+    thumbnail: { fileName: 'Living Room.thumbnail.webp', width: 320, height: 240 },
     originalWidth: 6000,
     originalHeight: 3000,
   });

@@ -5,11 +5,12 @@
 import type { Stats } from 'node:fs';
 import type { ChannelEvent, Desktop } from '../../../../desktop/contract.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { cleanFileName } from '../../../../shared/files/fileNames.ts';
 import { localFileStorageService } from '../../storage/localFileStorageService.ts';
 import { requireVrAccountContext } from '../account/vrAccountScope.ts';
 import { authorizeVrTrustedExternalPath } from '../account/vrPathBoundary.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
-import { cleanFileStem, truncateToBytes } from '../assets/fileNames.ts';
+import { truncateToBytes } from '../assets/fileNames.ts';
 
 export type DialogHost = Pick<Desktop, 'application' | 'dialogs' | 'windows'>;
 
@@ -45,7 +46,7 @@ export async function showExportSaveDialog(
   title: string | undefined,
 ): Promise<VrExportSaveSelection | null> {
   const { extension, fallbackName, filterName, buttonLabel } = kind;
-  const name = truncateToBytes(cleanFileStem(title ?? ''), MAX_PROPOSED_NAME_BYTES).trim() || fallbackName;
+  const name = truncateToBytes(cleanFileName(title ?? ''), MAX_PROPOSED_NAME_BYTES).trim() || fallbackName;
   const chosen = await dialogs.save({
     window: windows.fromPage(sender),
     title: kind.title,
